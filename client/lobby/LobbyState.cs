@@ -173,7 +173,7 @@ public abstract record LobbyState
         }
 
         public override void Seek(GameLobby lobby, RoomClient client) => SearchRoom.Seek(client, this);
-        public override void Greet(GameLobby lobby, Online.Room room) => SearchRoom.Greet();
+        public override void Greet(GameLobby lobby, Online.Room room) => SearchRoom.Greet(lobby, room);
         public override void Hear(GameLobby lobby, Online.Room room) => lobby.Search!.Hear(room);
     }
 

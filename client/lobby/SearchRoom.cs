@@ -26,9 +26,12 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
     public static void Seek(RoomClient client, LobbyState.Search wanted) =>
         client.SearchMatch(new((int)wanted.Mode, wanted.Party is { IsTeam: true } party ? party.Room : ""));
 
-    public static void Greet() =>
+    public static void Greet(GameLobby lobby, Online.Room room)
+    {
         UIMain.Client!.LocalPlayer.SetProperties(
             new() { { InPlayer.Face, Player.Avatar }, { InPlayer.LadderScore, Player.LadderScore }, { InPlayer.Message, RoomMessages.None } });
+        if (room.Properties.Get(InRoom.IsApart) && !lobby.Guide.IsBack) lobby.Say("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
+    }
 
     public void Hear(Online.Room room)
     {

@@ -22,6 +22,9 @@ public static class InRoom
     /// <summary>Experience level of a search, from 1 to 4, which brings players of similar experience together.</summary>
     public static readonly Key<int> Level = Key.Number("C5");
 
+    /// <summary>Of a search: its players have missed matches lately, or a friend of theirs has, and they only meet each other.</summary>
+    public static readonly Key<bool> IsApart = Key.Flag("isApart");
+
     public static readonly Key<string> Title = Key.Text("ROOM_NAME");
     public static readonly Key<long> Begun = Key.Time("GAME_START_TIME");
     /// <summary>Purpose of the room, if it isn't for a match.</summary>

@@ -14,8 +14,8 @@ public sealed class Suspension : IRow
     const int First = 60, LongerEachTime = 120, ForgivenAfter = 6 * 3600, Tolerance = 60;
 
     /// <summary>
-    /// Seconds after a suspension during which the player is only matched with others who have spoiled a match, by the number of suspensions. The
-    /// first time, this takes hardly longer than one match. From the third time on, it lasts until the player is forgiven.
+    /// Seconds for which the player then meets only others who have missed a match, while many players search. From the third time on it lasts until the
+    /// player is forgiven.
     /// </summary>
     static readonly int[] apart = [600, 3600, ForgivenAfter];
 

@@ -33,12 +33,13 @@ sealed record Draw(string[] Players, long At);
 [GenerateSerializer, Immutable]
 sealed record KeptSeat(string For, string By);
 
-/// <summary>Where a player goes.</summary>
-/// <param name="Left">Rooms in which he has a seat, the oldest first.</param>
-/// <param name="New">If it isn't there, whoever comes first makes it like that.</param>
-/// <param name="IsThere">as far as one knows here</param>
+/// <summary>The room to which a player goes.</summary>
+/// <param name="Left">other rooms in which the player has a seat, the oldest first</param>
+/// <param name="New">how the first player opens the room, if it isn't there</param>
+/// <param name="IsThere">as far as the directory knows</param>
+/// <param name="As">null unless the player looks for a match</param>
 [GenerateSerializer, Immutable]
-sealed record Way(string Room, string[] Left, NewRoom? New, bool IsThere);
+sealed record Way(string Room, string[] Left, NewRoom? New, bool IsThere, Searcher? As = null);
 
 /// <param name="First">the one who makes it, if he looks for a match</param>
 [GenerateSerializer, Immutable]
@@ -47,7 +48,7 @@ sealed record NewRoom(RoomOptions Options, Searcher? First)
     public static NewRoom By(SeekRoom seek, Searcher? who) => new(who == null ? seek.Options! : new(MatchMode.Of(who.Mode).Seats)
     {
         IsVisible = !who.MeetsNobody, PlayerTtl = Matchmaker.FriendsWait,
-        Properties = new() { { InRoom.Mode, who.Mode }, { InRoom.Level, who.Level }, { InRoom.HasBegun, false } }
+        Properties = new() { { InRoom.Mode, who.Mode }, { InRoom.Level, who.Level }, { InRoom.HasBegun, false }, { InRoom.IsApart, who.IsApart } }
     }, who);
 }
 
@@ -236,6 +237,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     public Task<Way> Seek(string who, SeekRoom seek, Searcher? searcher, string[] refused)
     {
+        // Among few players nobody is kept apart: nobody would be left to play with.
+        if (searcher is { IsApart: true } && heads.In(new(searcher.Mode, IsApart: false)) <= OpenSearch.FewPlayers) searcher = searcher with { IsApart = false };
         var own = seats.GetValueOrDefault(who) ?? [];
         var room = AskedBefore(who, seek, own, refused);
         if (room == null && (searcher != null || seek is { Search: not null, How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate }))
@@ -249,7 +252,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         string name = room?.Sight.Name ?? seek.Name!;
         var made = room?.New ?? (searcher != null || seek.Options != null ? NewRoom.By(seek, searcher) : null);           // also if it has just been closed
         return Task.FromResult(new Way(name, [.. own.Select(r => r.Sight.Name).Where(other => other != name)], made,
-            IsThere: rooms.GetValueOrDefault(name) is { IsThere: true }));
+            IsThere: rooms.GetValueOrDefault(name) is { IsThere: true }, searcher));
     }
 
     /// <summary>Where the same question has led already.</summary>

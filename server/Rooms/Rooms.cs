@@ -176,7 +176,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
                     room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Seats.Account))));
             try
             {
-                var entered = Enter(visit, Stay(rules, way.Room, visit), seek, way, searcher);
+                var entered = Enter(visit, Stay(rules, way.Room, visit), seek, way, way.As);
                 await Task.WhenAll(entered, left);
                 return await entered;
             }

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// <param name="TeamRoom">in which he and his friends have begun it; empty: he is by himself</param>
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
 /// <param name="NewFriends">who have hardly played yet</param>
-/// <param name="IsApart">he or a friend has spoilt matches lately, and they meet their like</param>
+/// <param name="IsApart">the player or a friend has missed matches lately: while many players search, they only meet others who have, too</param>
 /// <param name="IsLetDown">others have called off match after match for him, or for a friend</param>
 /// <param name="House">where a rank is won, the address from which he comes; empty: nobody knows it</param>
 [GenerateSerializer, Immutable]

@@ -133,9 +133,8 @@ public sealed class MatchSearchTests
         Assert.Equal(meets, friends[0].Room.Name == stranger.Room.Name);
     }
 
-    /// <summary>Once is forgiven after ten minutes, and a friend of his goes with him.</summary>
     [Fact]
-    public async Task Who_has_spoilt_a_match_meets_his_like_for_a_while()
+    public async Task Players_who_were_let_down_meet_nobody_and_players_who_missed_a_match_meet_everybody_among_few()
     {
         await using var server = await TestServer.Start();
         async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0, string letDown = "")
@@ -152,14 +151,30 @@ public sealed class MatchSearchTests
             return (await player.Ask(new SeekRoom(new("eu", "", player.Id, 1), 1, Seeking.Match, Match: new((int)mode)))).Name;
         }
 
-        string honest = await Search(null), apart = await Search(5);
-        Assert.NotEqual(honest, apart);
-        Assert.Equal([honest, apart, honest, honest], [await Search(null), await Search(1), await Search(11), await Search(null, calledOff: 1)]);
+        string honest = await Search(null);
+        Assert.Equal([honest, honest], [await Search(5), await Search(null, calledOff: 1)]);
         Assert.NotEqual(honest, await Search(null, calledOff: 2));                                      // he has waited in vain twice
         honest = await Search(null, MatchModeType.Qualifying);
         Assert.NotEqual(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2));
         Assert.Equal(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2, letDown: Beijing.Day(DateTime.UtcNow)));
         Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));          // else he waits for ever
+    }
+
+    [Theory, InlineData(OpenSearch.FewPlayers, true), InlineData(OpenSearch.FewPlayers + 1, false)]
+    public async Task Players_who_missed_a_match_are_kept_apart_only_in_a_crowd(int searching, bool meets)
+    {
+        var directory = new RoomDirectory(new(null!, new Clock()));
+        Searcher honest = new(MatchModeType.Matching, "", [], MatchLevel.Highest, Played: 100, Rank: 5, LadderScore: 0, IsStreamer: false, IsTester: false);
+        for (int i = 0; i < searching; i++)
+            await directory.See(new($"full {i}", $"full {i}", 1, IsClosed: false, IsVisible: false, OpenSearch.By(honest), 1, [], "",
+                [new($"player {i}", default, 1, 1, IsAway: false)], []));
+        string room = (await Search("Mimi", honest)).Room;
+        var late = await Search("Tom", honest with { IsApart = true });
+        Assert.Equal((meets, !meets), (late.Room == room, late.As!.IsApart));
+        Assert.Equal(late.Room, (await Search("Luna", honest with { IsApart = true })).Room);
+
+        Task<Way> Search(string who, Searcher searcher) =>
+            directory.Seek(who, new(new("eu", "", default, 1), 1, Seeking.Match, Match: new((int)searcher.Mode)), searcher, []);
     }
 
     /// <summary>
