@@ -250,7 +250,10 @@ public partial class MenuManager
     public IReadOnlyList<string> RoomTalk => lobby.Talk.Lines;
     public void Say(string text) => lobby.Talk.Say(text);
     public void Send(string message, Key<string>? key = null, string value = "") => RoomMessages.Send(message, key, value);
-    public Action<int, bool>? ChoseHeroEvent { get => lobby.Talk.ChoseHero; set => lobby.Talk.ChoseHero = value; }
+
+    /// <summary>Chooses a hero on the selection screen, while it is there, and locks it.</summary>
+    [ForPartners] public Action<int, bool>? ChoseHeroEvent { get; set; }
+
     public Action<RoomPlayer, string>? CharacterSelectionChat { get => lobby.Talk.SaidChoosing; set => lobby.Talk.SaidChoosing = value; }
 
     // ---- out of a match

@@ -6,28 +6,25 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// What the player tells the match of himself: that he is ready, his hero with look and heirlooms. Whoever sends it sees it here
-/// at once; the match's own copy follows with the next closed tick.
+/// What the player tells the match: that they are ready, and their hero with skin and heirlooms. They see their choice at once. As soon as the match
+/// has heard it, the match is right: it gives no hero to two players of a team.
 /// </summary>
-/// <param name="isKnown">a server knows who he is, and only has to hear what he chooses</param>
+/// <param name="isKnown">a server knows who the player is, and only has to hear what they choose</param>
 public sealed class PlayerRecords(Session session, Preferences preferences, bool isKnown = false)
 {
     readonly Dictionary<int, RuntimePlayer> sent = [];
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>The player's record of a slot as he knows it.</summary>
+    /// <summary>Returns what the player chose last, until the match has heard it; then the match's record.</summary>
     public RuntimePlayer? Of(int slot)
     {
         var held = session.Verified.GetPlayerData(slot);
-        if (!sent.TryGetValue(slot, out var own) || held == null) return own ?? held;
-        // The match decides on turns, and on the hero of who was too late.
-        if (held.HeroIndex != own.HeroIndex && (held.Lock || session.Verified.Global.Status >= GamePlayStatus.Prepare)) return sent[slot] = held;
-        if (own.IsBanPick == held.IsBanPick && own.BanPickTime == held.BanPickTime && (own.Lock || !held.Lock)) return own;
-        return sent[slot] = own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime, Lock = own.Lock || held.Lock };
+        if (!session.IsSendingRecord || !sent.TryGetValue(slot, out var own)) return held;
+        return held == null ? own : own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime };
     }
 
-    /// <summary>Who he is, in a match on this machine. In all others the server has said it.</summary>
+    /// <summary>Tells a match on this machine who the player is. In all others the server does.</summary>
     public void SendFirst()
     {
         foreach (int slot in session.LocalSlots) Send(slot, New());
@@ -40,8 +37,8 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
             if (Of(slot) is { IsConfirmStartGame: false } player) Send(slot, player with { IsConfirmStartGame = true });
     }
 
-    /// <param name="hero">-1: the one that he has already</param>
-    /// <param name="skin">0: himself; null: what he always wears</param>
+    /// <param name="hero">-1: the same as before</param>
+    /// <param name="skin">0: none; null: the one that the hero always wears</param>
     public void Choose(int hero, bool isLock, int? skin = null)
     {
         foreach (int slot in session.LocalSlots)
@@ -49,12 +46,11 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
             var player = Of(slot) ?? New();
             int chosen = hero == -1 ? player.HeroIndex : hero;
             if (player.Lock && chosen != player.HeroIndex) return;
-            if (chosen != -1) MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(Player.ObjectId), chosen } });
             Send(slot, WithHero(player, chosen, skin, isLock));
         }
     }
 
-    /// <summary>In practice he may play another one at any time.</summary>
+    /// <summary>Changes the hero in practice, where that is possible at any time.</summary>
     public void Become(int hero) => Each(player => WithHero(player, hero, null, isLock: true));
 
     public int PageOf(string hero) => GearPage.Worn(hero, preferences);

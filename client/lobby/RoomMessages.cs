@@ -1,6 +1,4 @@
 using Velmora.Screen.Text;
-using Velmora.Sim;
-using Velmora.Engine;
 
 namespace Velmora.Client.Lobby;
 
@@ -25,9 +23,6 @@ public sealed class RoomMessages(GameLobby lobby)
     static string Name => RichText.Plain(UserManager.Instance.UserName);
     string Sending => lobby.Guide.IsCutOff ? $"  ({MenuManager.Localization("正在发送")})" : "";
 
-    /// <summary>The master has agreed to this player's hero.</summary>
-    public Action<int, bool>? ChoseHero { get; set; }
-
     /// <summary>Somebody says something while heroes are chosen.</summary>
     public Action<RoomPlayer, string>? SaidChoosing { get; set; }
 
@@ -35,11 +30,6 @@ public sealed class RoomMessages(GameLobby lobby)
     {
         switch (changed.Get(InPlayer.Message))
         {
-            case "ChoseHero" when MenuManager.IsMaster: ConfirmHero(player); break;
-            case "ConfirmChosenHero" when player.IsLocal && player.Properties.Get(InPlayer.Hero) is >= 0 and var hero
-                && hero == player.Properties.Get(InPlayer.WantedHero):
-                ChoseHero?.Invoke(hero, player.Properties.Get(InPlayer.IsSure));
-                break;
             case "SelectionChat": Read(player, changed, InPlayer.SaysChoosing, text => SaidChoosing?.Invoke(player, text)); break;
             case Hinders: lobby.Team.TellHindrance(player.Properties.Get(InPlayer.Hinders)); break;
             case "RoomChat":
@@ -119,30 +109,5 @@ public sealed class RoomMessages(GameLobby lobby)
         string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
         said.Add($"<color={colour}>{RichText.Plain(name)}：</color>{RichText.Plain(text)}");
         if (said.Count > MostLines) said.RemoveAt(0);
-    }
-
-    void ConfirmHero(RoomPlayer player)
-    {
-        int hero = player.Properties.Get(InPlayer.WantedHero);
-        if (!player.Properties.Has(InPlayer.WantedHero) || !MayHave(player, hero)) return;
-        player.SetProperties(new() { { InPlayer.Hero, hero }, { InPlayer.Message, "ConfirmChosenHero" } });
-        player.Properties.Add(InPlayer.Hero, hero);             // the next one who asks may come before the echo
-    }
-
-    /// <summary>In a team each hero is there once, unless all play the same.</summary>
-    public bool MayHave(RoomPlayer player, int hero)
-    {
-        if (Match.MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Lobby) return false;
-        int team = player.Properties.Get(InPlayer.Side);
-        return frame.Config.IsClone || hero == -1 || !LobbySystem.IsTaken(frame, SlotOf(frame, player.UserId), team, hero)
-            && !MenuManager.Room!.Players.Any(p => p != player && p.Properties.Get(InPlayer.Side) == team && p.Properties.Get(InPlayer.Hero) == hero);
-    }
-
-    /// <summary>Returns the player's slot in the match of the room; -1: the match doesn't know them yet.</summary>
-    static int SlotOf(Frame frame, string id)
-    {
-        for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } player && player.UserId == id) return slot;
-        return -1;
     }
 }

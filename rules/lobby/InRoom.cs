@@ -69,7 +69,6 @@ public static class InRoom
     public static bool IsLocked(Properties room) => room.Get(Lock).Length == KeyLength;
 
     public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
-    public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);
 }
 
 /// <summary>The properties of a player in a room.</summary>
@@ -95,11 +94,6 @@ public static class InPlayer
     public static readonly Key<string> Hinders = Key.Text("hinders");
 
     public static readonly Key<string> Face = Key.Text("avatr_url");
-
-    /// <summary>The hero that the player wants, and the hero that the player gets.</summary>
-    public static readonly Key<int> WantedHero = Key.Number("chose", missing: -1), Hero = Key.Number("confirmChose", missing: -1);
-    /// <summary>Whether the player has locked in the choice, and whether it has been confirmed.</summary>
-    public static readonly Key<bool> IsSure = Key.Flag("isLock"), IsLocked = Key.Flag("lock");
 
     public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");
 }

@@ -31,10 +31,10 @@ static class RoomRights
     /// <summary>The same without his words. He isn't to know it, and hears that he has spoken.</summary>
     public static RoomWrite Silence(RoomWrite write) => write with { Set = write.Set is { } set ? [.. set.Where(static p => !speech.Contains(p.Key))] : null };
 
-    /// <summary>What somebody says of himself, with the answer in place of his wish. Of others only the master speaks, who agrees to their heroes.</summary>
+    /// <summary>Returns what a player says of themselves, with the answer in place of a wish. Nobody writes of others.</summary>
     public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
     {
-        if (by != about) return by.Number != room.Master ? [] : [.. said.Where(static p => p.Key == InPlayer.Hero.Name || p.Key == InPlayer.Message.Name)];
+        if (by != about) return [];
         // Who leads friends says what hinders them, and strangers in a search nothing of that kind.
         if (!room.IsOfFriends || by.Number != room.Master) said = [.. said.Where(static p => p.Key != InPlayer.Hinders.Name)];
         if (room.Search != null) return [.. said.Where(static p => p.Key != InPlayer.Side.Name)];
@@ -63,11 +63,8 @@ static class RoomRights
         var begun = new Properties();
         if (said.Has(InRoom.Begun) && room.Properties.Get(InRoom.HasBegun) && room.Properties.Get(InRoom.Begun) == 0) begun.Add(InRoom.Begun, now);
         if (room.IsOfFriends) return [.. Search(room, by, said), .. Call(room, by, said)];
-        // By his hero there his game finds it again when it begins anew.
-        string hero = InRoom.HeroOf(by.User).Name;
-        bool plays = room.Search != null || room.Properties.Get(InRoom.HasBegun) && by.Properties.Get(InPlayer.Side, InPlayer.Watches) != InPlayer.Watches,
-            leads = room.Search == null && by.Number == room.Master;
-        return [.. begun, .. said.Where(p => plays && p.Key == hero || leads && p.Key != InRoom.Begun.Name && p.Key != InRoom.Title.Name)];
+        bool leads = room.Search == null && by.Number == room.Master;
+        return [.. begun, .. said.Where(p => leads && p.Key != InRoom.Begun.Name && p.Key != InRoom.Title.Name)];
     }
 
     /// <summary>Friends call each other in. Who isn't to stay, their leader says, and whoever reads that he isn't may say that he has.</summary>

@@ -140,43 +140,25 @@ sealed partial class PlayerWithoutWindow
     }
 
     /// <summary>
-    /// Asks for random heroes until one is free, and locks it in. If the teams choose in turns, it waits
-    /// for the player's turn. At first, all players want the same hero.
+    /// Tries heroes until the match gives the player one, then locks it; where the teams choose in turns, when it is the player's turn. At first all
+    /// want the same one.
     /// </summary>
     async Task Pick()
     {
-        var lobby = Lobby;
-        int mine = -1;
-        bool isSure = false;
-        lobby.ChoseHeroEvent = (hero, isLock) =>
+        await Until(static () => Lobby.Records != null, "a seat");
+        for (int hero = session!.Verified.Config.Seed; Status <= GamePlayStatus.Lobby && Own is not { Lock: true }; hero = chance.Next(GameData.Heroes.Length))
         {
-            (mine, isSure) = (hero, isLock);
-            lobby.Records!.Choose(hero, isLock);
-            if (isLock) Me?.SetProperties(new() { { InPlayer.IsLocked, true } });
-        };
-        await Until(() => lobby.Records != null, "a seat");
-        if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var had) lobby.ChoseHeroEvent(had, true);
-        for (int hero = session!.Verified.Config.Seed; !isSure && Status <= GamePlayStatus.Lobby; hero = mine >= 0 ? mine : chance.Next(GameData.Heroes.Length))
-        {
-            hero %= GameData.Heroes.Length;
-            if (session.Verified.Global.isBanPick && lobby.Records!.Of(Slot) is not { IsBanPick: true }) await Task.Delay(100);
-            else if (GameData.Heroes[hero].IsDrawn && Wardrobe.Has(GameData.Heroes[hero]) && Heroes?.Contains(hero) != false)
+            int mine = Own?.HeroIndex ?? -1, wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
+            if (session.Verified.Global.isBanPick && Own is not { IsBanPick: true }) await Task.Delay(100);
+            else if (GameData.Heroes[wanted].IsDrawn && Wardrobe.Has(GameData.Heroes[wanted]) && Heroes?.Contains(wanted) != false)
             {
-                bool isLock = mine == hero;
-                Me?.SetProperties(new()
-                    { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } });
-                for (int i = 0; i < 10 && !(isLock ? isSure : mine == hero); i++) await Task.Delay(100);
+                Lobby.Records!.Choose(wanted, isLock: mine >= 0);
+                await Until(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby, "an answer of the match");
             }
         }
-        // The choice only counts when the match has received it, and play may have begun before that.
-        await Until(() => !isSure || Own is { Lock: true } || Status > GamePlayStatus.Lobby, "the hero");
-        isSure &= Own is { Lock: true } own && own.HeroIndex == mine;
-        if (isSure && !session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[mine].HeroName}");
-        if (mine >= 0 && !isSure) Say("couldn't lock in a hero");
+        if (Own is not { Lock: true, HeroIndex: >= 0 and var chosen }) Say("couldn't lock his hero");
+        else if (!session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
     }
-
-    /// <summary>Null while the server is down.</summary>
-    static RoomPlayer? Me => MenuManager.Room?.Players.First(p => p.IsLocal);
 
     void NoteTurns(Frame frame)
     {

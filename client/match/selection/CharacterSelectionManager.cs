@@ -31,9 +31,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     static MenuManager? Lobby => MenuManager.Instance;
 
-    /// <summary>Null if the match has no room. Then nobody has to agree to the player's choice.</summary>
-    static Online.RoomPlayer? Me => MenuManager.Room == null ? null : UIMain.Client!.LocalPlayer;
-
     int Slot => session.LocalSlots[0];
 
     /// <summary>Returns whether the player chooses a hero. Spectators don't, nor do players in the tutorial or with a hero from the start.</summary>
@@ -53,10 +50,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Scene.Root.Insert(Scene.Root.Kids.TakeWhile(kid => kid != ((GameScene)Scene).Canvas).Count() + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
-        session.Events.Subscribe<EventBPConfirmHero>(this, static e =>
-        {
-            if (e.UserId.ToString() == UserManager.Instance.ObjectId) MenuManager.Room?.SetProperties(new() { { InRoom.HeroOf(e.UserId), e.HeroIndex } });
-        });
         if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (ChoseHero, OnCharacterSelectionChat);
         FindHeroes(session.Verified.Config.MatchModeType);
         FindSeats();
@@ -66,7 +59,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     protected override void OnDestroy()
     {
-        session.Events.Unsubscribe(this);
         if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (null, null);
     }
 
@@ -116,9 +108,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         MessagesUI.AddTo(Scene).Move(free);
         Arrange(frame.Global.isBanPick);
-        if (Scene.Root.Component<LineBand>() is { } band) band.Top = ClockHeight;          // in the place of the clock
-        // After a reconnection, the player has the same hero as before.
-        if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var hero) ChoseHero(hero, isLock: true);
+        if (Scene.Root.Component<LineBand>() is { } band) band.Top = ClockHeight;          // where the clock was
+        // A player who comes back has the hero from before.
+        if (frame.GetPlayerData(Slot) is { HeroIndex: >= 0 and var hero }) ChoseHero(hero, isLock: true);
     }
 
     void UpdateTime(Frame frame, float time)

@@ -6,15 +6,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The list of heroes, and how the player gets one: the host of the room agrees, or doesn't answer.</summary>
+/// <summary>The heroes, and how one of them becomes the player's. The match decides who gets it.</summary>
 public sealed partial class CharacterSelectionManager
 {
     const int ChatLength = 40;
-
-    /// <summary>
-    /// Seconds to wait for the host, who may have lost the connection. Then the match itself decides, and gives no two team mates the same hero.
-    /// </summary>
-    const float HostTimeout = 1;
 
     static readonly (string Term, HeroType Role)[] roles =
         [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
@@ -22,6 +17,7 @@ public sealed partial class CharacterSelectionManager
     [Id] readonly ScrollList toggles = null!, HeroesContainer = null!;
     [Id] readonly Widget LockInButton = null!, InputField = null!, tryTxt = null!;
 
+    string lockIn = "";
     HeroSelectButton[] heroes = [];
     List<HeroSelectButton> shown = [];
     int role;
@@ -50,7 +46,7 @@ public sealed partial class CharacterSelectionManager
         HeroesContainer.OnTap(i => OnClicked(shown[i]));
         Filter(0);
         mayTry = UserManager.Instance.Prices.roomHeroExemption && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
-        LockInButton.Visible = false;
+        (LockInButton.Visible, lockIn) = (false, LockInButton.Text);
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
         field.Sent += _ => field.Say(Say);
@@ -76,7 +72,7 @@ public sealed partial class CharacterSelectionManager
             HeroesContainer.Refresh();
         });
         else if (!isLock && !MayTake(hero.Info.Index)) TellWhoHas(hero.Info.Index);
-        if (isLock || Me?.Properties.Get(InPlayer.IsLocked) == true || records.Of(Slot) is { Lock: true }) return;
+        if (isLock || records.Of(Slot) is { Lock: true }) return;
         if (hero.isUnLock && MayTake(hero.Info.Index)) OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
         else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;         // it locks the chosen hero, not the one that the player looks at
     }
@@ -87,31 +83,13 @@ public sealed partial class CharacterSelectionManager
             MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("{0}已选了这只猫"), seat.ShownName), "", MessageLevel.None);
     }
 
-    /// <summary>Asks the host of the room for a hero. Without a room, the player gets it at once.</summary>
     public void OnHeroSelection(int hero, bool isLock, bool playSound)
     {
         if (playSound) GUISoundManager.Instance?.PlayHeroChoseClick();
-        if (Me is not { } me)
-        {
-            ChoseHero(hero, isLock);
-            return;
-        }
-        var wish = new Online.Properties
-            { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } };
-        if (!me.Properties.Has(InPlayer.Side)) wish.Add(InPlayer.Side, LocalTeam);
-        me.SetProperties(wish);
-        App.Calls.After(HeroesContainer, HostTimeout, () =>
-        {
-            if (IsUnanswered(hero)) ChoseHero(hero, isLock);
-        });
+        ChoseHero(hero, isLock);
     }
 
-    /// <summary>Returns whether the host would agree, but hasn't answered.</summary>
-    bool IsUnanswered(int hero) => session.Verified.Global.Status == GamePlayStatus.Lobby && MayTake(hero)
-        && (Me is not { Properties: var said } me
-            || said.Get(InPlayer.WantedHero) == hero && said.Get(InPlayer.Hero) < 0 && GameLobby.Instance.Talk.MayHave(me, hero));
-
-    /// <summary>Gives the hero to the player, unless the match has locked another one.</summary>
+    /// <summary>Shows the hero as the player's, and tells the match. Does nothing if the match has locked another one.</summary>
     public void ChoseHero(int hero, bool isLock)
     {
         if (hero < 0 || hero >= heroes.Length || records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
@@ -133,7 +111,6 @@ public sealed partial class CharacterSelectionManager
     public void OnLockIn()
     {
         if (isLock || CurrentHeroIndex < 0) return;
-        Me?.SetProperties(new() { { InPlayer.IsLocked, true } });
         ShowLock();
         OnHeroSelection(CurrentHeroIndex, isLock: true, playSound: false);
     }
@@ -146,11 +123,26 @@ public sealed partial class CharacterSelectionManager
         (LockInButton.Visible, LockInButton.Enabled, LockInButton.Text) = (true, false, MenuManager.Localization("已锁定"));
     }
 
-    /// <summary>Shows that the choice hasn't been sent yet while there is no connection.</summary>
+    /// <summary>Shows the hero that the match knows, and not the one that was chosen here: a team mate was faster. The player may choose again.</summary>
+    /// <param name="hero">-1: none</param>
+    void TakeBack(int hero)
+    {
+        if (CurrentHeroIndex >= 0) TellWhoHas(CurrentHeroIndex);
+        (isSelectionHero, isLock, LockInButton.Enabled, LockInButton.Text) = (hero >= 0, false, true, lockIn);
+        if (hero >= 0)
+        {
+            Select(hero);
+            return;
+        }
+        (CurrentHeroIndex, LockInButton.Visible, inheritPageObj.Visible) = (-1, false, false);
+        HeroesContainer.Refresh();
+    }
+
+    /// <summary>Without a connection the choice hasn't arrived.</summary>
     void ShowLine()
     {
         if (!isLock) return;
-        string state = MenuManager.Localization(Cloud.Line.IsAway && records.Of(Slot) is not { Lock: true } ? "正在发送" : "已锁定");
+        string state = MenuManager.Localization(Cloud.Line.IsAway && session.IsSendingRecord ? "正在发送" : "已锁定");
         if (LockInButton.Text != state) LockInButton.Text = state;
     }
 

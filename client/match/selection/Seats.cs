@@ -70,19 +70,23 @@ public sealed partial class CharacterSelectionManager
             playersTeamA[ours++].SetBotInfo(bot);
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
+        if (!session.IsSendingRecord && frame.GetPlayerData(Slot) is { } held && !IsDecided(frame, held) && (isLock || CurrentHeroIndex != held.HeroIndex))
+            TakeBack(held.HeroIndex);
     }
+
+    static bool IsDecided(Frame frame, RuntimePlayer player) =>
+        player.HeroIndex >= 0 && (player.Lock || frame.Global.Status == GamePlayStatus.Prepare);
 
     void Take(int hero)
     {
         if (hero >= 0 && hero < isTaken.Length) isTaken[hero] = true;
     }
 
-    /// <summary>Follows what the match says about the player: their turn, and a hero that they can't change any more.</summary>
+    /// <summary>Takes over what the match says of the player: their turn, and their hero, as soon as it has heard the choice.</summary>
     void Follow(Frame frame, RuntimePlayer own)
     {
         isBanPick = own.IsBanPick;
-        bool isDecided = own.HeroIndex >= 0 && (own.Lock || frame.Global.Status == GamePlayStatus.Prepare);
-        if (!isDecided || heroOnStage == own.HeroIndex) return;
+        if (!IsDecided(frame, own) || heroOnStage == own.HeroIndex) return;
         ShowLock();
         // A hero that was drawn by the match has neither skin nor heirlooms. It gets the player's.
         if (own.HeroIndex != CurrentHeroIndex)

@@ -15,6 +15,8 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
     public override void SendCommand(int slot, IWire command) => commands[slot].Enqueue(command);
     public override void SendRecord(int slot, IWire record) => records[slot].Enqueue(record);
 
+    public override bool IsSendingRecord => Array.Exists(records, static waiting => waiting.Count > 0);
+
     protected override void Advance(double seconds)
     {
         for (int due = clock.Take(seconds); due > 0; due--) RunTick();

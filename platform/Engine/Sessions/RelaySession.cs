@@ -28,7 +28,10 @@ public interface IRelayLink
 
     void SendRecord(int slot, IWire record);
 
-    /// <summary>The number of ticks by which this client's last input reached the relay early.</summary>
+    /// <summary>Whether a record that was sent is in no closed tick yet.</summary>
+    bool IsSendingRecord => false;
+
+    /// <summary>How many ticks before its closing the relay got this client's last input.</summary>
     int Margin { get; }
 
     int Ping { get; }
@@ -103,6 +106,7 @@ public sealed class RelaySession : Session
     }
 
     public override void SendRecord(int slot, IWire record) => link.SendRecord(slot, record);
+    public override bool IsSendingRecord => link.IsSendingRecord;
 
     protected override void Advance(double seconds)
     {

@@ -48,7 +48,10 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
 
     public virtual void SendRecord(int slot, IWire record) { }
 
-    /// <summary>Runs the ticks that are due, then delivers their events.</summary>
+    /// <summary>Whether a record that this client has sent isn't part of the verified frame yet.</summary>
+    public virtual bool IsSendingRecord => false;
+
+    /// <summary>Runs the ticks that are due after so much time, then hands out their events.</summary>
     public void Update(double seconds)
     {
         Advance(seconds);

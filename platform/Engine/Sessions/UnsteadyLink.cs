@@ -12,6 +12,7 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     readonly Random random = new(seed);
     readonly PriorityQueue<Action, (double, int)> travelling = new();
     readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
+    readonly int[] records = new int[Frame.MaxPlayers];          // sent, and not closed yet
     int packets, read, confirmed;
     InputPace pace;
     int? slot;
@@ -65,6 +66,8 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     {
         if (read == Log.Count) return false;
         Log.Read(Log[read++], tick);
+        for (int slot = 0; slot < records.Length; slot++)
+            if (records[slot] > 0 && tick.Slots[slot].Record != null) records[slot]--;
         return true;
     }
 
@@ -87,7 +90,13 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
 
     public void SendCommand(int slot, int tick, IWire command) => SendReliably(() => relay.Command(slot, command, tick));
 
-    public void SendRecord(int slot, IWire record) => SendReliably(() => relay.Record(slot, record));
+    public void SendRecord(int slot, IWire record)
+    {
+        records[slot]++;
+        SendReliably(() => relay.Record(slot, record));
+    }
+
+    public bool IsSendingRecord => Array.Exists(records, static count => count > 0);
 
     void Send(Action arrive)
     {

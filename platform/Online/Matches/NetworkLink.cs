@@ -212,6 +212,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public void SendCommand(int slot, int tick, IWire command) => waiting.Add((ToRelay.Command, command, (byte)Log.CommandType(command), tick));
 
     public void SendRecord(int slot, IWire record) => waiting.Add((ToRelay.Record, record, 0, 0));
+    public bool IsSendingRecord => waiting.Exists(static one => one.Kind == ToRelay.Record);
 
     public void Flush()
     {

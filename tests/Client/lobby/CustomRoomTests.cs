@@ -184,18 +184,14 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void A_master_who_is_silent_keeps_nobody_from_his_hero_and_chooses_for_nobody() => Device.Play(async device =>
+    public void A_hero_is_chosen_without_the_master_of_the_room_and_is_there_again_after_a_restart() => Device.Play(async device =>
     {
         var host = await JoinSomebody(device);
         await device.Until(static () => Menu.CountTeam(0) == 1);
         await host.Write("open", new() { { InRoom.HasBegun, true } });
         await device.Until(static () => RunningMatches.Current?.Verified.GetPlayerData(0) != null);
         var choice = device.Screen.App.Scenes.All[^1].Root.ComponentBelow<CharacterSelectionManager>()!;
-        int wanted = Array.FindIndex(GameData.Heroes, static hero => Wardrobe.Has(hero)),
-            other = Array.FindLastIndex(GameData.Heroes, static hero => Wardrobe.Has(hero));
-        await host.WriteOf(UIMain.Client!.LocalPlayer.Number, "open", new() { { InPlayer.Hero, other }, { InPlayer.Message, "ConfirmChosenHero" } });
-        await device.Until(() => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Hero) == other);
-        Assert.Equal(-1, choice.CurrentHeroIndex);
+        int wanted = Array.FindIndex(GameData.Heroes, static hero => Wardrobe.Has(hero));
         choice.OnHeroSelection(wanted, isLock: false, playSound: false);
         await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
         device.Show(new MainMenu());                                                    // as when his game begins anew

@@ -79,8 +79,8 @@ sealed class Mate(Connection road, User user)
         catch (CloudException early) when (early.Code == (int)JoinFailure.GameClosed) { return false; }
     }
 
-    public Task Write(string room, Properties changes, bool ofHimself = false) => WriteOf(ofHimself ? Place : 0, room, changes);
-    public Task WriteOf(int player, string room, Properties changes) => road.Ask(new WriteRoom(Guest, room, [new(++asked, player, changes)]));
+    public Task Write(string room, Properties changes, bool ofHimself = false) =>
+        road.Ask(new WriteRoom(Guest, room, [new(++asked, ofHimself ? Place : 0, changes)]));
 
     public Task Block(string player) => road.Ask(new BlockPlayer(player, IsBlocked: true));
 

@@ -56,6 +56,37 @@ public sealed class ChoiceTests : IDisposable
         }
     }
 
+    /// <summary>Both have pressed it in the same moment.</summary>
+    [Fact]
+    public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
+    {
+        var config = GameData.Content.NewConfig();
+        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi) = (MatchModeType.CreateRoom, 3, 6, 4, true);
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        var relay = new Relay(new MatchRules());
+        RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), seed: slot), GameData.Content.NewMatch, slot);
+        using var mate = Client(1);
+        mate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
+        var match = new GameScene(Client(0));
+        test.App.Scenes.Load(match);
+        while (Player(1) is not { HeroIndex: 3 } || Player(0) == null) Run();
+        var choice = match.Root.ComponentBelow<CharacterSelectionManager>()!;
+        choice.ChoseHero(3, isLock: true);
+        Assert.Equal(3, choice.CurrentHeroIndex);
+        while (choice.CurrentHeroIndex == 3) Run();
+        choice.ChoseHero(4, isLock: true);
+        while (Player(0) is not { HeroIndex: 4, Lock: true }) Run();
+
+        static RuntimePlayer? Player(int slot) => MatchSimulation.Verified!.GetPlayerData(slot);
+
+        void Run()
+        {
+            relay.Close();
+            mate.Update(1 / 60.0);
+            test.App.Update(1 / 60f);
+        }
+    }
+
     [Fact]
     public void Hero_selection_shows_spectators_the_time_and_lets_them_leave()
     {

@@ -86,18 +86,14 @@ public sealed class MatchSearchTests
         await cats.Until(() => cats.Log.Contains("stranger: finds no room, GameClosed"));
         await Search(cats, friends[1]);
         friends[1].Client.LocalPlayer.SetProperties(new() { { InPlayer.Message, "Hinders" }, { InPlayer.Hinders, friends[0].Id + "/credit" } });
-        friends[1].Room.SetProperties(new()
-            { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] }, { InRoom.HeroOf(friends[1].Id), 2 } });
+        friends[1].Room.SetProperties(new() { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] } });
         friends[1].Room.Show(false);
-        await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 2);
+        friends[1].Room.Player(friends[0].Id)!.SetProperties(new() { { InPlayer.Face, "a mask" } });
+        friends[1].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
+        await cats.Until(() => friends[0].Room.Player(friends[1].Id)!.Properties.Int("n") == 1);
+        Assert.False(friends[0].Client.LocalPlayer.Properties.Has(InPlayer.Face));
         Assert.False(friends[0].Room.Player(friends[1].Id)!.Properties.Has(InPlayer.Hinders));
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(InRoom.HasBegun), friends[0].Room.Properties.Get(InRoom.Elsewhere).Length));
-        friends[1].Room.Player(friends[0].Id)!.SetProperties(new() { { InPlayer.IsLocked, true }, { InPlayer.Hero, 3 } });
-        friends[1].Room.SetProperties(new() { { InRoom.HeroOf(friends[0].Id), 3 }, { InRoom.HeroOf(friends[1].Id), 4 } });
-        await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 4);
-        Assert.Equal((-1, -1, false),
-            (friends[0].Room.Properties.Get(InRoom.HeroOf(friends[0].Id)), friends[0].Client.LocalPlayer.Properties.Get(
-                InPlayer.Hero), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.IsLocked)));
         await Leave(cats, friends[2]);
         friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // for which everybody is good enough
         await cats.Until(() => cats.Log.Contains("cat2: finds no room, GameClosed"));
