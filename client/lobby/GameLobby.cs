@@ -136,10 +136,11 @@ public sealed class GameLobby : IRoomListener
         if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
     }
 
-    /// <summary>What it says now: whatever was said while he was away is in it.</summary>
+    /// <summary>Takes over how the room is now. What happened while the player was away is in it.</summary>
     void Hear(Online.Room room)
     {
         isNews = false;
+        Talk.Read(room);
         State.Hear(this, room);
         Tell();
     }
@@ -284,12 +285,7 @@ public sealed class GameLobby : IRoomListener
         Keep();
         if (Guide.Room is not { } room) return;
         State.Greet(this, room);
-        Talk.Resume();
-    }
-
-    void IRoomListener.OnMissed(IReadOnlyList<RoomWord> words)
-    {
-        if (Guide.Room is { } room) Talk.CatchUp(room, words);
+        Talk.Resume(room);
     }
 
     void IRoomListener.OnLeftRoom()
@@ -328,10 +324,6 @@ public sealed class GameLobby : IRoomListener
     void IRoomListener.OnRoomPropertiesUpdate(Properties changed) => isNews = true;
 
     void IRoomListener.OnPlayerLeftRoom(RoomPlayer player) => isNews = true;
-
-    void IRoomListener.OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed)
-    {
-        isNews = true;
-        if (Guide.Room != null) Talk.Hear(player, changed);
-    }
+    void IRoomListener.OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => isNews = true;
+    void IRoomListener.OnSaid() => isNews = true;
 }

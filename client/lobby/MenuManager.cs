@@ -249,7 +249,6 @@ public partial class MenuManager
     /// <summary>What was said in the room, the newest last.</summary>
     public IReadOnlyList<string> RoomTalk => lobby.Talk.Lines;
     public void Say(string text) => lobby.Talk.Say(text);
-    public void Send(string message, Key<string>? key = null, string value = "") => RoomMessages.Send(message, key, value);
 
     /// <summary>Chooses a hero on the selection screen, while it is there, and locks it.</summary>
     [ForPartners] public Action<int, bool>? ChoseHeroEvent { get; set; }

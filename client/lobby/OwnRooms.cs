@@ -69,7 +69,7 @@ public sealed class OwnRooms(GameLobby lobby)
             own.SetProperties(new()
             {
                 { InPlayer.Face, UserManager.Instance.Avatar }, { InPlayer.WantedSide, Watches },
-                { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" }
+                { InPlayer.Entrance, TeamSelectEntrance.OnJoin }
             });
         if (MenuManager.IsMaster && !room.Properties.Has(InRoom.HasBots)) room.SetProperties(new() { { InRoom.HasBots, false }, { InRoom.AreClones, false } });
     }
@@ -92,8 +92,7 @@ public sealed class OwnRooms(GameLobby lobby)
     }
 
     static void Ask(int side) =>
-        UIMain.Client?.LocalPlayer.SetProperties(
-            new() { { InPlayer.WantedSide, side }, { InPlayer.Entrance, TeamSelectEntrance.SwitchTeam }, { InPlayer.Message, "RoomSetTeam" } });
+        UIMain.Client?.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, side }, { InPlayer.Entrance, TeamSelectEntrance.SwitchTeam } });
 
     public static int Count(Online.Room? room, int side) => room?.Players.Count(player => player.Properties.Get(InPlayer.Side, Watches) == side) ?? 0;
 

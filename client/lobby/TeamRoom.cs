@@ -75,7 +75,7 @@ public sealed class TeamRoom(GameLobby lobby)
             { InPlayer.WaitsUntil, Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
             { InPlayer.Credit, Player.CreditScore },
             { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField },
-            { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.Message, RoomMessages.None }
+            { InPlayer.Rank, Player.qualifyingLevel }
         });
         // Where his line broke meanwhile the room may not know of them.
         if (called.Count > 0) room.SetProperties(new() { { InRoom.Invited, [.. called.Keys] } });
@@ -199,7 +199,7 @@ public sealed class TeamRoom(GameLobby lobby)
             string? why = left > 0 ? "wait/" + left : MatchMode.Of(lobby.Mode).Admits(member.Properties.Get(InPlayer.Credit)) ? null : "credit";
             if (why == null) continue;
             isAny = true;
-            RoomMessages.Send(RoomMessages.Hinders, InPlayer.Hinders, $"{member.UserId}/{why}");
+            RoomMessages.Say(InPlayer.Hinders, $"{member.UserId}/{why}");
         }
         return isAny;
     }

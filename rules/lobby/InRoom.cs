@@ -74,10 +74,7 @@ public static class InRoom
 /// <summary>The properties of a player in a room.</summary>
 public static class InPlayer
 {
-    /// <summary>The message that the player sends with the other changes; "-1" for none.</summary>
-    public static readonly Key<string> Message = Key.Text("callbackMethod");
-
-    /// <summary>The player's side: 0 and 1 play against each other.</summary>
+    /// <summary>0 and 1 play against each other.</summary>
     public static readonly Key<int> Side = Key.Number("team"), WantedSide = Key.Number("init_select_team");
     public static readonly Key<TeamSelectEntrance> Entrance = Key.One("select_entrance", missing: TeamSelectEntrance.SetTeam);
 
@@ -96,4 +93,7 @@ public static class InPlayer
     public static readonly Key<string> Face = Key.Text("avatr_url");
 
     public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");
+
+    /// <summary>What the player writes here is said once, to all in the room. It stays no property.</summary>
+    public static readonly Key<string>[] Spoken = [Says, SaysChoosing, Hinders];
 }

@@ -1,77 +1,71 @@
-using System.Text.Json;
 using System.Text.Json.Serialization;
 
 namespace Velmora.Server;
 
-/// <summary>A room with all that is in it, as it is stored. Whatever happens in it gets a number.</summary>
+/// <summary>A room with everything in it, as it is stored. Its number grows with each change, so members know which state is newer.</summary>
 sealed class HeldRoom
 {
-    /// <summary>
-    /// Somebody whose connection was broken may still ask for changes: of so many bytes, and for so many milliseconds after he was
-    /// given up.
-    /// </summary>
-    const int Kept = 80_000, KeptFor = 20_000;
+    const int MaxInvited = 100, MaxWords = 30;
 
-    const int MostInvited = 100;
-
-    /// <summary>Milliseconds in which somebody reads that he can't stay.</summary>
+    /// <summary>Milliseconds in which a player reads that they can't stay.</summary>
     public const long Farewell = 5000;
+
+    /// <param name="OnlyFor">the account that may read it; null: all who were in the room when it was said</param>
+    public sealed record HeldWord(RoomWord Word, string? OnlyFor = null);
 
     public required string Name { get; init; }
 
-    /// <summary>The fingerprint of those by which its members play. Nobody else sees it.</summary>
+    /// <summary>The fingerprint of the members' rules. Nobody else sees the room.</summary>
     [JsonPropertyName("Place")] public required string Rules { get; init; }
 
-    /// <summary>Null unless a match is searched here: then it is in no list, and its players don't decide about it.</summary>
+    /// <summary>Null unless a match is searched here. Such a room is in no list, and its players don't decide about it.</summary>
     public Matchmaker? Search { get; init; }
 
-    /// <summary>Where the friends of this room search.</summary>
+    /// <summary>The room in which the friends of this room search.</summary>
     public string SearchRoom { get; set; } = "";
 
-    /// <summary>Other rooms that are to hear who has stopped a search.</summary>
+    /// <summary>Players who have stopped a search, and the rooms that must hear of it.</summary>
     [JsonIgnore] public List<(string Room, string Who)> Stops { get; } = [];
 
     /// <summary>
-    /// Its own, also if another one was called the same before: by it one finds its match. And by it strangers call a locked one, whose
-    /// name would open it.
+    /// Unique, even if another room had the same name before. Its match is found by it, and strangers call a locked room by it, because the name would
+    /// open the room.
     /// </summary>
     public Guid Id { get; init; } = Guid.NewGuid();
 
     public required RoomOptions Options { get; init; }
     public Properties Properties { get; init; } = [];
     public List<Member> Members { get; init; } = [];
-    public List<RoomChange> Changes { get; init; } = [];
-    public RoomWords Words { get; init; } = new();
 
-    /// <summary>Who may come into a room of friends: whom one of them has called, and who was in it.</summary>
+    /// <summary>The last words that were said, the newest last.</summary>
+    public List<HeldWord> Said { get; init; } = [];
+
+    /// <summary>Friends who have left to search together, and the number of the room at that moment. They come back, and read what was said since.</summary>
+    public Dictionary<string, long> Searching { get; init; } = [];
+
+    /// <summary>Players who may enter a room of friends: those who were invited, and those who were in it.</summary>
     public List<string> Invited { get; init; } = [];
 
-    /// <summary>Seats for players who haven't come yet, each with the number of the member who keeps it for him.</summary>
+    /// <summary>Seats for players who haven't come yet, each with the number of the member who keeps it.</summary>
     public Dictionary<string, int> Reserved { get; init; } = [];
     public bool IsVisible { get; set; }
     public int Entered { get; set; }
 
-    /// <summary>The account of who leads the room, also while he is away; and who decides at the moment.</summary>
+    /// <summary>The account that leads the room, even while it is away, and the member who decides at the moment.</summary>
     public string Leader { get; set; } = "";
     public int Master { get; set; }
 
-    /// <summary>Of its last change. It begins behind that of an earlier room with the same name.</summary>
+    /// <summary>The number of the last change. It begins behind that of an earlier room with the same name.</summary>
     public long Number { get; set; }
 
-    /// <summary>Of the changes that are kept.</summary>
-    public int Weight { get; set; }
-
-    /// <summary>Since when nobody is in it.</summary>
+    /// <summary>When the last member left, in Unix milliseconds.</summary>
     public long EmptySince { get; set; }
 
-    /// <summary>It isn't stored yet as it is now.</summary>
+    /// <summary>The room has changed since it was stored.</summary>
     [JsonIgnore] public bool IsChanged { get; set; }
 
-    /// <summary>Those who look for a room don't know it yet as it is now.</summary>
+    /// <summary>The directory doesn't know the room yet as it is now.</summary>
     [JsonIgnore] public bool IsSeenAnew { get; set; }
-
-    /// <summary>Members have heard of everything up to here.</summary>
-    [JsonIgnore] public long Told { get; set; }
 
     public static string KeyOf(string rules, string name) => rules + "\n" + name;
 
@@ -81,7 +75,7 @@ sealed class HeldRoom
     [JsonIgnore] public bool IsLocked => InRoom.IsLocked(Properties);
     [JsonIgnore] public bool IsOfFriends => Properties.Get(InRoom.Kind) == InRoom.OfFriends;
 
-    /// <summary>What others call it.</summary>
+    /// <summary>What strangers call it.</summary>
     [JsonIgnore] public string Sign => IsLocked ? $"{Id}" : Name;
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
@@ -99,7 +93,7 @@ sealed class HeldRoom
         return null;
     }
 
-    /// <summary>For a player together with friends, some of whom may be there, or expected.</summary>
+    /// <summary>Returns whether a player fits in together with friends, some of whom may be there, or expected.</summary>
     public bool HasSeats(string user, string[] friends)
     {
         int free = Options.MaxPlayers - Members.Count - Reserved.Count;
@@ -123,7 +117,7 @@ sealed class HeldRoom
     public void Invite(string who)
     {
         if (!IsOfFriends || Invited.Contains(who)) return;
-        if (Invited.Count >= MostInvited) Invited.RemoveRange(0, Invited.Count + 1 - MostInvited);          // its maker may have called more at once
+        if (Invited.Count >= MaxInvited) Invited.RemoveRange(0, Invited.Count + 1 - MaxInvited);            // its maker may have invited more at once
         Invited.Add(who);
         IsChanged = true;
     }
@@ -134,39 +128,37 @@ sealed class HeldRoom
         if (!Members.Contains(member))
         {
             Search?.Greet(this, member);
-            (member.Number, member.Confirmed) = (++Entered, Words.Away.Remove(member.User, out long heard) ? heard : Number);
+            (member.Number, member.HearsFrom) = (++Entered, Searching.Remove(member.User, out long left) ? left : Number);
             Members.Add(member);
             Reserved.Remove(member.User);
         }
-        (member.Away, member.HasLeft, EmptySince) = (0, false, 0);
+        (member.Away, member.HasLeft, EmptySince, IsSeenAnew) = (0, false, 0, true);
         Appoint();
-        IsSeenAnew = true;
-        Add(new PlayerCame(Show(member) with { Properties = [] }, Master));              // all know what he has: he has written it here
+        Change();
         GiveSeats();
     }
 
     public void Drop(Member member, long now)
     {
-        member.Away = now;
+        (member.Away, IsSeenAnew) = (now, true);
         Appoint();
-        IsSeenAnew = true;
-        Add(new PlayerWent(member.Number, ComesBack: true, Master));
+        Change();
     }
 
     public void Remove(Member member, long now)
     {
         Members.Remove(member);
-        if (Properties.Get(InRoom.IsSearching) && Properties.Get(InRoom.LineUp).Contains(member.User)) Words.Away[member.User] = Number;
+        if (Properties.Get(InRoom.IsSearching) && Properties.Get(InRoom.LineUp).Contains(member.User)) Searching[member.User] = Number;
         foreach (var (friend, _) in Reserved.Where(r => r.Value == member.Number).ToArray()) Reserved.Remove(friend);
         if (Members.Count == 0) EmptySince = now;
-        Appoint();
         IsSeenAnew = true;
-        Add(new PlayerWent(member.Number, ComesBack: false, Master));
+        Appoint();
+        Change();
         GiveSeats();
         Search?.Lose(this, member.User, member.Searcher);
     }
 
-    /// <summary>Whom its leader doesn't want any more: his game has read it, and goes by itself.</summary>
+    /// <summary>Removes players whom the leader has sent out. Their clients have read it, and leave by themselves.</summary>
     public void SendOut(long now)
     {
         if (!IsOfFriends || Properties.Get(InRoom.SentOut) is not { Length: > 0 } sentOut) return;
@@ -179,49 +171,55 @@ sealed class HeldRoom
         if (RoomRights.Seat(this) is { } seats) Say(seats);
     }
 
-    /// <summary>What the room itself decides.</summary>
+    /// <summary>Sets what the room itself decides.</summary>
     /// <param name="about">a player; null: the room</param>
     public void Say(Properties news, Member? about = null)
     {
         (about?.Properties ?? Properties).Take(news);
-        IsSeenAnew = true;
-        Add(new PropertiesWritten(about?.Number ?? 0, news, By: 0, Write: 0));
+        (listed, IsSeenAnew) = (null, true);
+        Change();
     }
 
     public void Show(bool visible)
     {
         (IsVisible, IsSeenAnew) = (visible, true);
-        Add(new RoomShown(visible));
+        Change();
+    }
+
+    void Change()
+    {
+        Number++;
+        IsChanged = true;
     }
 
     /// <summary>
-    /// The master is always somebody who is there, if there is anybody: the leader as soon as he is back, be it from a match that his friends have left
-    /// before him. Another one leads only when he has gone home.
+    /// The master is always a player who is there, if there is any: the leader as soon as they are back, even from a match that their friends have left
+    /// before. Another player leads only when the leader has gone home.
     /// </summary>
     void Appoint()
     {
         var master = Present.FirstOrDefault(m => m.User == Leader) ?? Present.FirstOrDefault(m => m.Number == Master) ?? Present.FirstOrDefault();
         if (master == null) return;
         Master = master.Number;
-        if (Find(Leader) == null && !Words.Away.ContainsKey(Leader)) Leader = master.User;
+        if (Find(Leader) == null && !Searching.ContainsKey(Leader)) Leader = master.User;
     }
 
     /// <summary>
-    /// Who decides whom the others hear: the leader, also while his line is broken or all search. Whoever has gone on from a match alone may never come
-    /// back, and has no say against his friends' guests.
+    /// The account that decides whom the others hear: the leader, even while their connection is broken or all search. A leader who went on from a
+    /// match alone may never come back, and has no say against the guests of their friends.
     /// </summary>
     [JsonIgnore] public string Host => Members.Count == 0 || Find(Leader) != null ? Leader : Members.Find(m => m.Number == Master)?.User ?? Leader;
 
     /// <summary>
-    /// Nobody comes back to it. Where friends search from here it stays until they have played: by its name somebody else who was once called here
-    /// could open it before them.
+    /// Nobody comes back to it. A room whose friends search stays until they have played: a player who was invited before knows its name, and could
+    /// open it first.
     /// </summary>
     public bool IsOver(long now) => Members.Count == 0 && now - EmptySince
         >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? RoomStore.Kept.TotalMilliseconds : Options.EmptyRoomTtl);
 
     /// <summary>
-    /// Its match is over, and by its key its players may begin the next one. Who waits here for that reads that nobody plays any more; who hasn't gone
-    /// by the second time doesn't look.
+    /// Its match is over, and its key must open the next one. Players who wait here first read that nobody plays any more; those who haven't left by
+    /// the second call are removed.
     /// </summary>
     public void End(long now)
     {
@@ -233,14 +231,14 @@ sealed class HeldRoom
         EmptySince = 0;                                         // nobody is waited for
     }
 
-    /// <summary>He doesn't search with his friends, or not any more: it is over for them.</summary>
+    /// <summary>Ends the search for a player's friends, because that player doesn't search with them any more.</summary>
     public void Stop(string who)
     {
         if (Search != null) Search.Lose(this, who);
         else if (Properties.Get(InRoom.IsSearching) && Properties.Get(InRoom.LineUp).Contains(who)) Say(EndSearch(who));
     }
 
-    /// <summary>His friends hear of it where they search.</summary>
+    /// <summary>Tells the player's friends in the room where they search.</summary>
     /// <returns>what changes here</returns>
     public Properties EndSearch(string who)
     {
@@ -249,73 +247,48 @@ sealed class HeldRoom
         return new() { { InRoom.IsSearching, false }, { InRoom.LineUp, [] } };
     }
 
-    public void Write(Member by, RoomWrite write, long now)
+    /// <param name="isSilenced">only the writer reads what they say: the leader has blocked them, and they mustn't know</param>
+    public void Write(Member by, RoomWrite write, long now, bool isSilenced = false)
     {
         if (write.IsVisible is { } visible && Search == null && by.Number == Master) Show(visible);
         if (write.Set is not { } set) return;
-        var about = Members.Find(m => m.Number == write.Player);
-        if (write.Player != 0 && about == null) return;             // he has left meanwhile
-        set = about == null ? RoomRights.AnswerOfRoom(this, by, set, now) : RoomRights.Answer(this, by, about, set);
-        if (about == null && set.Count == 0) return;
-        var properties = about?.Properties ?? Properties;
-        if (about == null && set.Any(p => lasting.Contains(p.Key) && !Equals(p.Value, properties[p.Key])))
+        set = write.IsOwn ? Hear(by, RoomRights.Answer(this, by, set), isSilenced) : RoomRights.AnswerOfRoom(this, by, set, now);
+        if (!write.IsOwn && set.Count == 0) return;
+        if (!write.IsOwn && set.Any(p => lasting.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
             throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
+        var properties = write.IsOwn ? by.Properties : Properties;
         var all = properties.Copy();
         all.Take(set);
-        if (all.Size > Properties.Most || about == null && Options.Listed(all).Size > Limits.Line)
+        if (all.Size > Properties.Most || !write.IsOwn && Options.Listed(all).Size > Limits.Line)
             throw new CloudException(Refused.TooLarge, "this is too much for a room");
         properties.Take(set);
-        if (write.Player == 0 && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsSeenAnew) = (null, true);
-        Add(new PropertiesWritten(write.Player, set, by.Number, write.Number));
-        if (about == by) Words.Hear(by, set, Number);
+        if (!write.IsOwn && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsSeenAnew) = (null, true);
+        Change();
     }
 
     static readonly string[] lasting = [InRoom.Mode.Name, InRoom.Kind.Name, InRoom.Lock.Name];
 
-    void Add(RoomChange change)
+    /// <summary>Keeps the words of a write. They are no properties: the same word may be said twice.</summary>
+    /// <returns>the rest of the write</returns>
+    Properties Hear(Member by, Properties set, bool isSilenced)
     {
-        Changes.Add(change with { Number = ++Number });
-        Weight += Weigh(Changes[^1]);
-        while (Weight > Kept) Forget(1);
-        IsChanged = true;
+        foreach (var key in InPlayer.Spoken)
+            if (set.Get(key) is { Length: > 0 and <= ChatMessage.Longest } text)
+                Said.Add(new(new(Number + 1, by.Number, by.User, by.NickName, key.Name, text), isSilenced ? by.User : null));
+        if (Said.Count > MaxWords) Said.RemoveRange(0, Said.Count - MaxWords);
+        return [.. set.Where(static p => !InPlayer.Spoken.Any(key => key.Name == p.Key))];
     }
 
-    void Forget(int changes)
-    {
-        if (changes == Changes.Count) Weight = 0;                        // nearly always: to weigh takes longer than to forget
-        else foreach (var change in Changes.Take(changes)) Weight -= Weigh(change);
-        Changes.RemoveRange(0, changes);
-    }
+    RoomWord[] WordsFor(Member member) =>
+        [.. Said.Where(one => one.Word.Number > member.HearsFrom && (one.OnlyFor ?? member.User) == member.User).Select(static one => one.Word)];
 
-    /// <summary>As it will be told and stored, whatever it is.</summary>
-    static int Weigh(RoomChange change) => JsonSerializer.SerializeToUtf8Bytes(change, CloudJson.Options).Length;
+    /// <summary>Returns the room as this member sees it.</summary>
+    public RoomState For(Member member, bool isNew = false) =>
+        new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(),
+            [.. Members.Select(static m => new RoomMember(m.Number, m.User, m.NickName, m.Away != 0, m.Properties.Copy(), m.Asked))],
+            Master, Number, WordsFor(member), isNew);
 
-    /// <summary>
-    /// As it is stored: without what nobody asks for any more. Where many come and go, that is nearly all, and the room is
-    /// written each time.
-    /// </summary>
-    public string Write(long now)
-    {
-        long known = Told;
-        foreach (var member in Members)
-            if (member.Away == 0 || now - member.Away < KeptFor) known = Math.Min(known, member.Knows);
-        int gone = Changes.FindIndex(c => c.Number > known);
-        Forget(gone < 0 ? Changes.Count : gone);
-        Words.Forget(Members);
-        return JsonSerializer.Serialize(this, CloudJson.Options);
-    }
-
-    /// <summary>What came after a number; null: that is too long ago.</summary>
-    public RoomChange[]? After(long number) => Number - number <= Changes.Count ? [.. Changes.SkipWhile(c => c.Number <= number)] : null;
-
-    public RoomState For(Member member, bool isNew = false)
-    {
-        member.Knows = Number;
-        return new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. Members.Select(Show)], Master, member.Number, Number, isNew)
-        {
-            Missed = Words.For(member)
-        };
-    }
-
-    RoomMember Show(Member member) => new(member.Number, member.User, member.NickName, member.Away != 0, member.Properties.Copy());
+    /// <summary>Returns the members who are there, in groups that see the same and are connected to the same machine.</summary>
+    public IEnumerable<IGrouping<(string Machine, string Words), Member>> Audience() =>
+        Present.GroupBy(member => (member.Machine, string.Join(' ', WordsFor(member).Select(static word => word.Number))));
 }

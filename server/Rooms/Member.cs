@@ -2,7 +2,7 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Server;
 
-/// <summary>Somebody with a seat in a room.</summary>
+/// <summary>A player with a seat in a room.</summary>
 sealed class Member
 {
     /// <summary>Milliseconds. A client asks every five seconds. One whose connection has broken comes back at once, or not.</summary>
@@ -13,36 +13,33 @@ sealed class Member
     public int Number { get; set; }
     public string NickName { get; set; } = "";
 
-    /// <summary>The address from which he came.</summary>
+    /// <summary>The address from which the player comes.</summary>
     public string House { get; set; } = "";
 
-    /// <summary>Since when he has had this seat; and as whom he searches, if a match is searched here.</summary>
+    /// <summary>When the player got this seat, and as whom they search, if a match is searched here.</summary>
     public long Since { get; set; }
     public Searcher? Searcher { get; init; }
 
-    /// <summary>The client that he sits at, and the address of the machine that it asks.</summary>
+    /// <summary>The player's client, and the address of the machine to which it is connected.</summary>
     public Guid Program { get; set; }
     public int Run { get; set; }
     public string Machine { get; set; } = "";
 
-    /// <summary>The number of the last thing that his client has asked, and that is done.</summary>
+    /// <summary>The number of the client's last request that is done.</summary>
     public long Asked { get; set; }
 
-    /// <summary>He has all changes up to here, and only asks for later ones.</summary>
-    public long Knows { get; set; }
+    /// <summary>The number of the room when the player came. Earlier words weren't for them.</summary>
+    public long HearsFrom { get; set; }
 
-    /// <summary>He himself has said that he has all up to here.</summary>
-    public long Confirmed { get; set; }
-
-    /// <summary>Since when he is away; 0: he is there.</summary>
+    /// <summary>When the player's connection was lost; 0: the player is there.</summary>
     public long Away { get; set; }
 
-    /// <summary>By himself, or to another room: what he had asked before means nothing any more, however late it arrives.</summary>
+    /// <summary>The player has left, or gone to another room. Requests from before mean nothing any more, however late they arrive.</summary>
     public bool HasLeft { get; set; }
 
     long heard, lostUntil;
 
-    /// <summary>His connection has broken, and he may sit down at another client.</summary>
+    /// <summary>The connection has broken, and the player may come back with another client.</summary>
     [JsonIgnore] public bool IsLost => lostUntil > 0;
 
     public bool Is(RoomGuest guest) => Program == guest.Program && Run == guest.Run;
@@ -57,10 +54,10 @@ sealed class Member
 
     public void Lose(long now) => lostUntil = now + LongestBreak;
 
-    /// <summary>His machine or the room's is gone. He has yet to notice, and to find another.</summary>
+    /// <summary>The player's machine or the room's is gone. The client has yet to notice, and to find another.</summary>
     public void Expect(long now) => (heard, lostUntil) = (now, now + LongestSilence);
 
-    /// <summary>He has been heard just now: no match begins without him.</summary>
+    /// <summary>The client was heard just now. No match begins without it.</summary>
     public bool IsHere(long now) => Away == 0 && !IsLost && now - heard < JustNow;
 
     public bool IsGone(long now) => now - heard > LongestSilence || (IsLost && now > lostUntil);

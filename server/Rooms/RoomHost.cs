@@ -30,8 +30,9 @@ interface IRoomHost : IGrainWithStringKey
 
     Task<RoomAnswer<bool>> Write(Visit visit, [Immutable] RoomWrite[] writes);
 
-    /// <summary>What came after a number, or all of the room, if that was too much.</summary>
-    Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after);
+    /// <summary>Says that the player is there.</summary>
+    /// <returns>the room as it is now; null: it has the same number</returns>
+    Task<RoomAnswer<RoomState?>> Hear(Visit visit, long after);
 
     /// <summary>As a match begins from it; null: it hasn't begun.</summary>
     Task<RoomAnswer<Gathering?>> Gather();
@@ -50,12 +51,15 @@ interface IRoomHost : IGrainWithStringKey
 }
 
 /// <summary>
-/// Holds a room: everything in it happens here, in one order. It is stored first, then those hear of it who are there. Whoever
-/// looks for a room knows it, too, before the answer is out. It lives where its first player is connected.
+/// Holds a room: everything in it happens here, in one order. A change is stored first, then told to the members who are there. Players who look for a
+/// room know of it before the answer is out. The room lives on the machine to which its first player is connected.
 /// </summary>
 [PreferLocalPlacement]
 sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks blocks, IClusterMembershipService machines) : Grain, IRoomHost
 {
+    /// <summary>Milliseconds from one notice to the next. Changes that come meanwhile go out together.</summary>
+    const int BetweenNotices = 100;
+
     /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
     public const long Heartbeat = 30_000;
 
@@ -81,8 +85,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     string[] unwanted = [];
     Task looking = Task.CompletedTask;
 
-    /// <summary>Bytes that were stored and told for the one who asks.</summary>
+    /// <summary>Bytes that were stored and told for the caller.</summary>
     int moved;
+
+    /// <summary>What the members on each machine have yet to hear; null: nothing.</summary>
+    List<(string Machine, string[] Players, string Notice)>? news;
+    long told;
+    bool isTelling;
 
     string Key => field ??= this.GetPrimaryKeyString();
     string Rules => field ??= Key[..Key.IndexOf('\n')];
@@ -107,7 +116,6 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         room = row?.Data == null ? null : JsonSerializer.Deserialize<HeldRoom>(row.Data, CloudJson.Options);
         stored = row?.Changed ?? 0;
         if (room == null) return;
-        room.Told = room.Number;
         bool wasAlone = store.Now - stored > 2 * Heartbeat;         // no machine has run since then
         foreach (var member in room.Present.ToArray())
             if (wasAlone) room.Drop(member, stored.Value);
@@ -137,14 +145,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         bool isClosed = held.IsOver(store.Now);
         long? old = stored;
         stored = null;
-        string? data = isClosed ? null : held.Write(store.Now);
-        int size = Encoding.UTF8.GetByteCount(data ?? "");
-        moved += size;
+        string? data = isClosed ? null : JsonSerializer.Serialize(held, CloudJson.Options);
+        moved += Encoding.UTF8.GetByteCount(data ?? "");
         stored = await store.Save(Key, old!.Value, data)
             ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
         held.IsChanged = false;
         if (isClosed) room = null;
-        Tell(held, size);
+        Tell(held);
         foreach (var (other, who) in held.Stops) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, other)).Stop(who);
         held.Stops.Clear();
         if (held.IsSeenAnew) await Show(held, isClosed);
@@ -160,16 +167,31 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         if (isHalf) held.Search!.SendOn(held, [.. held.Members.Select(static m => m.User)]);
     }
 
-    /// <param name="size">Of the room: whom it is too much to tell asks for all of it.</param>
-    void Tell(HeldRoom held, int size)
+    void Tell(HeldRoom held)
     {
-        if (held.Told == held.Number) return;
-        var changes = held.After(held.Told);
-        string notice = JsonSerializer.Serialize(new RoomNotice(held.Name, held.Number, changes ?? []), CloudJson.Options);
-        held.Told = held.Number;
-        moved += (changes == null ? size : Encoding.UTF8.GetByteCount(notice)) * players.CountDevices(held.Present.Select(static m => m.User));
-        foreach (var there in held.Present.GroupBy(m => m.Machine))
-            _ = GrainFactory.Get<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
+        if (held.Number == told) return;
+        (told, news) = (held.Number, []);
+        foreach (var there in held.Audience())
+        {
+            string notice = JsonSerializer.Serialize(new RoomNotice(held.For(there.First())), CloudJson.Options);
+            string[] members = [.. there.Select(static member => member.User)];
+            moved += Encoding.UTF8.GetByteCount(notice) * players.CountDevices(members);
+            news.Add((there.Key.Machine, members, notice));
+        }
+        if (!isTelling) _ = Tell();
+    }
+
+    /// <summary>Only the newest state is told: it replaces all before.</summary>
+    async Task Tell()
+    {
+        isTelling = true;
+        while (news is { } now)
+        {
+            news = null;
+            foreach (var (machine, members, notice) in now) _ = GrainFactory.Get<IPost>(machine).Tell(members, nameof(RoomNotice), notice);
+            await Task.Delay(BetweenNotices);
+        }
+        isTelling = false;
     }
 
     public Task<RoomAnswer<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => Ask(async () =>
@@ -178,7 +200,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         if (own is { HasLeft: false } there && there.Is(visit.Guest))
         {
             // Asked twice: his answer may have been lost with his line, and he was thought gone.
-            if (there.Asked >= seek.Number) return await StateFor(Heard(there), isNew: there.Number == 1);
+            if (there.Asked >= seek.Number) return room!.For(Heard(there), isNew: there.Number == 1);
             if (there.Away == 0) throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
         }
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
@@ -188,17 +210,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
             throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         if (own == null && await IsUnwanted(visit.Who)) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
         bool isNew = room == null;
-        return await StateFor(Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew), isNew);
+        var member = Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
+        return room!.For(member, isNew);
     });
-
-    /// <summary>All of the room. Who leads it again doesn't read what somebody has said meanwhile whom he has blocked.</summary>
-    async Task<RoomState> StateFor(Member member, bool isNew = false)
-    {
-        var state = room!.For(member, isNew);
-        if (state.Missed.Length == 0) return state;
-        var blocked = await blocks.By(member.User);
-        return state with { Missed = [.. state.Missed.Where(word => !blocked.Contains(word.UserId))] };
-    }
 
     HeldRoom Make(NewRoom made, string maker) => new()
     {
@@ -279,21 +293,20 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     public Task<RoomAnswer<bool>> Write(Visit visit, RoomWrite[] writes) => Ask(async () =>
     {
         var member = Own(visit);
-        if (Array.Exists(writes, RoomRights.Speaks) && await IsUnwanted(visit.Who)) writes = Array.ConvertAll(writes, RoomRights.Silence);
+        bool isSilenced = Array.Exists(writes, RoomRights.Speaks) && await IsUnwanted(visit.Who);
         foreach (var one in writes)
         {
             if (one.Number <= member.Asked) continue;
-            room!.Write(member, one, store.Now);
+            room!.Write(member, one, store.Now, isSilenced);
             member.Asked = one.Number;
         }
         return true;
     });
 
-    public Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after) => Ask(async () =>
+    public Task<RoomAnswer<RoomState?>> Hear(Visit visit, long after) => Ask(() =>
     {
         var member = Own(visit);
-        (member.Knows, member.Confirmed) = (after, Math.Max(member.Confirmed, after));           // what was said before he came he can't ask for
-        return room!.After(after) is { } changes ? new RoomNews([], changes) : new([], [], Room: await StateFor(member));
+        return room!.Number > after ? room.For(member) : null;
     });
 
     public Task<RoomAnswer<Gathering?>> Gather() => Ask(() =>

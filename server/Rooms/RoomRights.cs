@@ -24,23 +24,17 @@ static class RoomRights
     public static int Seats(RoomOptions said) =>
         said.Properties.Get(InRoom.Kind) == InRoom.OfFriends ? Math.Min(said.MaxPlayers, InRoom.Seats.Length) : said.MaxPlayers;
 
-    static readonly string[] speech = [InPlayer.Says.Name, InPlayer.SaysChoosing.Name];
+    public static bool Speaks(RoomWrite write) => write.Set is { } set && Array.Exists(InPlayer.Spoken, key => set.Get(key) != "");
 
-    public static bool Speaks(RoomWrite write) => write.Set?.Any(static p => speech.Contains(p.Key) && !Equals(p.Value, "")) == true;
-
-    /// <summary>The same without his words. He isn't to know it, and hears that he has spoken.</summary>
-    public static RoomWrite Silence(RoomWrite write) => write with { Set = write.Set is { } set ? [.. set.Where(static p => !speech.Contains(p.Key))] : null };
-
-    /// <summary>Returns what a player says of themselves, with the answer in place of a wish. Nobody writes of others.</summary>
-    public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
+    /// <summary>Returns what a player says of themselves, with the answer in place of a wish.</summary>
+    public static Properties Answer(HeldRoom room, Member by, Properties said)
     {
-        if (by != about) return [];
         // Who leads friends says what hinders them, and strangers in a search nothing of that kind.
         if (!room.IsOfFriends || by.Number != room.Master) said = [.. said.Where(static p => p.Key != InPlayer.Hinders.Name)];
         if (room.Search != null) return [.. said.Where(static p => p.Key != InPlayer.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(InRoom.Mode));
         if (mode.Foes != Foes.Guests || !(said.Has(InPlayer.WantedSide) || said.Has(InPlayer.Side))) return said;
-        int now = about.Properties.Get(InPlayer.Side, InPlayer.Watches), wish = said.Get(InPlayer.WantedSide, now);
+        int now = by.Properties.Get(InPlayer.Side, InPlayer.Watches), wish = said.Get(InPlayer.WantedSide, now);
         // Who comes after the beginning watches.
         int side = room.Properties.Get(InRoom.HasBegun) ? now : said.Get(InPlayer.Entrance) switch
         {
@@ -50,7 +44,7 @@ static class RoomRights
         };
         return [.. said, new(InPlayer.Side.Name, side), new(InPlayer.Entrance.Name, (int)TeamSelectEntrance.SetTeam)];
 
-        bool HasSeat(int side) => room.Members.Count(m => m != about && m.Properties.Get(InPlayer.Side, InPlayer.Watches) == side) < mode.TeamSize;
+        bool HasSeat(int side) => room.Members.Count(m => m != by && m.Properties.Get(InPlayer.Side, InPlayer.Watches) == side) < mode.TeamSize;
     }
 
     /// <summary>

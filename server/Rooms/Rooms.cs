@@ -43,10 +43,10 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
         desk.Answers<HearRooms, RoomNews>(async (who, hear) =>
         {
             var visit = await Visit(who, hear.Guest);
-            var news = hear.Room == null ? new([], [])
+            var room = hear.Room == null ? null
                 : await Room(Stay(await RulesOf(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After));
             var view = await Look(await Rules());
-            return news with { Lobbies = view.Lobbies, List = view.Number, Rooms = hear.List == null || hear.List == view.Number ? null : view.Rooms };
+            return new(view.Lobbies, room, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
         });
         desk.Answers<SeekRoom, RoomState>((who, seek) => searches.Run(who, moment, () => Seek(who, seek)));
         desk.Answers<LeaveRoom, bool>(async (who, leave) =>

@@ -141,8 +141,8 @@ public sealed class LimitTests
         long asked = 0;
         foreach (var (one, _) in crowd)
         {
-            int seat = (await Seek(one, Seeking.JoinOrCreate)).You;
-            await one.Ask(new WriteRoom(Guest(one), "box", [new(++asked, seat, text)]));
+            await Seek(one, Seeking.JoinOrCreate);
+            await one.Ask(new WriteRoom(Guest(one), "box", [new(++asked, text, IsOwn: true)]));
         }
         var mimi = crowd[0].Item1;
         int done = 0;
@@ -156,8 +156,8 @@ public sealed class LimitTests
                 }
                 else
                     for (int i = 0; i < 3; i++)
-                        await Refuses(mimi, Refused.TooLarge, new WriteRoom(Guest(mimi), "box", [new(++asked, 0, new() { { "n", i } }), new(++asked, 0, text),
-                            new(++asked, 0, new() { { "more", text.Text("text") } })]));
+                        await Refuses(mimi, Refused.TooLarge, new WriteRoom(Guest(mimi), "box", [new(++asked, new() { { "n", i } }), new(++asked, text),
+                            new(++asked, new() { { "more", text.Text("text") } })]));
         }
         catch (Exception refusal) when (refusal is CloudException { Code: Refused.TooOften } or Xunit.Sdk.XunitException) { }
         Assert.InRange(done, 5, Rounds - 1);

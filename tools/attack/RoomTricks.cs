@@ -18,9 +18,9 @@ static class RoomTricks
         var friends = new Properties { { InRoom.Kind, InRoom.OfFriends } };
         foreach (var one in (Connection[])[honest, other]) await one.Ask(new ComeIn());
         await Seek(honest, 1, Seeking.Create, home, MatchModeType.Matching, friends);
-        await honest.Ask(new WriteRoom(Tricks.Guest(honest), home, [new(2, 0, new() { { InRoom.Invited, [other.SignedIn!.User.Id] } })]));
+        await honest.Ask(new WriteRoom(Tricks.Guest(honest), home, [new(2, new() { { InRoom.Invited, [other.SignedIn!.User.Id] } })]));
         await Seek(other, 1, Seeking.Join, home, MatchModeType.Matching, friends);
-        await honest.Ask(new WriteRoom(Tricks.Guest(honest), home, [new(3, 0, new() { { InRoom.IsSearching, true } })]));
+        await honest.Ask(new WriteRoom(Tricks.Guest(honest), home, [new(3, new() { { InRoom.IsSearching, true } })]));
         string room = "";
         foreach (var one in (Connection[])[honest, other])
             room = (await one.Ask(new SeekRoom(Tricks.Guest(one), 4, Seeking.Match, Match: new((int)MatchModeType.Matching, home)))).Name;
@@ -71,15 +71,15 @@ static class RoomTricks
         return null;
     }
 
-    /// <summary>Writes as many properties of players and of the room as the server accepts.</summary>
-    static async Task Fill(Connection who, string room, params int[] about)
+    /// <summary>All that a player may write of himself, and of a room that he leads: he goes on until it is too much.</summary>
+    static async Task Fill(Connection who, string room, bool leads = false)
     {
-        const int Part = 1900;
-        foreach (int one in about)
+        const int Part = 200;
+        foreach (bool isOwn in leads ? (bool[])[true, false] : [true])
         {
             int i = 0;
             while (await Tricks.Works(who, new WriteRoom(Tricks.Guest(who), room,
-                [new(Meeting.Next(), one, new() { { "text" + i++, new string('r', Part) } })]))) { }
+                [new(Meeting.Next(), new() { { "text" + i++, new string('r', Part) } }, IsOwn: isOwn)]))) { }
         }
     }
 
@@ -101,9 +101,9 @@ static class RoomTricks
             await Tricks.Works(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
         foreach (var one in both)
         {
-            int seat = (await one.Ask(new SeekRoom(Tricks.Guest(one), Meeting.Next(), one == both[0] ? Seeking.Create : Seeking.Join, room,
-                Options: new(both.Length) { PlayerTtl = 60_000 }))).You;
-            await Fill(one, room, one == both[0] ? [0, seat] : [seat]);
+            await one.Ask(new SeekRoom(Tricks.Guest(one), Meeting.Next(), one == both[0] ? Seeking.Create : Seeking.Join, room,
+                Options: new(both.Length) { PlayerTtl = 60_000 }));
+            await Fill(one, room, leads: one == both[0]);
         }
         return both.ToDictionary(static one => one, one => (Func<Task>)(() => Reconnect(one, room)));
     }
@@ -117,7 +117,7 @@ static class RoomTricks
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
         string room = (await Meeting.Of([honest, other], MatchModeType.CreateRoom))[0].Room;
-        await Fill(other, room, (await other.Ask(new SeekRoom(Tricks.Guest(other), 0, Seeking.Join, room))).You);
+        await Fill(other, room);
         long told = 0;
         honest.Hear<RoomNotice>(notice => Interlocked.Add(ref told, CloudJson.Write(notice).GetRawText().Length));
         long end = Environment.TickCount64 + Seconds * 1000;
@@ -134,17 +134,16 @@ static class RoomTricks
         await using var late = await Tricks.Enter(server);
         string room = InRoom.NewName();
         await Seek(leader, 1, Seeking.Create, room, MatchModeType.CreateRoom, []);
-        int seat = (await Seek(early, 1, Seeking.Join, room, MatchModeType.CreateRoom, [])).You;
+        await Seek(early, 1, Seeking.Join, room, MatchModeType.CreateRoom, []);
         foreach (var one in (Connection[])[early, late]) await leader.Ask(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
-        if (await Tricks.Works(late, new SeekRoom(Tricks.Guest(late), 1, Seeking.Join, room))) return "a seat in the room of a player who has blocked them";
-        var says = new Properties { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, "meow" } };
-        await Tricks.Works(early, new WriteRoom(Tricks.Guest(early), room, [new(2, seat, says)]));
+        if (await Tricks.Works(late, new SeekRoom(Tricks.Guest(late), 1, Seeking.Join, room))) return "a seat where he was blocked";
+        await Tricks.Works(early, new WriteRoom(Tricks.Guest(early), room, [new(2, new() { { InPlayer.Says, "meow" } }, IsOwn: true)]));
         for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))
         {
-            var there = (await leader.Ask(new HearRooms(Tricks.Guest(leader), room, 0))).Room!.Players.FirstOrDefault(player => player.Number == seat);
-            if (there == null) return null;
-            if (there.Properties.Get(InPlayer.Says) != "") return "chat messages to a player who has blocked them";
-            await Tricks.Works(early, new HearRooms(Tricks.Guest(early), room));               // keeps the seat
+            var now = (await leader.Ask(new HearRooms(Tricks.Guest(leader), room))).Room!;
+            if (now.Player(early.SignedIn!.User.Id) == null) return null;
+            if (now.Said.Length > 0) return "the ear of who has blocked him";
+            await Tricks.Works(early, new HearRooms(Tricks.Guest(early), room));               // he is still there
         }
         return "a seat that the block doesn't end";
     }

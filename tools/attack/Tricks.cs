@@ -144,12 +144,12 @@ static class Tricks
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
         await leader.Ask(new SeekRoom(Guest(leader), 1, Seeking.JoinOrCreate, room, Options: OfFriends));
-        if ((await stranger.Ask(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of the room";
-        if (await Works(stranger, new SeekRoom(Guest(stranger), 1, Seeking.JoinOrCreate, room, Options: OfFriends))) return "a seat in the room";
-        await leader.Ask(new WriteRoom(Guest(leader), room, [new(2, 0, new() { { InRoom.Invited, [friend.SignedIn!.User.Id] } })]));
+        if ((await stranger.Ask(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of their room";
+        if (await Works(stranger, new SeekRoom(Guest(stranger), 1, Seeking.JoinOrCreate, room, Options: OfFriends))) return "a seat among them";
+        await leader.Ask(new WriteRoom(Guest(leader), room, [new(2, new() { { InRoom.Invited, [friend.SignedIn!.User.Id] } })]));
         await friend.Ask(new SeekRoom(Guest(friend), 1, Seeking.Join, room));
         var lies = new Properties { { InRoom.IsSearching, true }, { InRoom.HasBegun, true }, { InRoom.SentOut, [leader.SignedIn!.User.Id] } };
-        await friend.Ask(new WriteRoom(Guest(friend), room, [new(2, 0, lies)]));
+        await friend.Ask(new WriteRoom(Guest(friend), room, [new(2, lies)]));
         var has = (await leader.Ask(new SeekRoom(Guest(leader), 0, Seeking.Join, room))).Properties;
         return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false)) ? "control over a room as an invited guest" : null;
     }
@@ -165,10 +165,10 @@ static class Tricks
         await guest.Ask(new SeekRoom(Guest(guest), 1, Seeking.Join, room));
         await guest.Ask(new WriteRoom(Guest(guest), room,
         [
-            new(2, 0, new() { { InRoom.Title, "mine" }, { InRoom.HasBegun, true }, { InRoom.Begun, 1L } }),
-            new(3, 0, new() { { InRoom.Lock, "123456" } }),
-            new(4, 0, null, IsVisible: false),
-            new(5, before.You, new() { { InPlayer.Side, 2 } })
+            new(2, new() { { InRoom.Title, "mine" }, { InRoom.HasBegun, true }, { InRoom.Begun, 1L } }),
+            new(3, new() { { InRoom.Lock, "123456" } }),
+            new(4, null, IsVisible: false),
+            new(5, new() { { InPlayer.Side, 2 } }, IsOwn: true)
         ]));
         var after = await owner.Ask(new SeekRoom(Guest(owner), 0, Seeking.Join, room));
         return after.IsVisible && after.Properties.IsSame(before.Properties) && after.Players[0].Properties.Count == 0 ? null : "control over another's room";
@@ -221,7 +221,7 @@ static class Tricks
         if (await Works(one, new SeekRoom(guest, 1, Seeking.Create, Guid.NewGuid().ToString(),
             Options: new(10) { Properties = line, LobbyProperties = InRoom.ShownInList }))) return "a long entry in the list";
         await one.Ask(new SeekRoom(guest, 2, Seeking.Create, room, Options: new(10) { LobbyProperties = InRoom.ShownInList }));
-        return await Works(one, new WriteRoom(guest, room, [new(3, 0, line)])) ? "a long entry in the list by a later change" : null;
+        return await Works(one, new WriteRoom(guest, room, [new(3, line)])) ? "a long line in the list, later" : null;
     }
 
     /// <summary>
@@ -236,7 +236,7 @@ static class Tricks
         string room = Guid.NewGuid().ToString();
         var title = new Properties { { InRoom.Title, other.SignedIn!.User.Nickname } };
         await liar.Ask(new SeekRoom(Guest(liar), 1, Seeking.Create, room, Options: new(10) { Properties = title, LobbyProperties = InRoom.ShownInList }));
-        await liar.Ask(new WriteRoom(Guest(liar), room, [new(2, 0, new() { { InRoom.Title, Insult } })]));
+        await liar.Ask(new WriteRoom(Guest(liar), room, [new(2, new() { { InRoom.Title, Insult } })]));
         string called = (await other.Ask(new SeekRoom(Guest(other), 1, Seeking.Join, room))).Properties.Get(InRoom.Title);
         return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
     }

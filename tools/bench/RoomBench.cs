@@ -120,7 +120,7 @@ static class RoomBench
                 var (player, guest, room) = rooms[Random.Shared.Next(rooms.Length)];
                 if (!counts(player)) continue;
                 long start = Stopwatch.GetTimestamp();
-                all.Add((start, Took(start, player.Connection.Ask(new WriteRoom(guest, room, [new(++player.Number, 0, new() { { "n", written } })])))));
+                all.Add((start, Took(start, player.Connection.Ask(new WriteRoom(guest, room, [new(++player.Number, new() { { "n", written } })])))));
             }
         double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds)
             .Order()];

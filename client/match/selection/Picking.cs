@@ -160,7 +160,7 @@ public sealed partial class CharacterSelectionManager
     bool Say(string text)
     {
         if (!GameLobby.Instance.HasLine()) return false;
-        Lobby?.Send("SelectionChat", InPlayer.SaysChoosing, text);
+        RoomMessages.Say(InPlayer.SaysChoosing, text);
         return true;
     }
 

@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>Hears what happens to a player's rooms. All of it comes out of <see cref="RoomClient.Service"/>, never out of the call that asked.</summary>
+/// <summary>Is told what happens to a player's rooms. All calls come out of <see cref="RoomClient.Service"/>, never out of the call that asked.</summary>
 public interface IRoomListener
 {
     void OnConnected() { }
@@ -20,13 +20,14 @@ public interface IRoomListener
     void OnJoinRoomFailed(JoinFailure code, string message) { }
     void OnJoinRandomFailed(int code, string message) { }
     void OnLeftRoom() { }
-    /// <summary>Comes after <see cref="OnJoinedRoom"/>, and may begin with what he has heard before.</summary>
-    void OnMissed(IReadOnlyList<RoomWord> words) { }
 
     void OnPlayerEnteredRoom(RoomPlayer player) { }
-    /// <summary>Left for good, or only dropped: then he is still listed, as inactive.</summary>
+    /// <summary>The player has left for good, or lost the connection: then they stay listed, as inactive.</summary>
     void OnPlayerLeftRoom(RoomPlayer player) { }
     void OnMasterClientSwitched(RoomPlayer master) { }
     void OnRoomPropertiesUpdate(Properties changed) { }
     void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) { }
+
+    /// <summary>The room has new words, see <see cref="Room.Said"/>.</summary>
+    void OnSaid() { }
 }

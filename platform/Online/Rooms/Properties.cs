@@ -8,8 +8,8 @@ namespace Velmora.Online;
 [JsonConverter(typeof(Json))]
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
-    /// <summary>Characters that a room or a player has at most. All of the room is stored for each word in it.</summary>
-    public const int Most = 4000;
+    /// <summary>Maximum characters of a room or a player. The whole room is stored and told for each change.</summary>
+    public const int Most = 1000;
 
     readonly Dictionary<string, object> values = [];
 
@@ -39,6 +39,14 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
     public void Take(Properties changed)
     {
         foreach (var (key, value) in changed) this[key] = value;
+    }
+
+    /// <summary>Takes over what is different, and returns it.</summary>
+    public Properties Change(Properties now)
+    {
+        Properties changed = [.. now.Where(p => !p.Value.Equals(this[p.Key]))];
+        Take(changed);
+        return changed;
     }
 
     public Properties Copy() => [.. values];

@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>The room that the player is in, as far as he has heard of it.</summary>
+/// <summary>The room that the player is in, as the client knows it.</summary>
 public sealed class Room
 {
     readonly RoomClient client;
@@ -12,7 +12,7 @@ public sealed class Room
     public bool IsVisible { get; internal set; }
     public Properties Properties { get; } = [];
 
-    /// <summary>In the order in which they came; whoever is away for a moment stays listed.</summary>
+    /// <summary>In the order in which they came. A player who is away for a moment stays listed.</summary>
     public IReadOnlyList<RoomPlayer> Players => Members;
     internal List<RoomPlayer> Members { get; } = [];
 
@@ -20,20 +20,23 @@ public sealed class Room
     public RoomPlayer? Master => Members.Find(p => p.Number == MasterNumber);
     internal int MasterNumber { get; set; }
 
-    /// <summary>The number of the last change that is known here.</summary>
-    public long Known => Volatile.Read(ref Heard);
-    internal long Heard;
+    /// <summary>The number of the state that the client has.</summary>
+    public long Number { get => Volatile.Read(ref number); internal set => Volatile.Write(ref number, value); }
+    long number;
+
+    /// <summary>The last words that were said while the player was here, the newest last.</summary>
+    public IReadOnlyList<RoomWord> Said { get; internal set; } = [];
 
     public RoomPlayer? Player(string userId) => userId.Length == 0 ? null : Members.Find(p => p.UserId == userId);
 
-    /// <summary>Only what changes. All members hear it, the writer too.</summary>
+    /// <summary>Writes only what changes. The player sees it when the room does.</summary>
     public bool SetProperties(Properties changed) => client.Write(this, null, changed);
 
     /// <summary>Takes it out of lists and searches, or puts it back.</summary>
     public bool Show(bool visible) => client.Show(this, visible);
 }
 
-/// <summary>Somebody in a room.</summary>
+/// <summary>A player in a room.</summary>
 public sealed class RoomPlayer
 {
     readonly RoomClient client;
@@ -49,6 +52,6 @@ public sealed class RoomPlayer
     public bool IsMasterClient => client.CurrentRoom is { } room && room.MasterNumber == Number;
     public Properties Properties { get; } = [];
 
-    /// <summary>Only what changes. One's own can be read at once; all members hear it, the writer too.</summary>
+    /// <summary>Writes only what changes. Players write of themselves alone, and see it at once.</summary>
     public bool SetProperties(Properties changed) => client.Write(client.CurrentRoom, this, changed);
 }

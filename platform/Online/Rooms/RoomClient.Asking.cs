@@ -71,12 +71,12 @@ public sealed partial class RoomClient
 
     internal bool Write(Room? room, RoomPlayer? player, Properties changed)
     {
-        if (State != RoomClientState.InRoom || room != CurrentRoom || changed.Size > Properties.Most) return false;
-        var write = new RoomWrite(++asked, player?.Number ?? 0, changed.Copy());
-        if (player == LocalPlayer)
+        if (State != RoomClientState.InRoom || room != CurrentRoom || changed.Size > Properties.Most || player is { IsLocal: false }) return false;
+        var write = new RoomWrite(++asked, changed.Copy(), IsOwn: player != null);
+        if (player != null)
         {
             player.Properties.Take(changed);
-            foreach (var (key, _) in changed) own[key] = write.Number;
+            unconfirmed.Add(write);
         }
         Send(write);
         return true;
@@ -85,14 +85,13 @@ public sealed partial class RoomClient
     internal bool Show(Room room, bool visible)
     {
         if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
-        Send(new(++asked, 0, null, visible));
+        Send(new(++asked, null, visible));
         return true;
     }
 
     void Send(RoomWrite write) => queue!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
     {
         if (IsLost(refusal)) End(Cause(refusal, DisconnectCause.ClientTimeout));
-        foreach (var (key, number) in own.ToArray())
-            if (number <= lost[^1].Number) own.Remove(key);
+        unconfirmed.RemoveAll(write => write.Number <= lost[^1].Number);
     });
 }

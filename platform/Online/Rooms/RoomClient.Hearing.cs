@@ -1,25 +1,22 @@
 namespace Velmora.Online;
 
-/// <summary>What comes from the server, told in its order, each thing once.</summary>
+/// <summary>What comes from the server. A newer state of the room replaces the older one; the listener hears what is different.</summary>
 public sealed partial class RoomClient
 {
-    /// <summary>Notices of the room that the player is about to enter.</summary>
-    readonly List<RoomNotice> early = [];
+    /// <summary>States that came before the answer by which the player enters the room, by the room's name.</summary>
+    readonly Dictionary<string, RoomState> early = [];
 
-    /// <summary>Changes that came before those that belong in front of them.</summary>
-    readonly Dictionary<long, RoomChange> ahead = [];
-
-    /// <summary>The player's newest writes of his own properties that he hasn't heard back: older values don't replace them.</summary>
-    readonly Dictionary<string, long> own = [];
+    /// <summary>What the player has written of themselves, and the room hasn't shown yet. It lies over what the room shows.</summary>
+    readonly List<RoomWrite> unconfirmed = [];
 
     readonly Dictionary<string, RoomEntry> entries = [];
     LobbyStatistics[] lobbies = [];
     long list;
 
-    /// <summary>Asked from another thread.</summary>
+    /// <summary>Called from another thread.</summary>
     HearRooms Question(RoomGuest guest) => (State, CurrentRoom) switch
     {
-        (RoomClientState.InRoom, { } room) => new(guest, room.Name, Volatile.Read(ref room.Heard)),
+        (RoomClientState.InRoom, { } room) => new(guest, room.Name, room.Number),
         (RoomClientState.InLobby, _) => new(guest, List: Volatile.Read(ref list)),
         _ => new(guest)
     };
@@ -35,9 +32,7 @@ public sealed partial class RoomClient
         int heard = run;
         Take(news.Lobbies);
         if (run != heard) return;
-        if (InRoom && question.Room == CurrentRoom!.Name)
-            if (news.Room is { } now) Enter(now, wasListing: false);                 // as if he came back
-            else Take(CurrentRoom, news.Changes);
+        if (news.Room is { } room) Take(room);
         if (InLobby && news.Rooms is { } rooms && question.List == list) Take(rooms, news.List);
     }
 
@@ -64,94 +59,54 @@ public sealed partial class RoomClient
         int entered = run;
         entries.Clear();
         list = 0;
-        own.Clear();
-        ahead.Clear();
-        var room = new Room(this, state.Name) { MaxPlayers = state.MaxPlayers, IsVisible = state.IsVisible, MasterNumber = state.Master, Heard = state.Number };
-        room.Properties.Take(state.Properties);
-        foreach (var player in state.Players) Seat(room, player);
-        State = RoomClientState.InRoom;
-        CurrentRoom = room;
-        LocalPlayer = room.Members.Find(p => p.Number == state.You)!;
-        LocalPlayer.UserId = UserId;
+        unconfirmed.Clear();
+        (State, CurrentRoom) = (RoomClientState.InRoom, new(this, state.Name));
+        Show(state);
+        LocalPlayer = CurrentRoom.Player(UserId)!;
         if (wasListing) listener.OnLeftLobby();
         if (state.IsNew && run == entered) listener.OnCreatedRoom();
         if (run == entered && InRoom) listener.OnJoinedRoom();
-        if (run == entered && InRoom && state.Missed.Length > 0) listener.OnMissed(state.Missed);
-        var notices = early.ToArray();
-        early.Clear();
-        foreach (var notice in notices)
-            if (run == entered) Take(notice);
+        if (run == entered && early.TryGetValue(state.Name, out var newer)) Take(newer);
     }
 
-    RoomPlayer Seat(Room room, RoomMember member)
+    void Take(RoomState state)
     {
-        var player = room.Members.Find(p => p.Number == member.Number);
-        if (player == null) room.Members.Add(player = new(this, member.Number) { UserId = member.UserId });
-        (player.NickName, player.IsInactive) = (member.NickName, member.IsAway);
-        player.Properties.Take(member.Properties);
-        return player;
+        if (State == RoomClientState.Joining) early[state.Name] = state;
+        if (!InRoom || state.Name != CurrentRoom!.Name || state.Number <= CurrentRoom.Number) return;
+        var room = CurrentRoom;
+        foreach (var tell in Show(state))
+            if (InRoom && room == CurrentRoom) tell();
     }
 
-    void Take(RoomNotice notice)
+    /// <summary>Takes over a state of the current room.</summary>
+    /// <returns>what the listener has yet to hear of it</returns>
+    List<Action> Show(RoomState state)
     {
-        if (State == RoomClientState.Joining) early.Add(notice);
-        else if (InRoom && notice.Room == CurrentRoom!.Name) Take(CurrentRoom, notice.Changes, notice.Newest);
-    }
-
-    void Take(Room room, RoomChange[] changes, long newest = 0)
-    {
-        foreach (var change in changes)
-            if (change.Number > room.Heard) ahead[change.Number] = change;
-        while (InRoom && room == CurrentRoom && ahead.Remove(room.Heard + 1, out var next))
+        var (room, news) = (CurrentRoom!, new List<Action>());
+        var (master, last) = (room.MasterNumber, room.Said.LastOrDefault());
+        (room.Number, room.MaxPlayers, room.IsVisible, room.MasterNumber, room.Said) =
+            (state.Number, state.MaxPlayers, state.IsVisible, state.Master, state.Said);
+        foreach (var gone in room.Members.Where(player => !Array.Exists(state.Players, now => now.Number == player.Number)).ToArray())
         {
-            Volatile.Write(ref room.Heard, next.Number);
-            Apply(room, next);
+            room.Members.Remove(gone);
+            gone.IsInactive = true;
+            news.Add(() => listener.OnPlayerLeftRoom(gone));
         }
-        if (InRoom && room == CurrentRoom && (ahead.Count > 0 || room.Heard < newest)) queue!.Hurry();
-    }
-
-    void Apply(Room room, RoomChange change)
-    {
-        switch (change)
+        foreach (var now in state.Players)
         {
-            case PlayerCame came when came.Player.Number != LocalPlayer.Number:
-                var newcomer = Seat(room, came.Player);
-                Move(room, came.Master, () => listener.OnPlayerEnteredRoom(newcomer));
-                break;
-            case PlayerWent went when went.Player != LocalPlayer.Number && room.Members.Find(p => p.Number == went.Player) is { } leaver:
-                leaver.IsInactive = true;
-                if (!went.ComesBack) room.Members.Remove(leaver);
-                Move(room, went.Master, () => listener.OnPlayerLeftRoom(leaver));
-                break;
-            case PlayerCame came: Move(room, came.Master, () => { }); break;
-            case PlayerWent went: Move(room, went.Master, () => { }); break;
-            case PropertiesWritten { Player: 0 } written:
-                room.Properties.Take(written.Set);
-                listener.OnRoomPropertiesUpdate(written.Set);
-                break;
-            case PropertiesWritten written when room.Members.Find(p => p.Number == written.Player) is { } player:
-                foreach (var (key, value) in written.Set)
-                    if (player != LocalPlayer || !IsOutdated(key, written)) player.Properties[key] = value;
-                listener.OnPlayerPropertiesUpdate(player, written.Set);
-                break;
-            case RoomShown shown: room.IsVisible = shown.IsVisible; break;
+            var player = room.Members.Find(player => player.Number == now.Number);
+            bool wasThere = player is { IsInactive: false }, isOwn = now.UserId == UserId;
+            if (player == null) room.Members.Add(player = new(this, now.Number));
+            (player.UserId, player.NickName, player.IsInactive) = (now.UserId, now.NickName, now.IsAway);
+            if (!isOwn && wasThere && now.IsAway) news.Add(() => listener.OnPlayerLeftRoom(player));
+            if (!isOwn && !wasThere && !now.IsAway) news.Add(() => listener.OnPlayerEnteredRoom(player));
+            if (isOwn) unconfirmed.RemoveAll(write => write.Number <= now.Written);
+            foreach (var write in isOwn ? unconfirmed : []) now.Properties.Take(write.Set!);
+            if (player.Properties.Change(now.Properties) is { Count: > 0 } changed) news.Add(() => listener.OnPlayerPropertiesUpdate(player, changed));
         }
-    }
-
-    /// <summary>Whoever is master now already acts as such when he hears who has come or gone.</summary>
-    void Move(Room room, int master, Action tell)
-    {
-        bool isOther = room.MasterNumber != master;
-        room.MasterNumber = master;
-        tell();
-        if (isOther && InRoom && room == CurrentRoom && room.Master is { } now) listener.OnMasterClientSwitched(now);
-    }
-
-    bool IsOutdated(string key, PropertiesWritten written)
-    {
-        if (!own.TryGetValue(key, out long newest)) return false;
-        if (written.By != LocalPlayer.Number || written.Write < newest) return true;
-        own.Remove(key);
-        return false;
+        if (room.Properties.Change(state.Properties) is { Count: > 0 } set) news.Add(() => listener.OnRoomPropertiesUpdate(set));
+        if (room.MasterNumber != master && room.Master is { } leader) news.Add(() => listener.OnMasterClientSwitched(leader));
+        if (room.Said.LastOrDefault()?.Number != last?.Number) news.Add(listener.OnSaid);
+        return news;
     }
 }

@@ -155,7 +155,7 @@ public sealed partial class RoomClient
             End(DisconnectCause.InvalidAuthentication);
             return;
         }
-        connection.Hear<RoomNotice>(notice => Deliver(started, () => Take(notice)));
+        connection.Hear<RoomNotice>(notice => Deliver(started, () => Take(notice.Room)));
         var guest = new RoomGuest(CurrentRegion, wanted.AppVersion, connection.Id, started);
         queue = new(connection, guest, call => Deliver(started, call));
         queue.Ask(new HearRooms(guest), news =>

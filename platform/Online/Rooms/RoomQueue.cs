@@ -11,9 +11,6 @@ sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> de
 
     static readonly TimeSpan seldom = TimeSpan.FromSeconds(5), often = TimeSpan.FromSeconds(1);
 
-    /// <summary>What comes in the wrong order is complete after so long, mostly.</summary>
-    static readonly TimeSpan untangled = TimeSpan.FromMilliseconds(50);
-
     readonly SemaphoreSlim wanted = new(0);
     readonly Queue<RoomWrite> writes = [];
     Task last = Task.CompletedTask;
@@ -76,7 +73,7 @@ sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> de
         {
             while (!isOver)
             {
-                if (await wanted.WaitAsync(question().List == null ? seldom : often).ConfigureAwait(false)) await Task.Delay(untangled).ConfigureAwait(false);
+                await wanted.WaitAsync(question().List == null ? seldom : often).ConfigureAwait(false);
                 while (wanted.Wait(0)) { }
                 var asked = question();
                 if (!isOver) await Answer(asked, news => heard(asked, news), refusal => refused(asked, refusal)).ConfigureAwait(false);
@@ -84,7 +81,7 @@ sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> de
         });
     }
 
-    /// <summary>Something is missing: asks now.</summary>
+    /// <summary>Asks now.</summary>
     public void Hurry() => wanted.Release();
 
     /// <summary>What waits to be said still is.</summary>

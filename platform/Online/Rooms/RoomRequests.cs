@@ -1,5 +1,3 @@
-using System.Text.Json.Serialization;
-
 namespace Velmora.Online;
 
 /// <summary>Who asks about rooms, and where.</summary>
@@ -11,15 +9,16 @@ public sealed record RoomGuest([Most(20)] string Region, [Most(Most.Id)] string 
 
 public sealed record AskRegions : IRequest<string[]>;
 
-/// <summary>What is new? Whoever doesn't ask for long counts as gone.</summary>
-/// <param name="Room">That the player is in, with the number of the last change that he has heard of.</param>
-/// <param name="List">Of open rooms: the number of the last one that he has; null: he doesn't look at it.</param>
+/// <summary>Asks what is new. A client that doesn't ask for long counts as gone.</summary>
+/// <param name="Room">the one that the player is in</param>
+/// <param name="After">the number of the state that the client has of it</param>
+/// <param name="List">the number of the list of open rooms that the client has; null: it doesn't show the list</param>
 public sealed record HearRooms(RoomGuest Guest, [Most(Most.Id)] string? Room = null, [Most(Most.Any)] long After = 0, [Most(Most.Any)] long? List = null)
     : IRequest<RoomNews>;
 
-/// <param name="Rooms">null: as before.</param>
-/// <param name="Room">Too much has happened in it: so it is now.</param>
-public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomChange[] Changes, long List = 0, RoomEntry[]? Rooms = null, RoomState? Room = null);
+/// <param name="Room">null: as before</param>
+/// <param name="Rooms">null: as before</param>
+public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomState? Room = null, long List = 0, RoomEntry[]? Rooms = null);
 
 public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandomOrCreate, Match }
 
@@ -35,9 +34,8 @@ public sealed record LeaveRoom(RoomGuest Guest, [Most(Most.Id)] string Room, boo
 
 public sealed record WriteRoom(RoomGuest Guest, [Most(Most.Id)] string Room, [Most(50)] RoomWrite[] Writes) : IRequest<bool>;
 
-/// <param name="Player">0: the room's own properties.</param>
-public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(1_000_000)] int Player,
-    [Most(Properties.Most)] Properties? Set, bool? IsVisible = null);
+/// <param name="IsOwn">the properties are the player's, and not the room's</param>
+public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(Properties.Most)] Properties? Set, bool? IsVisible = null, bool IsOwn = false);
 
 /// <summary>Asks how many of the players who are online could play one ranked match together, the caller included.</summary>
 public sealed record CountPlayers : IRequest<int>;
@@ -45,36 +43,22 @@ public sealed record CountPlayers : IRequest<int>;
 /// <summary>In which rooms players are.</summary>
 public sealed record FindInRooms(RoomGuest Guest, [Most(500, Each = Most.Id)] string[] Players) : IRequest<FoundPlayer[]>;
 
-/// <summary>A room as somebody finds it who comes in.</summary>
-/// <param name="Number">Of the last change that is in it already.</param>
-public sealed record RoomState(string Name, int MaxPlayers, bool IsVisible, Properties Properties,
-    RoomMember[] Players, int Master, int You, long Number, bool IsNew)
+/// <summary>A room as one of its members sees it. A state with a higher number replaces it.</summary>
+/// <param name="Said">the last words that were said while the member was there, the newest last</param>
+/// <param name="IsNew">the member has just opened it</param>
+public sealed record RoomState(string Name, int MaxPlayers, bool IsVisible, Properties Properties, RoomMember[] Players, int Master, long Number,
+    RoomWord[] Said, bool IsNew = false)
 {
-    /// <summary>What the others have said while he was away.</summary>
-    public RoomWord[] Missed { get; init; } = [];
+    public RoomMember? Player(string userId) => Array.Find(Players, player => player.UserId == userId);
 }
 
-/// <param name="Number">of the change by which it was said</param>
-/// <param name="Player">who has said it; he may have left since</param>
-public sealed record RoomWord(long Number, int Player, string UserId, string NickName, string Text);
+/// <param name="Written">the number of the player's last write that the state contains</param>
+public sealed record RoomMember(int Number, string UserId, string NickName, bool IsAway, Properties Properties, long Written);
 
-public sealed record RoomMember(int Number, string UserId, string NickName, bool IsAway, Properties Properties);
+/// <param name="Number">the room's own, from the moment in which it was said</param>
+/// <param name="Player">who said it, by their number; they may have left since</param>
+/// <param name="Key">the property into which it was written</param>
+public sealed record RoomWord(long Number, int Player, string UserId, string NickName, string Key, string Text);
 
-/// <summary>Something has happened in a room. All members hear all of it, in the order of the numbers.</summary>
-[JsonDerivedType(typeof(PlayerCame), "came"), JsonDerivedType(typeof(PlayerWent), "went")]
-[JsonDerivedType(typeof(PropertiesWritten), "set"), JsonDerivedType(typeof(RoomShown), "shown")]
-public abstract record RoomChange
-{
-    public long Number { get; init; }
-}
-
-/// <param name="Master">From now on.</param>
-public sealed record PlayerCame(RoomMember Player, int Master) : RoomChange;
-public sealed record PlayerWent(int Player, bool ComesBack, int Master) : RoomChange;
-
-/// <param name="By">Who has written it, with his number of it.</param>
-public sealed record PropertiesWritten(int Player, Properties Set, int By, long Write) : RoomChange;
-public sealed record RoomShown(bool IsVisible) : RoomChange;
-
-/// <param name="Newest">There may be more than the message could take.</param>
-public sealed record RoomNotice(string Room, long Newest, RoomChange[] Changes);
+/// <summary>Tells the members of a room how it is now.</summary>
+public sealed record RoomNotice(RoomState Room);

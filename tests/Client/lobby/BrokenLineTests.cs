@@ -24,7 +24,7 @@ public sealed class BrokenLineTests
         await device.Until(() => device.IsShown("lineBand"));
         Menu.Say("four");
         Assert.Contains("four", Menu.RoomTalk[^1]);
-        await friend.Write(room, new() { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, "miau" } }, ofHimself: true);
+        await friend.Write(room, new() { { InPlayer.Says, "miau" } }, ofHimself: true);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead(Reason.NoLine));
         device.IsCutOff = false;
@@ -32,7 +32,7 @@ public sealed class BrokenLineTests
         string[] all = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
         Assert.Equal(["one", "two", "three", "four"], all.Where(static line => line != "miau"));
         Assert.Contains("miau", all);
-        Assert.Equal(all, (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
+        Assert.Equal(all, await friend.Hear(room));
     });
 
     [Fact]

@@ -102,7 +102,7 @@ public sealed class CustomRoomTests
         await device.Until(static () => Here != null);
         Mate[] both = [await Mate.Come(device), await Mate.Come(device)];
         await Task.WhenAll(both.Select(mate => mate.Enter(Seeking.Join, Here)));
-        var wish = new Properties { { InPlayer.WantedSide, 2 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } };
+        var wish = new Properties { { InPlayer.WantedSide, 2 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin } };
         await Task.WhenAll(both.Select(mate => mate.Write(Here!, wish, ofHimself: true)));
         await device.Until(static () => Game.Guide.Room!.Players.Select(static player => player.Properties.Get(InPlayer.Side, -1)).Order()
             .SequenceEqual([0, 1, 2]));
@@ -116,7 +116,7 @@ public sealed class CustomRoomTests
         await host.Block(Own.ObjectId);
         Menu.Say("miau");
         await device.Until(static () => Menu.RoomTalk is [var line] && line.EndsWith("miau", StringComparison.Ordinal));
-        Assert.DoesNotContain(await host.Hear("open"), static said => said.Get(InPlayer.Says) != "");
+        Assert.Empty(await host.Hear("open"));
     });
 
     [Fact]
@@ -127,7 +127,7 @@ public sealed class CustomRoomTests
         UserManager.Instance.friendBlockList.Add(host.Id);
         await other.Enter(Seeking.Join, "open");
         foreach (var (mate, words) in new[] { (host, "grr"), (other, "miau") })
-            await mate.Write("open", new() { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, words } }, ofHimself: true);
+            await mate.Write("open", new() { { InPlayer.Says, words } }, ofHimself: true);
         await device.Until(static () => Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
         Assert.Single(Menu.RoomTalk);
     });
@@ -152,7 +152,7 @@ public sealed class CustomRoomTests
         var host = await Mate.Come(device);
         await host.OpenRoom("open");
         await host.Write("open",
-            new() { { InPlayer.WantedSide, 0 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } }, ofHimself: true);
+            new() { { InPlayer.WantedSide, 0 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin } }, ofHimself: true);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
         Menu.OnQuicklyJoinRoomClick();

@@ -13,11 +13,9 @@ sealed class Mate(Connection road, User user)
     /// <summary>His game says one thing after the other.</summary>
     readonly SemaphoreSlim turn = new(1);
     int run = 1, asked;
-    long heard;
     string? here;
 
     public string Id => user.Id;
-    public int Place { get; private set; }
 
     public static async Task<Mate> Come(Device device, int played = Countless)
     {
@@ -36,7 +34,7 @@ sealed class Mate(Connection road, User user)
         try
         {
             var room = await road.Ask(new SeekRoom(Guest, ++asked, how, name, null, options, match));
-            (Place, heard, here) = (room.You, room.Number, room.Name);
+            here = room.Name;
             _ = Task.Run(() => Stay(room.Name));
             return room;
         }
@@ -65,7 +63,7 @@ sealed class Mate(Connection road, User user)
             try
             {
                 if (here != room) return;
-                await Hear(room);
+                await Look(room);
             }
             catch (CloudException refusal) when (refusal.MayPass) { }
             catch (Exception end) when (end is CloudException or OperationCanceledException) { return; }
@@ -80,7 +78,7 @@ sealed class Mate(Connection road, User user)
     }
 
     public Task Write(string room, Properties changes, bool ofHimself = false) =>
-        road.Ask(new WriteRoom(Guest, room, [new(++asked, ofHimself ? Place : 0, changes)]));
+        road.Ask(new WriteRoom(Guest, room, [new(++asked, changes, IsOwn: ofHimself)]));
 
     public Task Block(string player) => road.Ask(new BlockPlayer(player, IsBlocked: true));
 
@@ -108,11 +106,12 @@ sealed class Mate(Connection road, User user)
         turn.Release();
     }
 
-    public async Task<bool> HasHeard(string room, Func<Properties, bool> what) => (await Hear(room)).Any(what);
+    async Task<RoomState> Look(string room) => (await road.Ask(new HearRooms(Guest, room))).Room!;
 
-    /// <summary>All that was written there since he came.</summary>
-    public async Task<IEnumerable<Properties>> Hear(string room) =>
-        (await road.Ask(new HearRooms(Guest, room, heard))).Changes.OfType<PropertiesWritten>().Select(static change => change.Set);
+    public async Task<bool> HasHeard(string room, Func<Properties, bool> what) => what((await Look(room)).Properties);
+
+    /// <summary>Returns what was said there since this player came.</summary>
+    public async Task<string[]> Hear(string room) => [.. (await Look(room)).Said.Select(static word => word.Text)];
 
     /// <summary>Who has a place in his room: the answer to an old question is what holds now.</summary>
     public async Task<string[]> See(string room) =>

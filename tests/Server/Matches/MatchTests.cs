@@ -222,7 +222,7 @@ public sealed class MatchTests
             (int)config.AiPlayerCount, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
         await Refuses(Refused.Forbidden, stranger, (await Meeting.Of([stranger], MatchModeType.Practice))[0]);
         var bots = (await Meeting.Of([stranger], MatchModeType.AIMatching))[0];
-        var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, 0, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);
+        var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);
         Assert.Equal(Refused.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(ranked))).Code);
     }));
 

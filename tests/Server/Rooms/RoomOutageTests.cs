@@ -7,7 +7,7 @@ public sealed class RoomOutageTests
 
     /// <summary>Each server in turn dies under players who write without a pause.</summary>
     [Fact]
-    public async Task All_members_hear_everything_once_while_servers_are_killed()
+    public async Task All_members_see_the_newest_state_while_servers_are_killed()
     {
         await using var servers = await Machines.Start();
         await using var cats = new RoomCats();
@@ -25,15 +25,9 @@ public sealed class RoomOutageTests
             await server.Start();
             await Write(100);
         }
-        string[] Heard(RoomCat cat) => [.. cats.Log.Where(l => l.StartsWith(cat.Name + ": cat")).Select(l => l[(cat.Name.Length + 2)..])];
-        await cats.Until(() => all.All(c => Heard(c).Count(l => l.Contains("n=")) >= written * Members));
-        foreach (var room in all.GroupBy(c => c.Room.Name))
-        {
-            string[] first = Heard(room.First());
-            Assert.All(room, cat => Assert.Equal(first.Where(l => l.Contains("n=")), Heard(cat).Where(l => l.Contains("n="))));
-            Assert.All(room, cat => Assert.Equal(Enumerable.Range(0, written).Select(n => $"{cat.Name} n={n}"),
-                first.Where(l => l.StartsWith(cat.Name + " n="))));
-        }
+        await cats.Until(() => all.All(cat => cat.Room.Players.All(player => player.Properties.Int("n") == written - 1)));
+        foreach (var seen in cats.Log.Where(static line => line.Contains(" n=")).Select(static line => line.Split(" n=")).GroupBy(static line => line[0]))
+            Assert.Equal(seen.Select(static line => int.Parse(line[1])).Distinct().Order(), seen.Select(static line => int.Parse(line[1])));
         Assert.DoesNotContain(cats.Log, l => l.Contains("disconnected"));
 
         async Task Write(int times)

@@ -7,7 +7,7 @@ namespace Velmora.Server.Tests;
 public sealed class RoomTests
 {
     [Fact]
-    public async Task Members_hear_the_same_in_the_same_order()
+    public async Task Members_see_the_same_and_nothing_older_after_something_newer()
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
@@ -26,10 +26,13 @@ public sealed class RoomTests
             tom.Client.Service();
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
         }
-        string[] Heard(string name) => [.. cats.Log.Where(l => l.StartsWith(name) && l.Contains("n=")).Select(l => l[(name.Length + 2)..])];
-        await cats.Until(() => Heard("Mimi").Length == 100 && Heard("Tom").Length == 100);
-        Assert.Equal(Heard("Mimi"), Heard("Tom"));
-        Assert.Equal(Enumerable.Range(0, 50).Select(i => $"Tom n={i}"), Heard("Mimi").Where(l => l.StartsWith("Tom")));
+        await cats.Until(() => tom.Room.Properties.Int("n") == 49 && mimi.Room.Properties.Int("n") == 49);
+        await cats.Until(() => mimi.Room.Player(tom.Id)!.Properties.Int("n") == 49);
+        foreach (string what in (string[])["Tom: room n=", "Mimi: room n=", "Mimi: Tom n="])
+        {
+            int[] seen = [.. cats.Log.Where(line => line.StartsWith(what)).Select(line => int.Parse(line[what.Length..]))];
+            Assert.Equal(seen.Distinct().Order(), seen);
+        }
     }
 
     [Fact]
@@ -46,34 +49,6 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public void A_room_remembers_what_somebody_may_still_ask_for_and_nothing_else()
-    {
-        const int Minute = 60_000;
-        var room = new HeldRoom { Name = "box", Rules = "", Options = new(6) { PlayerTtl = Minute } };
-        Member slow = new() { User = "Mimi" }, quick = new() { User = "Tom" };
-        foreach (var member in (Member[])[slow, quick])
-        {
-            room.Come(member);
-            room.For(member);
-        }
-        for (int i = 0; i < 100; i++) Happen(Minute);
-        Assert.Equal(101, room.After(slow.Knows)!.Length);
-        room.Drop(slow, Minute);
-        Happen(Minute + 1000);                                  // he may have been thought gone too early
-        Assert.Equal(103, room.After(slow.Knows)!.Length);
-        Happen(2 * Minute);
-        Assert.Null(room.After(slow.Knows));
-        Assert.Empty(room.Changes);
-
-        void Happen(long now)
-        {
-            room.Say(new() { { "n", now } });
-            quick.Knows = room.Told = room.Number;
-            room.Write(now);
-        }
-    }
-
-    [Fact]
     public async Task Who_says_a_lot_throws_nobody_out()
     {
         await using var server = await TestServer.Start();
@@ -81,7 +56,7 @@ public sealed class RoomTests
         var all = await cats.Gather(3, _ => [server.Address]);
         foreach (var cat in all) cat.Client.JoinOrCreateRoom("box", new(6));
         await cats.Until(() => all.All(c => c.Client.InRoom));
-        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", new string('x', 3900) + i } });
+        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", new string('x', Properties.Most - 100) + i } });
         await cats.Until(() => all.All(c => c.Room?.Player(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
         all[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
         await cats.Until(() => all.All(c => c.Room?.Player(all[0].Id)?.Properties.Int("n") != 0));
@@ -283,11 +258,11 @@ public sealed class RoomTests
         var (mimi, _) = await server.Enter();
         var guest = new RoomGuest("eu", "", mimi.Id, 1);
         var open = new SeekRoom(guest, 1, Seeking.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
-        int seat = (await mimi.Ask(open)).You;
+        int seat = (await mimi.Ask(open)).Players.Single().Number;
         clock.Passed = TimeSpan.FromSeconds(20);
         await Wait.Until(async () => JsonSerializer.Deserialize<HeldRoom>((await server.Sql<string>("select data from room")).Single(), CloudJson.Options)!
             .Members.Single().Away > 0, what: "he is thought gone");
-        Assert.Equal(seat, (await mimi.Ask(open)).You);
+        Assert.Equal(seat, (await mimi.Ask(open)).Players.Single().Number);
         await mimi.Ask(new LeaveRoom(guest, "box", ComesBack: true));
         Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(open))).Code);          // he has gone
     }
@@ -308,7 +283,7 @@ public sealed class RoomTests
             Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching }, { InRoom.Invited, [user.Id] } }
         }));
         await tom.Ask(new SeekRoom(Guest(tom, 1), ++asked, Seeking.Join, home));
-        await mimi.Ask(new WriteRoom(Guest(mimi, 1), home, [new(++asked, 0, new() { { InRoom.IsSearching, true } })]));
+        await mimi.Ask(new WriteRoom(Guest(mimi, 1), home, [new(++asked, new() { { InRoom.IsSearching, true } })]));
         Task<RoomState> Search(Connection who, int run) =>
             who.Ask(new SeekRoom(Guest(who, run), ++asked, Seeking.Match, Match: new((int)MatchModeType.Matching, home)));
         string there = (await Search(mimi, 1)).Name;
@@ -337,30 +312,26 @@ public sealed class RoomTests
     public async Task Who_comes_back_leads_his_friends_again_and_reads_what_they_have_said(string where)
     {
         await using var server = await TestServer.Start();
-        var (mimi, _) = await server.Enter();
+        var (mimi, leader) = await server.Enter();
         var (tom, user) = await server.Enter();
         string room = InRoom.NewName();
         long asked = 0;
         await Seek(mimi, Seeking.Create);
-        int seat = (await Seek(tom, Seeking.Join)).You;
-        if (where == "in a match") await Write(mimi, 0, new() { { InRoom.IsSearching, true } });
+        await Seek(tom, Seeking.Join);
+        if (where == "in a match") await Write(mimi, new(++asked, new() { { InRoom.IsSearching, true } }));
         await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: where == "away", GoesHome: where == "at home"));
-        foreach (string line in (string[])["miau", "prr"]) await Write(tom, seat, new() { { InPlayer.Says, line } });
-        await Write(tom, seat, new() { { InPlayer.Says, "" } });
+        foreach (string line in (string[])["miau", "miau"]) await Write(tom, new(++asked, new() { { InPlayer.Says, line } }, IsOwn: true));
         bool isBack = where != "at home";
         for (int i = 0; i < 2; i++)                                                      // the first answer is lost with his line
         {
             var now = await Seek(mimi, i == 1 || where == "away" ? Seeking.Rejoin : Seeking.Join);
-            Assert.Equal(isBack ? ["miau", "prr"] : [], now.Missed.Select(static word => word.Text));
-            Assert.Equal(isBack, now.Master == now.You);
-            if (!isBack) Assert.Empty((await mimi.Ask(new HearRooms(Guest(mimi), room, After: -1))).Room!.Missed);          // it wasn't for him
-            if (i == 1) await mimi.Ask(new HearRooms(Guest(mimi), room, now.Number));
+            Assert.Equal(isBack ? ["miau", "miau"] : [], now.Said.Select(static word => word.Text));
+            Assert.Equal(isBack, now.Master == now.Player(leader.Id)!.Number);
             await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: true));
         }
-        Assert.Empty((await Seek(mimi, Seeking.Rejoin)).Missed);
 
         static RoomGuest Guest(Connection who) => new("eu", "", who.Id, 1);
-        Task Write(Connection who, int about, Properties set) => who.Ask(new WriteRoom(Guest(who), room, [new(++asked, about, set)]));
+        Task Write(Connection who, RoomWrite write) => who.Ask(new WriteRoom(Guest(who), room, [write]));
         Task<RoomState> Seek(Connection who, Seeking how) => who.Ask(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
@@ -386,12 +357,11 @@ public sealed class RoomTests
             await luna.Ask(new LeaveRoom(Guest(luna), room, ComesBack: false));
             await mimi.Ask(new BlockPlayer(user.Id, true));
         }
-        await mimi.Ask(new WriteRoom(Guest(mimi), room, [new(++asked, 0, new() { { InRoom.IsSearching, true } })]));
+        await mimi.Ask(new WriteRoom(Guest(mimi), room, [new(++asked, new() { { InRoom.IsSearching, true } })]));
         await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: false));
-        int seat = (await Seek(luna, Seeking.Join)).You;
-        await luna.Ask(new WriteRoom(Guest(luna), room, [new(++asked, seat, new() { { InPlayer.Says, "miau" } })]));
-        Assert.Single((await tom.Ask(new HearRooms(Guest(tom), room, After: 0))).Room!.Missed);
-        Assert.Empty((await Seek(mimi, Seeking.Join)).Missed);                                      // she is back after all
+        await Seek(luna, Seeking.Join);
+        await luna.Ask(new WriteRoom(Guest(luna), room, [new(++asked, new() { { InPlayer.Says, "miau" } }, IsOwn: true)]));
+        Assert.Single((await tom.Ask(new HearRooms(Guest(tom), room))).Room!.Said);
 
         static RoomGuest Guest(Connection who) => new("eu", "", who.Id, 1);
         Task<RoomState> Seek(Connection who, Seeking how) => who.Ask(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
@@ -466,12 +436,12 @@ public sealed class RoomTests
         for (int i = 0; i < 10; i++)
         {
             tom.Client.JoinRoom("box");
-            await cats.Until(() => tom.Client.InRoom);
+            await cats.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
+            await cats.Until(() => mimi.Room.Player(tom.Id)!.Properties.Int("n", -1) == i);
             tom.Client.LeaveRoom();
-            await cats.Until(() => tom.Room == null);
+            await cats.Until(() => tom.Room == null && mimi.Room.PlayerCount == 1);
         }
-        await cats.Until(() => cats.Log.Count(l => l == "Mimi: Tom goes") == 10);
         Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: Tom n={i}", "Mimi: Tom goes"]),
             cats.Log.Where(static l => l.StartsWith("Mimi: Tom")));
     }

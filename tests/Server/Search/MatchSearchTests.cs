@@ -85,14 +85,12 @@ public sealed class MatchSearchTests
         stranger.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
         await cats.Until(() => cats.Log.Contains("stranger: finds no room, GameClosed"));
         await Search(cats, friends[1]);
-        friends[1].Client.LocalPlayer.SetProperties(new() { { InPlayer.Message, "Hinders" }, { InPlayer.Hinders, friends[0].Id + "/credit" } });
+        friends[1].Client.LocalPlayer.SetProperties(new() { { InPlayer.Hinders, friends[0].Id + "/credit" } });
         friends[1].Room.SetProperties(new() { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] } });
         friends[1].Room.Show(false);
-        friends[1].Room.Player(friends[0].Id)!.SetProperties(new() { { InPlayer.Face, "a mask" } });
         friends[1].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
         await cats.Until(() => friends[0].Room.Player(friends[1].Id)!.Properties.Int("n") == 1);
-        Assert.False(friends[0].Client.LocalPlayer.Properties.Has(InPlayer.Face));
-        Assert.False(friends[0].Room.Player(friends[1].Id)!.Properties.Has(InPlayer.Hinders));
+        Assert.Empty(friends[0].Room.Said);
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(InRoom.HasBegun), friends[0].Room.Properties.Get(InRoom.Elsewhere).Length));
         await Leave(cats, friends[2]);
         friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // for which everybody is good enough
