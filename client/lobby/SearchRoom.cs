@@ -51,17 +51,17 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
         lobby.Take(new IsOff(""));
     }
 
-    /// <summary>No match begins without one of his friends, whose line is away.</summary>
-    bool IsHeldUp(Online.Room room) => search.Party is { } party && room.Players.Any(player => player.IsInactive && party.All.Contains(player.UserId));
+    /// <summary>No match begins without a friend whose connection is broken.</summary>
+    bool IsHeldUp(Online.Room room) => search.Party is { } party && room.Players.Any(player => party.All.Contains(player.UserId) && IsAway(player));
 
-    /// <summary>Those in the room, and friends who are still on their way.</summary>
-    int Count(Online.Room room) => room.PlayerCount + (search.Party?.All.Count(friend => room.Player(friend) == null) ?? 0);
+    /// <summary>The player was here, and has lost the connection. A friend who is still on the way has said nothing of themselves yet.</summary>
+    public static bool IsAway(RoomPlayer? player) => player is { IsInactive: true, Properties.Count: > 0 };
 
     public string Text
     {
         get
         {
-            int second = (int)Waited, players = lobby.Guide.Room is { } room ? Count(room) : 1;
+            int second = (int)Waited, players = lobby.Guide.Room?.PlayerCount ?? 1;
             string clock = $"{second / 60:D2}:{second % 60:D2}";
             if (lobby.Guide.IsCutOff || lobby.Guide.Room is { } here && IsHeldUp(here)) return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
             if (MatchMode.Of(search.Mode).Foes == Foes.Bots) return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";

@@ -153,7 +153,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public void Miss(Online.Room room)
     {
         for (int i = 0; i < Seats.Length; i++)
-            if (Seats[i] is { } seat) Seats[i] = seat with { IsBack = room.Player(seat.UserId) is not { IsInactive: true } };
+            if (Seats[i] is { } seat) Seats[i] = seat with { IsBack = !SearchRoom.IsAway(room.Player(seat.UserId)) };
     }
 
     /// <summary>Whoever isn't in that room any more, and not here either, has gone his own way; nobody waits for him.</summary>

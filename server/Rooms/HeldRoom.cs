@@ -46,8 +46,6 @@ sealed class HeldRoom
     /// <summary>Players who may enter a room of friends: those who were invited, and those who were in it.</summary>
     public List<string> Invited { get; init; } = [];
 
-    /// <summary>Seats for players who haven't come yet, each with the number of the member who keeps it.</summary>
-    public Dictionary<string, int> Reserved { get; init; } = [];
     public bool IsVisible { get; set; }
     public int Entered { get; set; }
 
@@ -83,7 +81,6 @@ sealed class HeldRoom
     public Sight See(bool isClosed = false) =>
         new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed, Present.FirstOrDefault()?.House ?? "",
         [.. Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.Asked, m.Away != 0, m.Searcher?.House ?? ""))],
-        [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))],
         Search is { Drawn.Length: > 0 } ? new([.. Search.Drawn.Select(static one => one.Player)], Search.Due) : null);
 
     public Member? Find(string user)
@@ -93,23 +90,21 @@ sealed class HeldRoom
         return null;
     }
 
-    /// <summary>Returns whether a player fits in together with friends, some of whom may be there, or expected.</summary>
-    public bool HasSeats(string user, string[] friends)
-    {
-        int free = Options.MaxPlayers - Members.Count - Reserved.Count;
-        if (free > friends.Length) return true;
-        foreach (var friend in friends)
-            if (IsAwaited(friend)) free++;
-        return free >= friends.Length + (IsAwaited(user) ? 0 : 1);
-    }
+    /// <summary>Returns whether a player fits in together with friends. Some of them may have their seats already.</summary>
+    public bool HasSeats(string user, string[] friends) =>
+        Members.Count + friends.Append(user).Count(one => Find(one) == null) <= Options.MaxPlayers;
 
-    bool IsAwaited(string user) => Reserved.ContainsKey(user) || Find(user) != null;
-
-    public void Reserve(Member by, IEnumerable<string> friends)
+    /// <summary>Gives seats to the friends with whom a player searches. They are away until they come.</summary>
+    public void Expect(Member first, long now)
     {
-        foreach (var friend in friends)
-            if (Find(friend) == null) Reserved[friend] = by.Number;
-        IsSeenAnew = true;
+        if (Properties.Get(InRoom.HasBegun)) return;
+        string[] friends = first.Searcher?.Friends ?? [];
+        foreach (string friend in friends.Where(friend => Find(friend) == null))
+            Members.Add(new()
+            {
+                Number = ++Entered, User = friend, Since = now, Away = now, HearsFrom = Number,
+                Searcher = first.Searcher! with { Friends = [first.User, .. friends.Where(other => other != friend)] }
+            });
     }
 
     public bool Admits(string who) => !IsOfFriends || Invited.Contains(who);
@@ -130,7 +125,6 @@ sealed class HeldRoom
             Search?.Greet(this, member);
             (member.Number, member.HearsFrom) = (++Entered, Searching.Remove(member.User, out long left) ? left : Number);
             Members.Add(member);
-            Reserved.Remove(member.User);
         }
         (member.Away, member.HasLeft, EmptySince, IsSeenAnew) = (0, false, 0, true);
         Appoint();
@@ -138,18 +132,36 @@ sealed class HeldRoom
         GiveSeats();
     }
 
+    /// <summary>Marks a member as away. The seat stays theirs for a while, if the room wants it so.</summary>
     public void Drop(Member member, long now)
     {
+        if (Options.PlayerTtl == 0)
+        {
+            Remove(member, now);
+            return;
+        }
+        if (member.Away != 0) return;
         (member.Away, IsSeenAnew) = (now, true);
         Appoint();
         Change();
+    }
+
+    /// <summary>Drops members who have fallen silent, and removes those for whom nobody waits any longer.</summary>
+    public void Tidy(long now)
+    {
+        foreach (var member in Members.ToArray())
+            if (member.Away == 0 && member.IsGone(now)) Drop(member, now);
+            else if (member.Away != 0 && now - member.Away > Options.PlayerTtl)
+            {
+                Remove(member, member.Away + Options.PlayerTtl);
+                Stop(member.User);
+            }
     }
 
     public void Remove(Member member, long now)
     {
         Members.Remove(member);
         if (Properties.Get(InRoom.IsSearching) && Properties.Get(InRoom.LineUp).Contains(member.User)) Searching[member.User] = Number;
-        foreach (var (friend, _) in Reserved.Where(r => r.Value == member.Number).ToArray()) Reserved.Remove(friend);
         if (Members.Count == 0) EmptySince = now;
         IsSeenAnew = true;
         Appoint();

@@ -18,7 +18,7 @@ sealed class Member
 
     /// <summary>When the player got this seat, and as whom they search, if a match is searched here.</summary>
     public long Since { get; set; }
-    public Searcher? Searcher { get; init; }
+    public Searcher? Searcher { get; set; }
 
     /// <summary>The player's client, and the address of the machine to which it is connected.</summary>
     public Guid Program { get; set; }

@@ -11,12 +11,12 @@ namespace Velmora.Server;
 /// <param name="Drawn">null until the match of a search has begun</param>
 [GenerateSerializer, Immutable]
 sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, OpenSearch? Search,
-    int MaxPlayers, Properties Listed, string House, RoomSeat[] Seats, KeptSeat[] Kept, Draw? Drawn = null)
+    int MaxPlayers, Properties Listed, string House, RoomSeat[] Seats, Draw? Drawn = null)
 {
     public bool IsLocked => Sign != Name;
 
     /// <summary>It hasn't begun, and has a seat for one more.</summary>
-    public bool Waits => !Listed.Get(InRoom.HasBegun) && Seats.Length + Kept.Length < MaxPlayers;
+    public bool Waits => !Listed.Get(InRoom.HasBegun) && Seats.Length < MaxPlayers;
 
     public RoomSeat? Of(string user) => Array.Find(Seats, s => s.User == user);
 }
@@ -28,10 +28,6 @@ sealed record RoomSeat(string User, Guid Program, int Run, long Asked, bool IsAw
 /// <summary>Who plays the match that was found in a room, and since when that is known.</summary>
 [GenerateSerializer, Immutable]
 sealed record Draw(string[] Players, long At);
-
-/// <summary>A seat for a friend who hasn't come yet.</summary>
-[GenerateSerializer, Immutable]
-sealed record KeptSeat(string For, string By);
 
 /// <summary>The room to which a player goes.</summary>
 /// <param name="Left">other rooms in which the player has a seat, the oldest first</param>
@@ -111,34 +107,22 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
         public bool IsThere => Sight.Number > 0;
 
-        /// <summary>Nobody is awaited on them, as far as one can say without looking who it is.</summary>
-        public int Free => Sight.MaxPlayers - Sight.Seats.Length - Sight.Kept.Length - Coming.Sum(w => w.All.Length);
+        public int Free => Sight.MaxPlayers - Players.Count();
 
-        /// <summary>Somebody may find a seat there.</summary>
-        public bool IsOpen =>
-            Sight is { IsClosed: false, IsVisible: true, IsLocked: false } && (Free > 0 || Sight.Kept.Length > 0)
-                && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
+        /// <summary>A player who looks for a room may find a seat there.</summary>
+        public bool IsOpen => Sight is { IsClosed: false, IsVisible: true, IsLocked: false } && Free > 0
+            && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
 
-        public bool HasSeats(string user, string[] friends)
-        {
-            if (Free > friends.Length) return true;
-            var awaited = Awaited.Select(static one => one.Who).ToHashSet();
-            int before = awaited.Count;
-            awaited.Add(user);
-            awaited.UnionWith(friends);
-            return awaited.Count == before || awaited.Count <= Sight.MaxPlayers;
-        }
+        /// <summary>Returns whether a player fits in together with friends. Some of them may have their seats already.</summary>
+        public bool HasSeats(string user, string[] friends) =>
+            Players.Select(static one => one.Who).Union([user, .. friends]).Count() <= Sight.MaxPlayers;
 
-        /// <summary>Where a rank is won, all who come from one address play on one side.</summary>
-        public bool HasSides(IEnumerable<string> newcomers) =>
-            Sides.Fit([.. newcomers, .. Awaited.DistinctBy(static one => one.Who).Select(static one => one.House)]);
+        /// <summary>In ranked matches, all players from one address play on one side.</summary>
+        public bool HasSides(IEnumerable<string> newcomers) => Sides.Fit([.. newcomers, .. Players.Select(static one => one.House)]);
 
-        /// <summary>A friend for whom a seat is kept stands here once more while he is on his way.</summary>
-        IEnumerable<(string Who, string House)> Awaited =>
-        [
-            .. Sight.Seats.Select(static s => (s.User, s.House)), .. Sight.Kept.Select(k => (k.For, Sight.Of(k.By)?.House ?? "")),
-            .. Coming.SelectMany(static w => w.All.Select(who => (who, w.House)))
-        ];
+        /// <summary>Those who have a seat, and those who are on their way to one.</summary>
+        IEnumerable<(string Who, string House)> Players => Sight.Seats.Select(static s => (s.User, s.House))
+            .Concat(Coming.SelectMany(static w => w.All.Select(who => (who, w.House)))).DistinctBy(static one => one.Item1);
 
         public int CompareTo(Room? other) => age.CompareTo(other!.Age);
         long Age => age;
@@ -281,19 +265,16 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
         bool isForOthers = options.IsVisible && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match;
         var sight = new Sight(name, name, Number: 0, IsClosed: false, isForOthers, searcher == null ? null : OpenSearch.By(searcher),
-            options.MaxPlayers, options.Listed(options.Properties), House: "", [], []);
+            options.MaxPlayers, options.Listed(options.Properties), House: "", []);
         return rooms[name] = new(++opened, sight) { New = made };
     }
 
     Room? Choose(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
     {
         if (seats.GetValueOrDefault(who)?.Find(HasFound) is { } found) return found;
-        // Friends ask alike, and whoever is first keeps seats for the others: also where all others are shut out by now.
+        // Friends ask alike, and the first one to arrive gets seats for all.
         foreach (string friend in friends)
-        {
             if (walks.TryGetValue(friend, out var walk) && walk.All.Contains(who) && !refused.Contains(walk.To.Sight.Name)) return walk.To;
-            if (seats.GetValueOrDefault(friend)?.Find(r => r.Sight.Kept.Contains(new(who, friend)) && !refused.Contains(r.Sight.Name)) is { } kept) return kept;
-        }
         if (searcher is { MeetsNobody: true }) return null;                   // whoever was there first
         var free = open.Where(r => r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
         if (searcher == null)
@@ -309,9 +290,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         return best.Room;
 
-        // By an earlier line of the same game, and he has never heard so.
-        bool HasFound(Room r) => r.Sight.Of(who) is { } seat && seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run
-            && !refused.Contains(r.Sight.Name) && (searcher == null ? r.Sight.Search == null && !seat.IsAway && seek.Search!.Fits(r.Sight)
+        // The player has a seat there, and the client doesn't know it: its connection broke before the answer, or a friend was first.
+        bool HasFound(Room r) => r.Sight.Of(who) is { } seat && !refused.Contains(r.Sight.Name)
+            && (seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run || seat.IsAway && Array.Exists(friends, friend => r.Sight.Of(friend) != null))
+            && (searcher == null ? r.Sight.Search == null && !seat.IsAway && seek.Search!.Fits(r.Sight)
                 : r.Sight is { Drawn: null, Search: { } search } && search.Mode == searcher.Mode);
     }
 

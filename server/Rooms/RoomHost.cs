@@ -247,12 +247,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, about)
             : held.Admits(who) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed));
         if (!isNew && member == null && !isOpen) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
-        member ??= new() { User = who, Since = store.Now, Searcher = searcher };
+        member ??= new() { User = who, Since = store.Now };
+        member.Searcher = searcher ?? member.Searcher;
         member.Sit(visit);
         member.Hear(store.Now);
         member.Asked = seek.Number;
         held.Come(member);
-        held.Reserve(member, friends);
+        held.Expect(member, store.Now);
         held.Search?.Step(held, store.Now, about, quick);
         if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, searcher.TeamRoom)).SearchIn(held.Name);
         room = held;
@@ -360,13 +361,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     /// <summary>A machine that is gone can't say who has hung up there.</summary>
     bool IsLost(Member member) => member.IsLost || !machines.CurrentSnapshot.Has(member.Machine);
 
-    /// <summary>His seat stays his for a while, if the room wants it so.</summary>
-    void Drop(Member member)
-    {
-        if (room!.Options.PlayerTtl == 0) Remove(member);
-        else if (member.Away == 0) room.Drop(member, store.Now);
-    }
-
+    void Drop(Member member) => room!.Drop(member, store.Now);
     void Remove(Member member) => room!.Remove(member, store.Now);
 
     /// <summary>Looks who has gone without a word, and whom nobody waits for any longer.</summary>
@@ -377,13 +372,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         {
             if (room == null) return false;
             long now = store.Now;
-            foreach (var member in room.Members.ToArray())
-                if (member.Away == 0 && member.IsGone(now)) Drop(member);
-                else if (member.Away != 0 && now - member.Away > room.Options.PlayerTtl)
-                {
-                    room.Remove(member, member.Away + room.Options.PlayerTtl);
-                    room.Stop(member.User);
-                }
+            room.Tidy(now);
             foreach (string who in unwanted)
                 if (!room.Properties.Get(InRoom.HasBegun) && room.Find(who) is { } member) Remove(member);
             unwanted = [];

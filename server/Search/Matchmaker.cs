@@ -81,7 +81,7 @@ sealed class Matchmaker
     public bool Admits(HeldRoom room, string who, Searcher? searcher, int about) =>
         room.Properties.Get(InRoom.HasBegun) ? room.Properties.Get(InRoom.SideOf(who)) >= 0
         : searcher != null && !(searcher.HasFriends && room.Properties.Get(InRoom.Elsewhere).Contains(who))
-            && (room.Reserved.ContainsKey(who) || room.Members.Count == 0 || room.IsVisible && See(room).Suits(searcher, about) != null
+            && (room.Members.Count == 0 || room.IsVisible && See(room).Suits(searcher, about) != null
                 && Sides.Of([.. All(Players(room)), (who, searcher)]) != null);
 
     static IEnumerable<(string, Searcher)> All(Member[] players) => players.Select(static m => (m.User, m.Searcher!));
@@ -108,7 +108,7 @@ sealed class Matchmaker
         if (searcher?.Friends.Intersect(stopped).Any() == true) return;            // it was over for him, too, and they may search again by now
         string home = (searcher ?? room.Members.Find(m => m.Searcher!.Friends.Contains(who))?.Searcher)?.TeamRoom ?? "";
         if (home == "") return;
-        room.Reserved.Remove(who);
+        if (room.Find(who) is { Away: > 0 } seat) room.Members.Remove(seat);
         room.Say(new() { { InRoom.Stopped, [.. stopped, who] } });
         room.Stops.Add((home, who));
     }
@@ -122,8 +122,6 @@ sealed class Matchmaker
     {
         if (room.Properties.Get(InRoom.HasBegun)) return;
         Part(room, now);
-        foreach (var (friend, by) in room.Reserved.ToArray())
-            if (room.Members.Find(m => m.Number == by) is { } keeper && now - keeper.Since > FriendsWait) Lose(room, friend);
         var players = Players(room);
         if (Sides.Of(All(players)) is not { } together)
         {
@@ -132,13 +130,13 @@ sealed class Matchmaker
             Step(room, now, about, quick);
             return;
         }
-        if (!IsTime(players, now, about, quick, players.Length + room.Reserved.Count))
+        if (!IsTime(players, now, about, quick))
         {
             Due = 0;
             return;
         }
         if (Due == 0) Due = now;
-        string[] missing = [.. players.Where(m => !m.IsHere(now)).Select(static m => m.User), .. room.Reserved.Keys];
+        string[] missing = [.. players.Where(m => !m.IsHere(now)).Select(static m => m.User)];
         if (missing.Length == 0) Begin(room, players, together);
         else if (now - Due > StrangersWait)
         {
@@ -154,7 +152,6 @@ sealed class Matchmaker
     public void SendOn(HeldRoom room, string[] players)
     {
         if (room.Properties.Get(InRoom.HasBegun)) return;
-        foreach (string friend in players) room.Reserved.Remove(friend);
         room.Say(new() { { InRoom.Elsewhere, [.. room.Properties.Get(InRoom.Elsewhere).Union(players)] } });
     }
 
@@ -170,9 +167,9 @@ sealed class Matchmaker
 
     // ---- is it time?
 
-    /// <param name="count">with friends who are still on their way</param>
-    bool IsTime(Member[] players, long now, int about, QuickStart quick, int count)
+    bool IsTime(Member[] players, long now, int about, QuickStart quick)
     {
+        int count = players.Length;
         if (players.Where(m => m.IsHere(now)).MinBy(static m => m.Since) is not { } first) return false;
         var (who, waited) = (first.Searcher!, (now - first.Since) / 1000.0);
         if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || who.IsTester && waited > TesterTime) return true;

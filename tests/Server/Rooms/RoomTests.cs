@@ -88,7 +88,7 @@ public sealed class RoomTests
         var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await Seek("Mimi", 1);
         Assert.Equal(room, await Seek("Tom", 1));
-        var seen = new Sight(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "", [new("Mimi", default, 1, 1, IsAway: false)], []);
+        var seen = new Sight(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "", [new("Mimi", default, 1, 1, IsAway: false)]);
         await directory.See(seen);
         await directory.See(seen with { Number = 2, IsClosed = true, Seats = [] });
         Assert.NotEqual(room, await Seek("Tom", 2));
@@ -117,7 +117,7 @@ public sealed class RoomTests
         var directory = new RoomDirectory(new(null!, new Clock()));
         foreach (var (name, seats, hasBegun) in ((string, int, bool)[])[("plays", 1, true), ("is full", 2, false), ("waits", 1, false)])
             await directory.See(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2, new() { { InRoom.HasBegun, hasBegun } }, "",
-                [.. Enumerable.Range(0, seats).Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))], []));
+                [.. Enumerable.Range(0, seats).Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))]));
         Assert.Equal("waits", (await directory.Look()).Rooms[0].Name);
     }
 

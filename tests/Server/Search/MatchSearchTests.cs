@@ -161,7 +161,7 @@ public sealed class MatchSearchTests
         Searcher honest = new(MatchModeType.Matching, "", [], MatchLevel.Highest, Played: 100, Rank: 5, LadderScore: 0, IsStreamer: false, IsTester: false);
         for (int i = 0; i < searching; i++)
             await directory.See(new($"full {i}", $"full {i}", 1, IsClosed: false, IsVisible: false, OpenSearch.By(honest), 1, [], "",
-                [new($"player {i}", default, 1, 1, IsAway: false)], []));
+                [new($"player {i}", default, 1, 1, IsAway: false)]));
         string room = (await Search("Mimi", honest)).Room;
         var late = await Search("Tom", honest with { IsApart = true });
         Assert.Equal((meets, !meets), (late.Room == room, late.As!.IsApart));

@@ -14,7 +14,7 @@ public sealed class MatchmakerTests
         var (heads, own) = (new HeadCount(), Alone());
         Sight Room(int number, Searcher? searcher, params string[] players) => new($"{number}", $"{number}", 1, false, true,
             searcher == null ? null : OpenSearch.By(searcher), 10, [], "",
-            [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))], []);
+            [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))]);
         Sight[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")), .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
             Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"), Room(12, own with { IsApart = true }, "d"),
             Room(13, own with { Played = 0 }, "new")];
@@ -47,19 +47,28 @@ public sealed class MatchmakerTests
         public string[] Players => [.. Room.Members.Select(m => m.User)];
         public string[] Elsewhere => Room.Properties.Get(InRoom.Elsewhere);
 
-        /// <returns>false: it isn't open for him</returns>
+        /// <returns>false: it isn't open for the player</returns>
         public bool Come(string user, Searcher searcher)
         {
-            if (!Room.HasSeats(user, searcher.Friends) || Room.Members.Count > 0 && !Room.Search!.Admits(Room, user, searcher, About)) return false;
-            var member = new Member { User = user, Searcher = searcher, Since = Now };
+            var member = Room.Find(user);
+            if (member == null && (!Room.HasSeats(user, searcher.Friends) || Room.Members.Count > 0 && !Room.Search!.Admits(Room, user, searcher, About)))
+                return false;
+            member ??= new() { User = user, Since = Now };
+            member.Searcher = searcher;
             member.Hear(Now);
             Room.Come(member);
-            Room.Reserve(member, searcher.Friends);
+            Room.Expect(member, Now);
             return true;
         }
 
         public void Silence(string user) => silent.Add(user);
-        public void Return(string user) => silent.Remove(user);
+        public void Return(string user)
+        {
+            silent.Remove(user);
+            if (Room.Find(user) is not { Away: > 0 } back) return;
+            back.Hear(Now);
+            Room.Come(back);
+        }
         public void Leave(string user) => Room.Remove(Room.Find(user)!, Now);
 
         /// <returns>how many have passed until it was so</returns>
@@ -71,7 +80,8 @@ public sealed class MatchmakerTests
                 Assert.True(Second - start < most, $"nothing comes in {most} s, with {string.Join(' ', Players)} there");
                 Second++;
                 foreach (var member in Room.Members)
-                    if (!silent.Contains(member.User)) member.Hear(Now);
+                    if (member.Away == 0 && !silent.Contains(member.User)) member.Hear(Now);
+                Room.Tidy(Now);
                 Room.Search!.Step(Room, Now, About, quick);
             }
             return Second - start;
@@ -181,7 +191,7 @@ public sealed class MatchmakerTests
         Assert.True(hall.Come("a", a) && hall.Come("b", b) && hall.Come("stranger", Alone()));
         hall.Leave("b");
         Assert.True(hall.Come("b", b));                                             // before his friend has read it
-        Assert.Equal(["stranger", "b"], hall.Players);
+        Assert.Equal(["stranger", "b", "a"], hall.Players);                        // the friend has a seat, and is expected
         Assert.Empty(hall.Room.Properties.Get(InRoom.Stopped));
         Assert.True(hall.Come("a", a));
         Assert.All((string[])["c", "d", "e"], cat => Assert.True(hall.Come(cat, Alone())));
