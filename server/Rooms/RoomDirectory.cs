@@ -3,11 +3,11 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>What one knows of a room without being in it.</summary>
-/// <param name="Sign">What strangers call it; another than its name, if that is its key.</param>
-/// <param name="Number">Of the room's last change: what is older isn't believed.</param>
+/// <summary>A room as the directory knows it.</summary>
+/// <param name="Sign">what strangers call it: not the name, if that is its key</param>
+/// <param name="Number">the room's own; an older one is ignored</param>
 /// <param name="Search">null unless a match is searched there</param>
-/// <param name="House">the address of who is in it</param>
+/// <param name="House">the address of its first member</param>
 /// <param name="Drawn">null until the match of a search has begun</param>
 [GenerateSerializer, Immutable]
 sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, OpenSearch? Search,
@@ -15,7 +15,7 @@ sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool I
 {
     public bool IsLocked => Sign != Name;
 
-    /// <summary>It hasn't begun, and has a seat for one more.</summary>
+    /// <summary>Its match hasn't begun, and it has a free seat.</summary>
     public bool Waits => !Listed.Get(InRoom.HasBegun) && Seats.Length < MaxPlayers;
 
     public RoomSeat? Of(string user) => Array.Find(Seats, s => s.User == user);
@@ -25,7 +25,7 @@ sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool I
 [GenerateSerializer, Immutable]
 sealed record RoomSeat(string User, Guid Program, int Run, long Asked, bool IsAway, string House = "");
 
-/// <summary>Who plays the match that was found in a room, and since when that is known.</summary>
+/// <summary>The players of a match that was found, and when it began.</summary>
 [GenerateSerializer, Immutable]
 sealed record Draw(string[] Players, long At);
 
@@ -37,7 +37,7 @@ sealed record Draw(string[] Players, long At);
 [GenerateSerializer, Immutable]
 sealed record Way(string Room, string[] Left, NewRoom? New, bool IsThere, Searcher? As = null);
 
-/// <param name="First">the one who makes it, if he looks for a match</param>
+/// <param name="First">the player who opens it, if they look for a match</param>
 [GenerateSerializer, Immutable]
 sealed record NewRoom(RoomOptions Options, Searcher? First)
 {
@@ -48,61 +48,58 @@ sealed record NewRoom(RoomOptions Options, Searcher? First)
     }, who);
 }
 
-/// <summary>What a room learns in return.</summary>
-/// <param name="About">how many players search for the same</param>
-/// <param name="IsHalf">An older room waits for as many as are in this one, and neither begins before it is full.</param>
+/// <summary>What the directory tells a room in return.</summary>
+/// <param name="About">how many players search for the same mode</param>
+/// <param name="IsHalf">an older room has seats for all members of this one, and neither begins before it is full</param>
 [GenerateSerializer, Immutable]
 readonly record struct Surroundings(int About, bool IsHalf);
 
-/// <param name="Number">Of the list; it stays while the list does.</param>
+/// <param name="Number">the list's own; it changes with the list</param>
 [GenerateSerializer, Immutable]
 sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 
-/// <summary>Tells those who play by the same rules which rooms there are, and where to go. The fingerprint of the rules is its key.</summary>
+/// <summary>Knows all rooms of the players with the same rules. The fingerprint of the rules is its key.</summary>
 interface IRoomDirectory : IGrainWithStringKey
 {
-    /// <param name="searcher">null unless he looks for a match</param>
-    /// <param name="refused">Rooms that didn't take him after all.</param>
+    /// <param name="searcher">null unless the player looks for a match</param>
+    /// <param name="refused">rooms that haven't let the player in</param>
     Task<Way> Seek(string who, [Immutable] SeekRoom seek, Searcher? searcher, [Immutable] string[] refused);
 
-    /// <summary>The room in which he was drawn for a match just now: others may still wait for him in it. Null: there is none.</summary>
+    /// <summary>Returns the room whose match has just begun with this player: others may still wait for them. Null: there is none.</summary>
     Task<string?> DrawnIn(string who);
 
-    /// <summary>Whether he is in a room, or may come back to it.</summary>
+    /// <summary>Returns whether the player has a seat in a room.</summary>
     Task<bool> HasSeat(string who, string room);
 
     Task<Surroundings> See(Sight room);
 
     Task<RoomListing> Look();
 
-    /// <summary>The rooms in which players are, "" for none, and for one that only its guests know.</summary>
+    /// <summary>Returns the rooms in which players are; "" for none, and for one that only its members know.</summary>
     Task<string[]> Find(string who, [Immutable] string[] players);
 }
 
-/// <summary>
-/// Knows all rooms of its rules as others see them. Two who search at once come one after the other here, and the second finds
-/// the room to which the first is still on his way.
-/// </summary>
+/// <summary>Handles one request after the other: of two players who search at once, the second finds the room to which the first is on the way.</summary>
 sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 {
     const int Most = 200;
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
-    /// <summary>Milliseconds after which somebody who was shown a way has got lost on it, and after which a silent room isn't shown.</summary>
+    /// <summary>Milliseconds after which a player who is on the way to a room counts as lost, and after which a silent room is forgotten.</summary>
     const long OnHisWay = 5000, Silence = 3 * RoomHost.Heartbeat;
 
-    /// <summary>Milliseconds in which a match is called off at the latest, if somebody isn't ready for it.</summary>
+    /// <summary>Maximum milliseconds from the beginning of a match to the end of its ready check.</summary>
     const long ReadyCheck = 45_000;
 
-    /// <param name="age">Older ones are filled first.</param>
+    /// <param name="age">older rooms are filled first</param>
     sealed class Room(long age, Sight sight) : IComparable<Room>
     {
         public Sight Sight { get; set; } = sight;
         public NewRoom? New { get; init; }
         public long Heard { get; set; }
 
-        /// <summary>Who is on his way there.</summary>
+        /// <summary>Players who are on the way there.</summary>
         public List<Walk> Coming { get; } = [];
 
         public bool IsThere => Sight.Number > 0;
@@ -128,7 +125,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         long Age => age;
     }
 
-    /// <param name="All">He and the friends who follow him.</param>
+    /// <param name="All">the player, and the friends who follow</param>
     /// <param name="House">see <see cref="Searcher"/></param>
     sealed record Walk(Room To, string[] All, string House, Guid Program, int Run, long Asked, long Until);
 
@@ -173,7 +170,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (sight.IsClosed)
         {
             if (!rooms.Remove(sight.Name)) return;
-            room!.Sight = sight;                    // somebody may still be on his way there
+            room!.Sight = sight;                    // a player may still be on the way there
             Sort(room);
             return;
         }
@@ -222,7 +219,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     public Task<Way> Seek(string who, SeekRoom seek, Searcher? searcher, string[] refused)
     {
         // Among few players nobody is kept apart: nobody would be left to play with.
-        if (searcher is { IsApart: true } && heads.In(new(searcher.Mode, IsApart: false)) <= OpenSearch.FewPlayers) searcher = searcher with { IsApart = false };
+        if (searcher is { IsApart: true } && heads.In(new(searcher.Mode, IsApart: false)) <= OpenSearch.FewPlayers)
+            searcher = searcher with { IsApart = false };
         var own = seats.GetValueOrDefault(who) ?? [];
         var room = AskedBefore(who, seek, own, refused);
         if (room == null && (searcher != null || seek is { Search: not null, How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate }))
@@ -234,12 +232,12 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek, null), []);
         string name = room?.Sight.Name ?? seek.Name!;
-        var made = room?.New ?? (searcher != null || seek.Options != null ? NewRoom.By(seek, searcher) : null);           // also if it has just been closed
+        var made = room?.New ?? (searcher != null || seek.Options != null ? NewRoom.By(seek, searcher) : null);           // in case it has just been closed
         return Task.FromResult(new Way(name, [.. own.Select(r => r.Sight.Name).Where(other => other != name)], made,
             IsThere: rooms.GetValueOrDefault(name) is { IsThere: true }, searcher));
     }
 
-    /// <summary>Where the same question has led already.</summary>
+    /// <summary>Returns the room to which the same request has led before.</summary>
     Room? AskedBefore(string who, SeekRoom seek, List<Room> own, string[] refused)
     {
         var (program, run) = (seek.Guest.Program, seek.Guest.Run);
@@ -258,7 +256,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         Sort(to);
     }
 
-    /// <summary>Others who search find it at once, and may be there first. A room that its player opens himself waits for him.</summary>
+    /// <summary>Plans a room that the player opens. Others who search find it at once, and may be there first.</summary>
     Room Plan(SeekRoom seek, Searcher? searcher)
     {
         var made = NewRoom.By(seek, searcher);
@@ -275,7 +273,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         // Friends ask alike, and the first one to arrive gets seats for all.
         foreach (string friend in friends)
             if (walks.TryGetValue(friend, out var walk) && walk.All.Contains(who) && !refused.Contains(walk.To.Sight.Name)) return walk.To;
-        if (searcher is { MeetsNobody: true }) return null;                   // whoever was there first
+        if (searcher is { MeetsNobody: true }) return null;                   // the player opens a room of their own
         var free = open.Where(r => r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
         if (searcher == null)
             return free.FirstOrDefault(r => r.Sight.Search == null && seek.Search!.Fits(r.Sight));
@@ -302,8 +300,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (!isSeenAnew) return Task.FromResult(view);
         isSeenAnew = false;
         var all = rooms.Values.Select(r => r.Sight).Where(r => r.Number > 0).ToArray();
-        // Nobody looks for a room where nobody is. First come those that one can enter, and whoever opens more than others from his address
-        // takes no line from theirs.
+        // Only rooms with members are listed: first those that can be entered, and of each address one after the other, so that nobody fills the list.
         RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
             .GroupBy(static r => r.House).SelectMany(static house => house.Select(static (room, i) => (Room: room, OfHouse: i)))
             .OrderBy(static r => !r.Room.Waits).ThenBy(static r => r.OfHouse).Select(static r => r.Room).Take(Most)
@@ -317,7 +314,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         Task.FromResult(Array.ConvertAll(players, player =>
             seats.GetValueOrDefault(player)?.Find(r => !r.Sight.Of(player)!.IsAway)?.Sight is { } room && Knows(who, room) ? room.Name : ""));
 
-    /// <summary>Of a search only those hear who play its match: friends look there for each other.</summary>
+    /// <summary>Returns whether a player may know the room. Only the players of its match may know a search: friends look there for each other.</summary>
     static bool Knows(string who, Sight room) =>
         room.Of(who) != null || room.Drawn?.Players.Contains(who) == true || room is { IsLocked: false, IsVisible: true, Search: null };
 }

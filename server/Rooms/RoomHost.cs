@@ -7,46 +7,46 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>Who asks something of a room.</summary>
-/// <param name="Name">what his account is called</param>
-/// <param name="House">the address from which he comes</param>
-/// <param name="Machine">The address of the one that he is connected to.</param>
+/// <summary>A player who asks something of a room.</summary>
+/// <param name="Name">the nickname of the account</param>
+/// <param name="House">the address from which the player comes</param>
+/// <param name="Machine">the address of the server to which the player is connected</param>
 [GenerateSerializer, Immutable]
 readonly record struct Visit(string Who, string Name, string House, RoomGuest Guest, string Machine);
 
-/// <summary>A room. Its key are the rules by which its members play, and its name. What players ask of it is answered by <see cref="RoomAnswer{T}"/>.</summary>
+/// <summary>A room. Its key is the fingerprint of its members' rules, and its name. See <see cref="RoomAnswer{T}"/> for its answers.</summary>
 interface IRoomHost : IGrainWithStringKey
 {
-    /// <param name="made">how the room is to be if there is none; null: then he doesn't get in</param>
-    /// <param name="searcher">null unless he looks for a match</param>
+    /// <param name="made">how to open the room if there is none; null: the player isn't let in then</param>
+    /// <param name="searcher">null unless the player looks for a match</param>
     Task<RoomAnswer<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, Searcher? searcher);
 
-    /// <summary>He goes to another room: out of this one, or away for a while if he may come back.</summary>
-    /// <param name="isForGood">He has seats in too many rooms.</param>
+    /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
+    /// <param name="isForGood">the player has seats in too many rooms</param>
     Task<RoomAnswer<bool>> Yield(Visit visit, bool isForGood);
 
-    /// <returns>whether its match has begun, and others wait for him there</returns>
+    /// <returns>whether the match has begun, and others wait for the player there</returns>
     Task<RoomAnswer<bool>> Leave(Visit visit, [Immutable] LeaveRoom leave);
 
     Task<RoomAnswer<bool>> Write(Visit visit, [Immutable] RoomWrite[] writes);
 
-    /// <summary>Says that the player is there.</summary>
+    /// <summary>Notes that the player is there.</summary>
     /// <returns>the room as it is now; null: it has the same number</returns>
     Task<RoomAnswer<RoomState?>> Hear(Visit visit, long after);
 
-    /// <summary>As a match begins from it; null: it hasn't begun.</summary>
+    /// <summary>Returns what a match has to know of its room; null: the match hasn't begun.</summary>
     Task<RoomAnswer<Gathering?>> Gather();
 
-    /// <summary>His connection has broken.</summary>
+    /// <summary>Notes that the player's connection has broken.</summary>
     [OneWay] Task Lose(Visit visit);
 
-    /// <summary>Who searches together with somebody, as friends have begun it here; null: they don't, not any more, or for another kind of match.</summary>
+    /// <summary>Returns the friends who search together with a player; null: they don't search, or for another mode.</summary>
     Task<RoomAnswer<string[]?>> LineUp(string who, MatchModeType mode);
 
-    /// <summary>The friends of this room search there.</summary>
+    /// <summary>Notes in which room the friends of this one search.</summary>
     [OneWay] Task SearchIn(string room);
 
-    /// <summary>He has stopped the search that was begun here, or that goes on here.</summary>
+    /// <summary>Ends the search that the player's friends began here, or that goes on here.</summary>
     [OneWay] Task Stop(string who);
 }
 
@@ -60,27 +60,24 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     /// <summary>Milliseconds from one notice to the next. Changes that come meanwhile go out together.</summary>
     const int BetweenNotices = 100;
 
-    /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
+    /// <summary>Milliseconds after which a room with members is stored again, even if nothing has changed.</summary>
     public const long Heartbeat = 30_000;
 
-    /// <summary>Seconds after which the room of a search asks again who else is about, and that of a match whether it is over.</summary>
+    /// <summary>Seconds after which a search asks again how many players search, and a room whether its match is over.</summary>
     const int LooksAround = 5;
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1), longestNews = TimeSpan.FromSeconds(0.2);
 
     HeldRoom? room;
 
-    /// <summary>When it was stored last. Null: nobody here knows, and it is read anew.</summary>
+    /// <summary>When the room was stored last; null: unknown, so it has to be read again.</summary>
     long? stored;
 
-    /// <summary>How many players search for the same.</summary>
+    /// <summary>How many players search for the same mode.</summary>
     int about = 1;
     int seconds;
 
-    /// <summary>
-    /// The room whose match is over, and whom its leader has blocked. That is looked up beside it: however long the database takes, nobody in there
-    /// waits for that.
-    /// </summary>
+    /// <summary>The room whose match is over, and the members whom its leader has blocked. The room doesn't wait while the database looks that up.</summary>
     Guid played;
     string[] unwanted = [];
     Task looking = Task.CompletedTask;
@@ -157,7 +154,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         if (held.IsSeenAnew) await Show(held, isClosed);
     }
 
-    /// <summary>Whoever has heard his answer finds the room so. But nobody waits for long, should the list be away.</summary>
+    /// <summary>Tells the directory, so that a player who has their answer finds the room as it is now. Doesn't wait long for it.</summary>
     async Task Show(HeldRoom held, bool isClosed)
     {
         var seen = GrainFactory.Get<IRoomDirectory>(Rules).See(held.See(isClosed));
@@ -199,16 +196,16 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         var own = room?.Find(visit.Who);
         if (own is { HasLeft: false } there && there.Is(visit.Guest))
         {
-            // Asked twice: his answer may have been lost with his line, and he was thought gone.
+            // The client asks again: the answer was lost with its connection, and the player may count as gone by now.
             if (there.Asked >= seek.Number) return room!.For(Heard(there), isNew: there.Number == 1);
             if (there.Away == 0) throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
         }
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek.Listed is { } meant && meant != room.Sign) throw Refuse(JoinFailure.GameDoesNotExist, "this is the key of another room");
-        // Who has opened it himself, and never heard so, has a seat there.
+        // A player who has opened the room, and never had the answer, has a seat there.
         if (room != null && seek.How == Seeking.Create && (own is null or { HasLeft: true } || own.Program != visit.Guest.Program))
             throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
-        if (own == null && await IsUnwanted(visit.Who)) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
+        if (own == null && await IsUnwanted(visit.Who)) throw Refuse(JoinFailure.GameClosed, "the room isn't open for this player");
         bool isNew = room == null;
         var member = Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
         return room!.For(member, isNew);
@@ -231,7 +228,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     {
         var (who, friends) = (visit.Who, searcher?.Friends ?? []);
         var member = held.Find(who);
-        if (member is { Away: 0 } && (member.Program == visit.Guest.Program || IsLost(member)))         // his line has broken, and nobody here has noticed
+        // The connection has broken, and the room hasn't noticed yet.
+        if (member is { Away: 0 } && (member.Program == visit.Guest.Program || IsLost(member)))
         {
             Drop(member);
             member = held.Find(who);
@@ -239,11 +237,11 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         if (member is { Away: 0 }) throw Refuse(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
         if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
         if (member != null && searcher != null && member.Searcher?.TeamRoom != searcher.TeamRoom)
-            throw Refuse(JoinFailure.GameClosed, "he has searched with others");
+            throw Refuse(JoinFailure.GameClosed, "this player has searched with others");
         if (member != null && seek.Name != null && seek.How != Seeking.Rejoin)
             throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
-        // Somebody has taken it off the list while he was on his way.
+        // The room may have been taken off the list while the player was on the way.
         bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, about)
             : held.Admits(who) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed));
         if (!isNew && member == null && !isOpen) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
@@ -282,13 +280,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
             else Remove(member);
             member.HasLeft = true;
         }
-        // Who asks again is out already, and the others wait for him all the same.
+        // A player who asks again has left already, and the others still wait for them.
         bool isExpected = room?.Members.Count > 0 && room.Search?.Drawn.Any(drawn => drawn.Player == visit.Who) == true;
         if (leave.GoesHome && (isExpected || member != null)) room!.Stop(visit.Who);
         return isExpected;
     });
 
-    /// <summary>Who leads a room that players have opened has blocked him.</summary>
+    /// <summary>Returns whether the leader of a room that players have opened has blocked the player.</summary>
     async Task<bool> IsUnwanted(string who) => room is { Search: null, Host: var leader } && leader != who && await blocks.HasBlocked(leader, who);
 
     public Task<RoomAnswer<bool>> Write(Visit visit, RoomWrite[] writes) => Ask(async () =>
@@ -340,7 +338,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         return Task.CompletedTask;
     }
 
-    /// <summary>Where he is by himself.</summary>
+    /// <summary>Returns the caller as a member of the room.</summary>
     Member Own(Visit visit)
     {
         if (room?.Find(visit.Who) is not { HasLeft: false } member || !member.Is(visit.Guest))
@@ -350,7 +348,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         return member;
     }
 
-    /// <summary>He is there: also when he was thought gone.</summary>
+    /// <summary>Notes that the member is there, even if they counted as gone.</summary>
     Member Heard(Member member)
     {
         member.Hear(store.Now);
@@ -358,13 +356,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         return member;
     }
 
-    /// <summary>A machine that is gone can't say who has hung up there.</summary>
+    /// <summary>The connection is lost, or the machine is gone that would have reported it.</summary>
     bool IsLost(Member member) => member.IsLost || !machines.CurrentSnapshot.Has(member.Machine);
 
     void Drop(Member member) => room!.Drop(member, store.Now);
     void Remove(Member member) => room!.Remove(member, store.Now);
 
-    /// <summary>Looks who has gone without a word, and whom nobody waits for any longer.</summary>
+    /// <summary>Does what is due each second.</summary>
     async Task Tidy()
     {
         bool looksAround = ++seconds % LooksAround == 0;
@@ -389,12 +387,12 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
             if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
             return true;
         });
-        // What was refused comes the next time.
+        // What was refused is done the next time.
         if (done.Refused == null && (room is { IsSeenAnew: true } || room is { Search: not null } && looksAround)) await Show(room, isClosed: false);
         if (room == null) DeactivateOnIdle();
     }
 
-    /// <summary>Who leads a room that strangers come into has no other way to be rid of one.</summary>
+    /// <summary>Finds members whom the leader has blocked. A room that is open to strangers has no other way to remove one.</summary>
     async Task LookForUnwanted()
     {
         var found = new List<string>();

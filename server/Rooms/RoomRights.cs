@@ -3,15 +3,15 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// What a room gives its players itself, as it hears of them: sides where guests play, seats among friends. So there are never
-/// more than it has, however many ask at once.
+/// What players may write in a room, and what the room gives them itself: sides in rooms that players open, seats among friends. So it never gives more
+/// than it has, however many ask at once.
 /// </summary>
 static class RoomRights
 {
-    /// <summary>Players count on by themselves when their search goes on in another room.</summary>
+    /// <summary>How far search numbers are apart. Clients count on by themselves when their search goes on in another room.</summary>
     const int Between = 1000;
 
-    /// <summary>What a room has from the start. Of a room of friends its maker says only what it is for; others are called after him.</summary>
+    /// <summary>Returns the first properties of a room. For a room of friends the player only says what it is for; others get the player's name.</summary>
     public static Properties Open(Properties said, string maker)
     {
         if (said.Get(InRoom.Kind) == InRoom.OfFriends) return [.. said.Where(static p => p.Key == InRoom.Kind.Name || p.Key == InRoom.Mode.Name)];
@@ -20,7 +20,7 @@ static class RoomRights
         return has;
     }
 
-    /// <summary>Friends who search together are one side: more of them would only meet each other.</summary>
+    /// <summary>Returns how many seats a room has. Friends who search together are one side: more of them would only meet each other.</summary>
     public static int Seats(RoomOptions said) =>
         said.Properties.Get(InRoom.Kind) == InRoom.OfFriends ? Math.Min(said.MaxPlayers, InRoom.Seats.Length) : said.MaxPlayers;
 
@@ -29,13 +29,13 @@ static class RoomRights
     /// <summary>Returns what a player says of themselves, with the answer in place of a wish.</summary>
     public static Properties Answer(HeldRoom room, Member by, Properties said)
     {
-        // Who leads friends says what hinders them, and strangers in a search nothing of that kind.
+        // Only the leader of friends says what hinders them.
         if (!room.IsOfFriends || by.Number != room.Master) said = [.. said.Where(static p => p.Key != InPlayer.Hinders.Name)];
         if (room.Search != null) return [.. said.Where(static p => p.Key != InPlayer.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(InRoom.Mode));
         if (mode.Foes != Foes.Guests || !(said.Has(InPlayer.WantedSide) || said.Has(InPlayer.Side))) return said;
         int now = by.Properties.Get(InPlayer.Side, InPlayer.Watches), wish = said.Get(InPlayer.WantedSide, now);
-        // Who comes after the beginning watches.
+        // A player who comes after the beginning watches.
         int side = room.Properties.Get(InRoom.HasBegun) ? now : said.Get(InPlayer.Entrance) switch
         {
             TeamSelectEntrance.SetTeam => now,
@@ -47,13 +47,10 @@ static class RoomRights
         bool HasSeat(int side) => room.Members.Count(m => m != by && m.Properties.Get(InPlayer.Side, InPlayer.Watches) == side) < mode.TeamSize;
     }
 
-    /// <summary>
-    /// What somebody says of the room, as far as it is his to say: who leads a room that players have opened decides about it, and
-    /// all else is the room's own business.
-    /// </summary>
+    /// <summary>Returns what a player may write of the room. The leader decides about a room that players have opened; all else the room does itself.</summary>
     public static Properties AnswerOfRoom(HeldRoom room, Member by, Properties said, long now)
     {
-        // All say it as they enter the match. The first is right, and no clock but the server's.
+        // All clients write it as they enter the match. The first write counts, with the server's time.
         var begun = new Properties();
         if (said.Has(InRoom.Begun) && room.Properties.Get(InRoom.HasBegun) && room.Properties.Get(InRoom.Begun) == 0) begun.Add(InRoom.Begun, now);
         if (room.IsOfFriends) return [.. Search(room, by, said), .. Call(room, by, said)];
@@ -61,7 +58,7 @@ static class RoomRights
         return [.. begun, .. said.Where(p => leads && p.Key != InRoom.Begun.Name && p.Key != InRoom.Title.Name)];
     }
 
-    /// <summary>Friends call each other in. Who isn't to stay, their leader says, and whoever reads that he isn't may say that he has.</summary>
+    /// <summary>Friends invite each other. The leader sends players out, and a player who has read that takes their own name off the list.</summary>
     static Properties Call(HeldRoom room, Member by, Properties said)
     {
         string[] before = room.Properties.Get(InRoom.SentOut), now = before, called = said.Get(InRoom.Invited);
@@ -71,7 +68,7 @@ static class RoomRights
         return after.SequenceEqual(before) ? [] : new() { { InRoom.SentOut, after } };
     }
 
-    /// <summary>Friends begin a search: all members go along, also who is away for a moment. Whoever is among them ends it.</summary>
+    /// <summary>The leader begins a search for all members, even those who are away for a moment. Each of them can end it.</summary>
     static Properties Search(HeldRoom room, Member by, Properties said)
     {
         var has = room.Properties;
@@ -84,7 +81,7 @@ static class RoomRights
         return said.Get(InRoom.SearchNumber) == has.Get(InRoom.SearchNumber) ? room.EndSearch(by.User) : [];
     }
 
-    /// <summary>Who has a seat keeps it, also while he is away.</summary>
+    /// <summary>Gives free seats to friends who have none. Players keep theirs while they are away.</summary>
     /// <returns>what changes; null: nothing</returns>
     public static Properties? Seat(HeldRoom room)
     {

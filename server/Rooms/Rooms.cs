@@ -3,30 +3,30 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>Answers what this machine's players ask about rooms, wherever these are.</summary>
+/// <summary>Answers the room requests of the players who are connected to this machine.</summary>
 sealed class Rooms(Silo silo, Players players, Presences presences, Blocks blocks, Searchers searchers, Ledger ledger,
     Lazy<Task<Sim.Content>> content, TimeProvider clock)
 {
-    /// <summary>Milliseconds in which the list of rooms may change unseen.</summary>
+    /// <summary>Milliseconds for which the list of rooms is reused.</summary>
     const long Fresh = 250;
 
     const int MostTries = 10;
 
     /// <summary>
-    /// So many look for a room at once, and the others after them: were all begun, each would take longer than anybody waits for it, and nobody had
-    /// a room. Who isn't done after a moment may wait for a machine that hangs, and keeps nobody from beginning.
+    /// Maximum searches for a room at once. If all began together, each would take longer than its player waits. A search that takes longer than a moment
+    /// may wait for a machine that hangs, so it counts no more.
     /// </summary>
     const int AtOnce = 100;
     static readonly TimeSpan moment = TimeSpan.FromSeconds(0.25);
 
-    /// <summary>The nearest first, where all are as near.</summary>
+    /// <summary>In the order in which clients choose between equally near ones.</summary>
     static readonly string[] regions = ["asia", "eu", "us", "sa", "cn"];
 
     sealed record Seen(long At, Task<RoomListing> Rooms);
 
     readonly ConcurrentDictionary<string, Seen> views = [];
 
-    /// <summary>In which rooms the players here are.</summary>
+    /// <summary>The rooms of the players who are connected here.</summary>
     readonly ConcurrentDictionary<string, (string Room, Visit Visit)> inside = [];
 
     readonly Turns searches = new(AtOnce);
@@ -72,24 +72,24 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
         });
     }
 
-    /// <summary>A room whose match begins, or null. Matches ask nothing else of rooms.</summary>
+    /// <summary>Returns a room whose match has begun, or null. Matches need nothing else of rooms.</summary>
     public async Task<Gathering?> Find(RoomGuest guest, string name) => await Room(await KeyOf(guest, name), static room => room.Gather());
 
     public async Task<string> KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(await RulesOf(guest), CheckName(name));
 
     static string CheckName(string room) => Limits.Check(room, Limits.RoomKey, "a room's name");
 
-    /// <summary>All who play by the same rules meet here, whichever region they name.</summary>
+    /// <summary>Returns the fingerprint of the player's rules. Players with the same rules meet, whichever region they name.</summary>
     async Task<string> RulesOf(RoomGuest guest)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);
         return guest.Rules == "" ? await Rules() : Limits.Check(guest.Rules, Limits.RoomKey, "a fingerprint");
     }
 
-    /// <summary>He plays by the rules of this server.</summary>
+    /// <summary>Returns whether the player has the rules of this server.</summary>
     public async Task<bool> Admits(RoomGuest guest) => await RulesOf(guest) == await Rules();
 
-    /// <summary>The fingerprint of those that this server plays by.</summary>
+    /// <summary>Returns the fingerprint of this server's rules.</summary>
     async Task<string> Rules() => (await content.Value).Fingerprint;
 
     async Task<Searcher> Searcher(string who, string rules, MatchSearch match)
@@ -98,11 +98,11 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
         if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Foes == Foes.Guests) throw Wrong("nobody searches for such a match");
         string[]? all = match.TeamRoom == "" ? [who]
             : await Room(HeldRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.LineUp(who, mode));
-        if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "his friends don't search any more");
+        if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "the friends of this player don't search any more");
         return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)], players.AddressOf(who));
     }
 
-    /// <returns>without what means nothing for such a question</returns>
+    /// <returns>the request without the parts that it doesn't need</returns>
     static SeekRoom Check(SeekRoom seek)
     {
         if (seek.How == Seeking.Match != (seek.Match != null)) throw Wrong("it has to be said which match");
@@ -136,13 +136,15 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
         return key;
     }
 
-    /// <summary>By its key. There are few tries for that: who has a seat there needs none, and who knows the room takes none from his neighbours.</summary>
+    /// <summary>
+    /// Enters a room by its key. Few tries are allowed. A player who has a seat there needs none, and the right key costs the neighbours none.
+    /// </summary>
     async Task<RoomState> Try(Visit visit, string rules, SeekRoom seek)
     {
         bool comesBack = rules == await Rules() && await Directory(rules, directory => directory.HasSeat(visit.Who, seek.Name!));
         if (!comesBack) ledger.Wait(Limits.Keys, visit.Who, visit.House);
         var room = await Seek(visit, rules, seek, null);
-        if (!comesBack && !room.IsNew) ledger.Add(Limits.Keys, visit.Who, visit.House, -1);         // a new one: so there was none with this key
+        if (!comesBack && !room.IsNew) ledger.Add(Limits.Keys, visit.Who, visit.House, -1);         // a new room, so none had this key
         return room;
     }
 
@@ -150,14 +152,14 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
     {
         seek = Check(seek);
         string rules = await RulesOf(seek.Guest);
-        // Whose match has begun before an update comes back to it. Nobody begins another one by old rules, or by his own.
+        // After an update players may come back to their match. Nobody begins a new one by old rules, or by their own.
         if (seek.How != Seeking.Rejoin && !await Admits(seek.Guest)) throw new CloudException(Refused.Outdated, "here other rules hold");
         if (seek.Match != null && await Directory(rules, directory => directory.DrawnIn(who)) is { } drawn
             && !await searchers.IsDecided(HeldRoom.KeyOf(rules, drawn)))
         {
-            // Who still has his seat there hasn't heard of it: his game asks again, or has come anew.
+            // A player who still has a seat there hasn't heard of the match: the client asks again, or was restarted.
             if (!await Directory(rules, directory => directory.HasSeat(who, drawn)))
-                throw new CloudException(Refused.Later, "others may still wait for him in a match");
+                throw new CloudException(Refused.Later, "others may still wait for this player in a match");
             seek = seek with { How = Seeking.Rejoin, Name = drawn, Match = null };
         }
         var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, rules, seek.Match));
@@ -168,7 +170,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
     {
         for (string[] refused = []; ; )
         {
-            // By other rules than the server's he only comes back to where he was: nobody leads him there.
+            // With other rules than the server's, a player only comes back to a room that they know.
             var way = rules != await Rules() ? new(seek.Name!, [], null, IsThere: true)
                 : await Directory(rules, directory => directory.Seek(visit.Who, seek, searcher, refused));
             var left = Task.WhenAll(
@@ -183,17 +185,17 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
             catch (CloudException changed) when (seek.Name == null && refused.Length < MostTries
                 && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
-                refused = [.. refused, way.Room];           // it has changed while he was on his way, or is the one that he comes from
+                refused = [.. refused, way.Room];           // it has changed meanwhile, or the player comes from there
                 if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
                     await Room(HeldRoom.KeyOf(rules, way.Room), room => room.Yield(visit, isForGood: false));
             }
         }
     }
 
-    /// <summary>Who opens a room is asked for it, and nobody else.</summary>
+    /// <summary>Only a player who opens a room uses up the allowance for new rooms.</summary>
     async Task<RoomState> Enter(Visit visit, string key, SeekRoom seek, Way way, Searcher? searcher)
     {
-        // A search has one room, which ends with it.
+        // The room of a search ends with it.
         if (searcher != null || way.New == null) return await Come(way.New);
         if (way.IsThere || seek.Name != null)
             try { return await Come(null); }
@@ -214,7 +216,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
         Task<RoomState> Come(NewRoom? made) => Room(key, room => room.Enter(visit, seek, made, searcher));
     }
 
-    /// <summary>All who look see the same for a moment. While nobody can say what is new, it stays as it was.</summary>
+    /// <summary>Returns the list of rooms, the same for all for a moment. While the directory is away, it stays as it was.</summary>
     async Task<RoomListing> Look(string rules)
     {
         long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
@@ -239,7 +241,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
 
     Task<T> Directory<T>(string rules, Func<IRoomDirectory, Task<T>> ask) => silo.Ask(rules, ask);
 
-    /// <summary>Whatever a player asks of a room is paid for here.</summary>
+    /// <summary>Asks a room, and charges the player for what it had to store and send.</summary>
     async Task<T> Room<T>(string key, Func<IRoomHost, Task<RoomAnswer<T>>> ask) => (await silo.Ask(key, ask)).Pay();
 
     Task Lose(string key, Visit visit) => silo.Ask<IRoomHost, bool>(key, async room =>

@@ -3,14 +3,14 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Decides in the room of a search: for whom it opens, when its match begins, and who plays on which side. No player has a say in
-/// that, and nobody can hold it up by idling, by being away, or by what his game tells.
+/// Decides in the room of a search who may enter, when the match begins, and who plays on which side. Players have no say in that. Nobody can hold it up
+/// by idling, by being away, or by what their client sends.
 /// </summary>
 sealed class Matchmaker
 {
     const int TesterTime = 10;
 
-    /// <summary>Seconds. It is looked at once a second: so the seventh look is after seven seconds, also when it comes a little early.</summary>
+    /// <summary>Seconds. The search is checked once a second. This way the seventh check counts as seven seconds, even if it comes a little early.</summary>
     const double HalfLook = .5;
 
     /// <summary>
@@ -24,30 +24,30 @@ sealed class Matchmaker
 
     public required MatchModeType Mode { get; init; }
 
-    /// <summary>Of the one who came first, as all that stands here.</summary>
+    /// <summary>From 1 to 4, of the first player.</summary>
     public int Level { get; init; }
     public bool IsForTrios { get; init; }
 
-    /// <summary>For those who have spoilt matches lately.</summary>
+    /// <summary>For players who are kept apart, see <see cref="Searcher"/>.</summary>
     public bool IsApart { get; init; }
 
-    /// <summary>Seconds after which fewer than six are enough, up to the second level.</summary>
+    /// <summary>Seconds after which fewer than six players are enough, up to level 2.</summary>
     public int Longest { get; init; }
 
-    /// <summary>To players of other levels, too: 0 not at all, 1 to all, 2 as long as few are there.</summary>
+    /// <summary>Whether players of other levels may enter: 0 no, 1 yes, 2 while few are there.</summary>
     public int Openness { get; set; }
 
-    /// <summary>By which kind of wait bots take the free seats, once that is drawn; and it is time for them.</summary>
+    /// <summary>After which kind of wait bots take the free seats; null: not drawn yet.</summary>
     public int? QuickMode { get; set; }
     public bool IsQuick { get; set; }
 
-    /// <summary>Since when its match could begin, were all there; 0: it isn't time yet.</summary>
+    /// <summary>When the match could have begun, if all had been there; 0: it isn't time yet.</summary>
     public long Due { get; set; }
 
-    /// <summary>Since when somebody is there who has no part in it any more.</summary>
+    /// <summary>Since when a player is there who has to leave.</summary>
     public long Leaving { get; set; }
 
-    /// <summary>Who plays its match, whoever of them is still here: from the moment in which it begins they have their seats.</summary>
+    /// <summary>The players of the match. They have their seats from the beginning, even if they leave the room.</summary>
     public Gathered[] Drawn { get; set; } = [];
 
     public static Matchmaker For(Searcher first, Random chance) => new()
@@ -60,14 +60,14 @@ sealed class Matchmaker
         new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
             room.Members.Exists(static m => m.Searcher is { MeetsNobody: true }), IsApart);
 
-    /// <summary>All but those who are to look for another room, and whose friends have stopped.</summary>
+    /// <summary>Returns all but those who have to look for another room, and those whose friends have stopped.</summary>
     static Member[] Players(HeldRoom room)
     {
         string[] elsewhere = room.Properties.Get(InRoom.Elsewhere), stopped = room.Properties.Get(InRoom.Stopped);
         return [.. room.Members.Where(m => !elsewhere.Contains(m.User) && m.Searcher?.Friends.Intersect(stopped).Any() != true)];
     }
 
-    /// <summary>Groups of friends, each once, the one who came first at their end.</summary>
+    /// <summary>Returns each group of friends, the one who came first at its end.</summary>
     static IEnumerable<string[]> Teams(HeldRoom room) =>
         Players(room).Where(static m => m.Searcher is { HasFriends: true }).DistinctBy(static m => m.Searcher!.TeamRoom)
             .Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
@@ -75,8 +75,7 @@ sealed class Matchmaker
     // ---- who comes and goes
 
     /// <summary>
-    /// Somebody who has a seat in it already, or for whom it is open. Friends for whom it hasn't waited might keep it waiting again; who
-    /// comes back alone is there.
+    /// Returns whether a player may enter. Friends for whom the match didn't wait can't come back: they might keep it waiting again.
     /// </summary>
     public bool Admits(HeldRoom room, string who, Searcher? searcher, int about) =>
         room.Properties.Get(InRoom.HasBegun) ? room.Properties.Get(InRoom.SideOf(who)) >= 0
@@ -86,7 +85,7 @@ sealed class Matchmaker
 
     static IEnumerable<(string, Searcher)> All(Member[] players) => players.Select(static m => (m.User, m.Searcher!));
 
-    /// <summary>He searches anew, and finds nothing of his last visit: neither what was said of it, nor a friend who hasn't read that it is over.</summary>
+    /// <summary>Clears what is left of a player's last search here: the notes about it, and friends who haven't read yet that it is over.</summary>
     public void Greet(HeldRoom room, Member newcomer)
     {
         if (room.Properties.Get(InRoom.HasBegun)) return;
@@ -97,15 +96,16 @@ sealed class Matchmaker
         if (elsewhere.Contains(newcomer.User)) room.Say(new() { { InRoom.Elsewhere, [.. elsewhere.Where(who => who != newcomer.User)] } });
     }
 
-    /// <summary>Who leaves a search, or is away for too long, ends it for his friends.</summary>
-    /// <param name="searcher">as whom he was here; null: he hasn't been yet</param>
+    /// <summary>Ends the search for the friends of a player who leaves, or is away for too long.</summary>
+    /// <param name="searcher">null: the player was never here</param>
     public void Lose(HeldRoom room, string who, Searcher? searcher = null)
     {
         if (room.Properties.Get(InRoom.HasBegun)) return;
         Openness = Players(room).Any(IsOther) ? 1 : 0;
         string[] stopped = room.Properties.Get(InRoom.Stopped);
         if (room.Properties.Get(InRoom.Elsewhere).Contains(who) || stopped.Contains(who)) return;
-        if (searcher?.Friends.Intersect(stopped).Any() == true) return;            // it was over for him, too, and they may search again by now
+        // The search was over for this player, too, and the friends may search again by now.
+        if (searcher?.Friends.Intersect(stopped).Any() == true) return;
         string home = (searcher ?? room.Members.Find(m => m.Searcher!.Friends.Contains(who))?.Searcher)?.TeamRoom ?? "";
         if (home == "") return;
         if (room.Find(who) is { Away: > 0 } seat) room.Members.Remove(seat);
@@ -113,7 +113,7 @@ sealed class Matchmaker
         room.Stops.Add((home, who));
     }
 
-    /// <summary>Where he is, others than his like are welcome.</summary>
+    /// <summary>Where this player is, players of all levels may enter.</summary>
     bool IsOther(Member member) => member.Searcher!.HasFriends || Level <= 2 && member.Searcher.Level > 2;
 
     // ---- once a second
@@ -125,7 +125,7 @@ sealed class Matchmaker
         var players = Players(room);
         if (Sides.Of(All(players)) is not { } together)
         {
-            // A friend has followed from an address from which others have come already.
+            // A friend has followed, and too many players come from that address.
             SendOn(room, [.. players[^1].Searcher!.Friends, players[^1].User]);
             Step(room, now, about, quick);
             return;
@@ -140,7 +140,7 @@ sealed class Matchmaker
         if (missing.Length == 0) Begin(room, players, together);
         else if (now - Due > StrangersWait)
         {
-            // The match doesn't wait for them any more, nor for their friends.
+            // The match no longer waits for them and their friends.
             string[] groups = [.. missing.Union(players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User))];
             if (players.All(m => groups.Contains(m.User))) return;
             SendOn(room, groups);
@@ -148,14 +148,14 @@ sealed class Matchmaker
         }
     }
 
-    /// <summary>They look for another room.</summary>
+    /// <summary>Sends players on to another room.</summary>
     public void SendOn(HeldRoom room, string[] players)
     {
         if (room.Properties.Get(InRoom.HasBegun)) return;
         room.Say(new() { { InRoom.Elsewhere, [.. room.Properties.Get(InRoom.Elsewhere).Union(players)] } });
     }
 
-    /// <summary>Their games lead them out. A seat isn't kept for whoever stays all the same.</summary>
+    /// <summary>Removes players who have to leave, and whose clients haven't led them out in time.</summary>
     void Part(HeldRoom room, long now)
     {
         Member[] late = [.. room.Members.Except(Players(room))];
@@ -182,7 +182,7 @@ sealed class Matchmaker
         return IsQuick = IsQuick || IsQuickTime(first, players, waited, about, quick, count);
     }
 
-    /// <summary>Who waits in vain among his like lets others in.</summary>
+    /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
     void Open(Member[] players, int count, bool isOver)
     {
         if (players.Any(IsOther) || Level <= 2 && count == 5 && isOver) Openness = 1;

@@ -1,7 +1,7 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Who plays on one side: friends, and where it is for a rank all who come from one address. Else one of them loses, and the other climbs.
+/// Players who must be on the same side: friends, and in ranked modes all from one address. Otherwise one of them could lose to let the other climb.
 /// </summary>
 static class Sides
 {
@@ -19,8 +19,7 @@ static class Sides
         }
     }
 
-    /// <param name="players">friends who are still awaited come with the others</param>
-    /// <returns>groups of two and more; null: they don't fit into one match</returns>
+    /// <returns>groups of two and more; null: the players don't fit into one match</returns>
     public static string[][]? Of(IEnumerable<(string Who, Searcher As)> players)
     {
         var (groups, alone) = (new List<Group>(), 0);
@@ -44,8 +43,8 @@ static class Sides
             ? [.. groups.Select(static group => group.Players).Where(static group => group.Length > 1)] : null;
     }
 
-    /// <summary>The same where nobody knows more than these addresses.</summary>
-    /// <param name="houses">of each player; empty: he has nothing to do with the others</param>
+    /// <summary>Returns whether players fit into one match, as far as their addresses tell.</summary>
+    /// <param name="houses">of each player; empty: the player has nothing to do with the others</param>
     public static bool Fit(string[] houses)
     {
         string[] known = [.. houses.Where(static house => house != "")];
@@ -57,7 +56,7 @@ static class Sides
     public static int Most(IEnumerable<string> houses) =>
         houses.CountBy(static house => house).Sum(static house => house.Key == "" ? house.Value : Math.Min(house.Value, Size));
 
-    /// <summary>Three pairs are the only ones that are few enough, and yet can't be divided.</summary>
+    /// <summary>Three pairs are the only groups that are small enough and still can't be divided.</summary>
     static bool Fit(IEnumerable<int> groups, int alone)
     {
         int pairs = 0;

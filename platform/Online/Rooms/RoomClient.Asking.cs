@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>What a player may ask while he is connected.</summary>
+/// <summary>Requests of a player who is connected.</summary>
 public sealed partial class RoomClient
 {
     public bool JoinLobby()
@@ -27,7 +27,7 @@ public sealed partial class RoomClient
     public bool CreateRoom(string? name, RoomOptions options) => Seek(Seeking.Create, name, null, options);
     public bool JoinOrCreateRoom(string name, RoomOptions options) => Seek(Seeking.JoinOrCreate, name, null, options);
 
-    /// <summary>In one step: two who search at once don't make two rooms.</summary>
+    /// <summary>Does both in one step, so that two players who search at once don't open two rooms.</summary>
     public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => Seek(Seeking.JoinRandomOrCreate, null, search, options);
     internal bool JoinRandomRoom(RoomSearch search) => Seek(Seeking.JoinRandom, null, search);
     public bool SearchMatch(MatchSearch match) => Seek(Seeking.Match, null, match: match);
@@ -47,7 +47,7 @@ public sealed partial class RoomClient
                 return;
             }
             State = before;
-            var why = (JoinFailure)refusal.Code;                // or another reason, which is told as it is
+            var why = (JoinFailure)refusal.Code;                // or another code, which is passed on as it is
             if (how == Seeking.Create) listener.OnCreateRoomFailed((int)why, refusal.Message);
             else if (search != null || match != null) listener.OnJoinRandomFailed((int)why, refusal.Message);
             else listener.OnJoinRoomFailed(why, refusal.Message);
@@ -55,8 +55,8 @@ public sealed partial class RoomClient
         return true;
     }
 
-    /// <param name="comesBack">Keeps the place for a while, as if the connection had broken.</param>
-    /// <param name="goesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
+    /// <param name="comesBack">keeps the seat for a while, as if the connection had broken</param>
+    /// <param name="goesHome">ends a search that the friends of this room may just begin</param>
     public bool LeaveRoom(bool comesBack = false, bool goesHome = false)
     {
         if (State != RoomClientState.InRoom) return false;

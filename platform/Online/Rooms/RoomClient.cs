@@ -6,8 +6,8 @@ namespace Velmora.Online;
 public enum RoomClientState { Disconnected, Connecting, Master, InLobby, Joining, InRoom, Leaving, Disconnecting }
 
 /// <summary>
-/// A player's way into rooms. What he asks is on its way when a call answers true; what becomes of it, and all that others
-/// do, the listener hears in <see cref="Service"/>.
+/// A player's connection to rooms. A call returns true when its request is on the way. The listener is told what comes of it, and what others do, in
+/// <see cref="Service"/>.
 /// </summary>
 public sealed partial class RoomClient
 {
@@ -19,7 +19,7 @@ public sealed partial class RoomClient
     RoomSettings? settings;
     RoomQueue? queue;
 
-    /// <summary>The current connecting: what belongs to an earlier one isn't heard any more.</summary>
+    /// <summary>The number of the current connection. What belongs to an earlier one is ignored.</summary>
     int run;
     long asked;
     bool isNew;
@@ -32,25 +32,25 @@ public sealed partial class RoomClient
 
     public RoomClientState State { get; private set; }
     public bool IsConnected => State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
-    /// <summary>As the server knows this client; null while it is on its way there.</summary>
+    /// <summary>How the server knows this client; null until it is connected.</summary>
     public RoomGuest? Guest => queue?.Guest;
 
     public bool InRoom => State == RoomClientState.InRoom;
     public bool InLobby => State == RoomClientState.InLobby;
 
     /// <summary>
-    /// Whom the service knows the player as: the account that is signed in. Set after <see cref="Connect"/>, before the next
-    /// <see cref="Service"/>; without it one only learns which regions there are.
+    /// The account that is signed in. Must be set after <see cref="Connect"/>, and before the next <see cref="Service"/>. Without it the client only learns
+    /// which regions there are.
     /// </summary>
     public string UserId { get; set; } = "";
     public string CurrentRegion { get; private set; } = "";
     public Room? CurrentRoom { get; private set; }
     public RoomPlayer LocalPlayer { get; private set; }
 
-    /// <summary>The others wait for him: a match had begun in the room that he has left last, perhaps before he heard of it.</summary>
+    /// <summary>Others wait for the player: a match had begun in the last room, perhaps before the client knew.</summary>
     public bool IsExpected { get; private set; }
 
-    /// <summary>Hands out everything that has arrived. Once for each picture.</summary>
+    /// <summary>Tells the listener everything that has arrived. Must be called once a rendered frame.</summary>
     public void Service()
     {
         if (isNew)
@@ -80,8 +80,8 @@ public sealed partial class RoomClient
         Deliver(run, () => End(cause));
     }
 
-    /// <summary>Ends it without a word to the listener.</summary>
-    /// <returns>when the server has heard all that was said</returns>
+    /// <summary>Ends the connection without telling the listener.</summary>
+    /// <returns>a task that ends when the server has everything that was sent</returns>
     public Task Close()
     {
         var farewell = Part();
@@ -89,7 +89,7 @@ public sealed partial class RoomClient
         return farewell;
     }
 
-    /// <summary>The others hear it at once; what was on its way here isn't heard any more.</summary>
+    /// <summary>Leaves the room, so that the others know at once. What is still on the way here is ignored.</summary>
     Task Part()
     {
         if (CurrentRoom is { } room) queue?.Ask(new LeaveRoom(queue.Guest, room.Name, ComesBack: true), _ => { }, _ => { });
@@ -168,7 +168,7 @@ public sealed partial class RoomClient
         }, refusal => End(Cause(refusal, DisconnectCause.ExceptionOnConnect)));
     }
 
-    /// <summary>Not this question alone has failed: the next one would, too.</summary>
+    /// <summary>Returns whether the next request would fail, too.</summary>
     static bool IsLost(CloudException fault) => fault.Code is Refused.NoAnswer or Refused.NotSignedIn or Refused.Fault or Refused.Later;
 
     static DisconnectCause Cause(CloudException fault, DisconnectCause silence) => fault.Code switch

@@ -1,10 +1,9 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// What a room client says to the server between its connecting and its end: one thing after the other, so that what was
-/// written first counts first. Beside that it asks again and again what is new.
+/// Sends the requests of a room client one after the other, so that the first write counts first. Besides, it asks regularly what is new.
 /// </summary>
-/// <param name="deliver">brings what has come to the client's own thread</param>
+/// <param name="deliver">runs a call on the client's own thread</param>
 sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> deliver)
 {
     const int MostWrites = 50;
@@ -41,7 +40,7 @@ sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> de
         });
     }
 
-    /// <summary>Writes that wait for an earlier one's answer go together.</summary>
+    /// <summary>Sends a write. Those that wait for an earlier answer go together.</summary>
     public void Write(string room, RoomWrite write, Action<RoomWrite[], CloudException> refused)
     {
         lock (writes)
@@ -84,8 +83,8 @@ sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> de
     /// <summary>Asks now.</summary>
     public void Hurry() => wanted.Release();
 
-    /// <summary>What waits to be said still is.</summary>
-    /// <returns>when the server has heard all of it</returns>
+    /// <summary>Ends it. What still waits is sent.</summary>
+    /// <returns>a task that ends when the server has all of it</returns>
     public Task Close()
     {
         isOver = true;

@@ -1,10 +1,10 @@
 namespace Velmora.Online;
 
-/// <summary>Who asks about rooms, and where.</summary>
-/// <param name="Rules">The fingerprint of those that his program has: with others he would see a match that nobody else plays.
-/// Empty: he only passes ticks on.</param>
-/// <param name="Program">The running game that he sits at.</param>
-/// <param name="Run">Counts its room clients: a newer one takes the place of an older one.</param>
+/// <summary>A client that asks about rooms.</summary>
+/// <param name="Rules">the fingerprint of the client's rules: players with different ones would see different matches. Empty: the client only passes
+/// ticks on</param>
+/// <param name="Program">the running client</param>
+/// <param name="Run">counts its connections to rooms: a newer one replaces an older one</param>
 public sealed record RoomGuest([Most(20)] string Region, [Most(Most.Id)] string Rules, Guid Program, [Most(1_000_000)] int Run);
 
 public sealed record AskRegions : IRequest<string[]>;
@@ -22,14 +22,14 @@ public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomState? Room = null,
 
 public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandomOrCreate, Match }
 
-/// <summary>A place in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
-/// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
-/// <param name="Listed">What the list calls the room that he means; null: he hasn't chosen it there.</param>
+/// <summary>Asks for a seat in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
+/// <param name="Number">counts the requests of a client, so that a repeated one leads into the same room</param>
+/// <param name="Listed">what the list calls the room; null: the player hasn't chosen it there</param>
 public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How, [Most(Most.Id)] string? Name = null,
     RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null, [Most(Most.Id)] string? Listed = null) : IRequest<RoomState>;
 
-/// <summary>Answers whether a match has begun there in which others wait for him.</summary>
-/// <param name="GoesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
+/// <summary>Leaves a room. The answer tells whether a match has begun there, in which others wait for the player.</summary>
+/// <param name="GoesHome">ends a search that the friends of this room may just begin</param>
 public sealed record LeaveRoom(RoomGuest Guest, [Most(Most.Id)] string Room, bool ComesBack, bool GoesHome = false) : IRequest<bool>;
 
 public sealed record WriteRoom(RoomGuest Guest, [Most(Most.Id)] string Room, [Most(50)] RoomWrite[] Writes) : IRequest<bool>;
@@ -40,7 +40,7 @@ public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(Properties.Mo
 /// <summary>Asks how many of the players who are online could play one ranked match together, the caller included.</summary>
 public sealed record CountPlayers : IRequest<int>;
 
-/// <summary>In which rooms players are.</summary>
+/// <summary>Asks in which rooms players are.</summary>
 public sealed record FindInRooms(RoomGuest Guest, [Most(500, Each = Most.Id)] string[] Players) : IRequest<FoundPlayer[]>;
 
 /// <summary>A room as one of its members sees it. A state with a higher number replaces it.</summary>

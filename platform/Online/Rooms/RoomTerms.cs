@@ -1,19 +1,19 @@
 namespace Velmora.Online;
 
 /// <summary>The room service, and how long it waits for players.</summary>
-/// <param name="AppId">The game's name there.</param>
-/// <param name="Protocol">How it is called.</param>
-/// <param name="AppVersion">The fingerprint of the game's rules: players with different ones never meet.</param>
-/// <param name="FixedRegion">Empty: the nearest.</param>
+/// <param name="AppId">the game's name there</param>
+/// <param name="Protocol">the name of the protocol</param>
+/// <param name="AppVersion">the fingerprint of the client's rules: players with different ones never meet</param>
+/// <param name="FixedRegion">empty: the nearest</param>
 public sealed record RoomSettings(string AppId, string Protocol, string AppVersion = "", string FixedRegion = "")
 {
-    /// <summary>Players outside China choose among its regions. The game's own server has one for all.</summary>
+    /// <summary>Players outside China choose a region. The game's own server has one for all.</summary>
     public bool HasRegions { get; init; }
 
-    /// <summary>Milliseconds for which a dropped player keeps his place.</summary>
+    /// <summary>Milliseconds for which a player whose connection is broken keeps the seat.</summary>
     public int PlayerTtl { get; init; } = 60_000;
 
-    /// <summary>Milliseconds for which a room waits for its last player to come back.</summary>
+    /// <summary>Milliseconds for which an empty room waits for a player to come back.</summary>
     public int EmptyRoomTtl { get; init; } = 60_000;
 }
 
@@ -37,18 +37,18 @@ public sealed record RoomOptions([Most(1_000_000)] int MaxPlayers)
 {
     public bool IsVisible { get; init; } = true;
     [Most(Properties.Most)] public Properties Properties { get; init; } = [];
-    /// <summary>Those that are seen from outside, by which rooms are searched.</summary>
+    /// <summary>The names of the properties that are listed, and by which rooms are searched.</summary>
     [Most(50, Each = Most.Id)] public string[] LobbyProperties { get; init; } = [];
     [Most(1_000_000)] public int PlayerTtl { get; init; }
     [Most(1_000_000)] public int EmptyRoomTtl { get; init; }
 }
 
-/// <summary>Which rooms one would enter: by what they say of themselves.</summary>
-/// <param name="MaxPlayers">0: however many</param>
+/// <summary>Which rooms a player would enter.</summary>
+/// <param name="MaxPlayers">0: any number</param>
 public sealed record RoomSearch([Most(1_000_000)] int MaxPlayers, [Most(Properties.Most)] Properties Expected);
 
-/// <summary>Somebody looks for a match. Whom he meets, and when it begins, the server says.</summary>
-/// <param name="TeamRoom">in which he and his friends have begun that; empty: he is by himself</param>
+/// <summary>A search for a match. The server decides whom the player meets, and when it begins.</summary>
+/// <param name="TeamRoom">in which the player and their friends began the search; empty: the player is alone</param>
 public sealed record MatchSearch([Most(1_000_000)] int Mode, [Most(Most.Id)] string TeamRoom = "");
 
 /// <summary>A room as the list shows it.</summary>
@@ -59,5 +59,5 @@ public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, boo
 
 public sealed record LobbyStatistics(string Lobby, int PlayerCount, int RoomCount);
 
-/// <param name="Room">Empty: in none.</param>
+/// <param name="Room">empty: in none</param>
 public sealed record FoundPlayer(string UserId, bool IsOnline, string Room);
