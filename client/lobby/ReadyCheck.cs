@@ -69,30 +69,21 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public bool Update()
     {
         bool isNew = Fill();
-        HasConfirmed |= IsThere(Own);
+        HasConfirmed |= Own is { IsConfirmStartGame: true };
         if (IsOn && Left <= 0) Leave();
         return isNew;
     }
 
+    /// <summary>The match knows its players from the first tick on. Bots have the other seats.</summary>
     bool Fill()
     {
-        if (MenuManager.Room is not { } room) return false;                  // without a line all stay as he last saw them
         Span<int> taken = [0, 0];
         bool isNew = false;
-        foreach (var member in room.Players)
-        {
-            var record = RecordOf(member.UserId);
-            int team = record?.TeamID ?? member.Properties.Get(InPlayer.Side, -1);
-            if (team is 0 or 1 && taken[team] < TeamSize)
-                isNew |= Set(team * TeamSize + taken[team]++, new(member.UserId, record?.AvatrUrl ?? member.Properties.Get(InPlayer.Face), IsThere(record)));
-        }
-        for (int team = 0; team < 2; team++)
-        {
-            // Who is still on his way has his seat already.
-            int people = Math.Max(taken[team], room.Properties.Get(InRoom.OnSide[team]));
-            for (int i = taken[team]; i < TeamSize; i++)
-                isNew |= Set(team * TeamSize + i, i < people ? default : new("", strangers[team * TeamSize + i], true));
-        }
+        for (int slot = 0; slot < Frame.PlayerCount; slot++)
+            if (Frame.GetPlayerData(slot) is { TeamID: (0 or 1) and var team } player && taken[team] < TeamSize)
+                isNew |= Set(team * TeamSize + taken[team]++, new(player.UserId ?? "", player.AvatrUrl ?? "", player.IsConfirmStartGame));
+        for (int team = 0; team < 2 && taken[0] + taken[1] > 0; team++)
+            for (int i = taken[team]; i < TeamSize; i++) isNew |= Set(team * TeamSize + i, new("", strangers[team * TeamSize + i], true));
         return isNew;
     }
 
@@ -109,10 +100,6 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
             if (userId.Length > 0 && Frame.GetPlayerData(slot)?.UserId == userId) return slot;
         return -1;
     }
-
-    RuntimePlayer? RecordOf(string userId) => SlotOf(userId) is >= 0 and var slot ? Frame.GetPlayerData(slot) : null;
-
-    static bool IsThere(RuntimePlayer? player) => player is { IsConfirmStartGame: true };
 
     /// <summary>Once: the scene may take a moment to go.</summary>
     void Leave()

@@ -28,7 +28,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
 
     public static void Greet(GameLobby lobby, Online.Room room)
     {
-        UIMain.Client!.LocalPlayer.SetProperties(new() { { InPlayer.Face, Player.Avatar }, { InPlayer.LadderScore, Player.LadderScore } });
+        UIMain.Client!.LocalPlayer.SetProperties(new() { { InPlayer.LadderScore, Player.LadderScore } });
         if (room.Properties.Get(InRoom.IsApart) && !lobby.Guide.IsBack) lobby.Say("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
     }
 

@@ -51,10 +51,7 @@ public static class InRoom
     public static readonly Key<string[]> Invited = Key.Ids("invited");
     public static readonly Key<string>[] Seats = [Key.Text("player1"), Key.Text("player2"), Key.Text("player3")];
 
-    /// <summary>Number of players on each side.</summary>
-    public static readonly Key<int>[] OnSide = [Key.Number("playerCountTeamA"), Key.Number("playerCountTeamB")];
-
-    /// <summary>The properties that players see before they enter.</summary>
+    /// <summary>What others see before they enter.</summary>
     public static readonly string[] ShownInList = [Mode.Name, Channel.Name, Title.Name, Lock.Name, Version.Name, Begun.Name, HasBegun.Name];
 
     /// <summary>

@@ -223,11 +223,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             searcher = searcher with { IsApart = false };
         var own = seats.GetValueOrDefault(who) ?? [];
         var room = AskedBefore(who, seek, own, refused);
-        if (room == null && (searcher != null || seek is { Search: not null, How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate }))
+        if (room == null && (searcher != null || seek is { Search: not null, How: Seeking.JoinRandomOrCreate }))
         {
             string[] friends = searcher?.Friends ?? [];
             room = Choose(who, seek, searcher, friends, refused);
-            if (room == null && seek.How == Seeking.JoinRandom) throw new CloudException((int)JoinFailure.GameDoesNotExist, "there is no such room");
             Send(who, seek, room ??= Plan(seek, searcher), friends, searcher?.House ?? "");
         }
         if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek, null), []);

@@ -107,8 +107,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
     {
         if (seek.How == Seeking.Match != (seek.Match != null)) throw Wrong("it has to be said which match");
         if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
-        bool isRandom = seek.How is Seeking.JoinRandom or Seeking.JoinRandomOrCreate,
-            makes = seek.How is Seeking.Create or Seeking.JoinOrCreate or Seeking.JoinRandomOrCreate;
+        bool isRandom = seek.How == Seeking.JoinRandomOrCreate, makes = isRandom || seek.How is Seeking.Create or Seeking.JoinOrCreate;
         if (isRandom && seek.Search == null) throw Wrong("a search is missing");
         if (seek.Name == null ? seek.How is Seeking.Join or Seeking.Rejoin or Seeking.JoinOrCreate : isRandom)
             throw Wrong("it has to be said which room, or what kind of room");

@@ -209,11 +209,7 @@ sealed class Matchmaker
     void Begin(HeldRoom room, Member[] players, string[][] together)
     {
         var sides = MatchMode.Of(Mode).Foes == Foes.Strangers ? Draw(players, together) : players.ToDictionary(static m => m.User, static _ => 0);
-        var news = new Properties
-        {
-            { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) }, { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) },
-            { InRoom.HasBegun, true }
-        };
+        var news = new Properties { { InRoom.HasBegun, true } };
         Drawn = [.. players.OrderBy(p => p.Number != room.Master).Select(static p => new Gathered(p.User, [], p.Searcher!.HasFriends))];
         foreach (var player in players)
         {

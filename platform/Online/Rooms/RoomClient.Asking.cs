@@ -29,7 +29,6 @@ public sealed partial class RoomClient
 
     /// <summary>Does both in one step, so that two players who search at once don't open two rooms.</summary>
     public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => Seek(Seeking.JoinRandomOrCreate, null, search, options);
-    internal bool JoinRandomRoom(RoomSearch search) => Seek(Seeking.JoinRandom, null, search);
     public bool SearchMatch(MatchSearch match) => Seek(Seeking.Match, null, match: match);
 
     bool Seek(Seeking how, string? name, RoomSearch? search = null, RoomOptions? options = null, MatchSearch? match = null, string? listed = null)

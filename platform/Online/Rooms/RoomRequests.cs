@@ -20,7 +20,7 @@ public sealed record HearRooms(RoomGuest Guest, [Most(Most.Id)] string? Room = n
 /// <param name="Rooms">null: as before</param>
 public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomState? Room = null, long List = 0, RoomEntry[]? Rooms = null);
 
-public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandomOrCreate, Match }
+public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandomOrCreate, Match }
 
 /// <summary>Asks for a seat in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">counts the requests of a client, so that a repeated one leads into the same room</param>

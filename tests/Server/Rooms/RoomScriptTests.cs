@@ -26,7 +26,7 @@ public sealed class RoomScriptTests
             "Felix: makes the room", "Felix: is in room 3 with Felix!");
         foreach (var (search, owner, number) in new[] { (Of(4), "Luna", 2), (Of(2, players: 0), "Mimi", 1), (Of(4, players: 3), "Felix", 3) })
         {
-            await Step(() => tom.Client.JoinRandomRoom(search), $"{owner}: Tom comes", $"Tom: is in room {number} with {owner}! Tom");
+            await Step(() => tom.Client.JoinRandomOrCreateRoom(search, Options(4)), $"{owner}: Tom comes", $"Tom: is in room {number} with {owner}! Tom");
             await Step(() => tom.Client.LeaveRoom(), $"{owner}: Tom goes", "Tom: is out");
         }
         await Step(() => all.ForEach(cat => cat.Client.LeaveRoom()), "Mimi: is out", "Luna: is out", "Felix: is out");
@@ -35,7 +35,7 @@ public sealed class RoomScriptTests
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)),
             "Mimi: makes the room", "Mimi: is in room 4 with Mimi!");
         string room = mimi.Room.Name;
-        await Step(() => tom.Client.JoinRandomRoom(Of(2, players: 3)), "Mimi: Tom comes", "Tom: is in room 4 with Mimi! Tom");
+        await Step(() => tom.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)), "Mimi: Tom comes", "Tom: is in room 4 with Mimi! Tom");
         await Step(() => luna.Client.JoinRoom(room), "Mimi: Luna comes", "Tom: Luna comes", "Luna: is in room 4 with Mimi! Tom Luna");
         await Step(() => felix.Client.JoinRoom(room), "Felix: can't join, GameFull");
         await Step(() => felix.Client.RejoinRoom(room), "Felix: can't join, JoinFailedWithRejoinerNotFound");

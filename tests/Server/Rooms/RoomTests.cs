@@ -185,8 +185,11 @@ public sealed class RoomTests
         Assert.True(InRoom.IsLocked(listed.Properties));
         Assert.DoesNotContain(key, CloudJson.Write(tom.Found).GetRawText() + CloudJson.Write(listed).GetRawText());
 
-        tom.Client.JoinRandomRoom(new(0, Expected: listed.Properties));
-        await cats.Until(() => cats.Log.Contains("Tom: finds no room, GameDoesNotExist"));
+        tom.Client.JoinRandomOrCreateRoom(new(0, Expected: listed.Properties), new(10));
+        await cats.Until(() => tom.Client.InRoom);
+        Assert.NotEqual(mimi.Room.Name, tom.Room.Name);
+        tom.Client.LeaveRoom();
+        await cats.Until(() => tom.Room == null);
         tom.Client.JoinRoom(listed.Name);
         await cats.Until(() => cats.Log.Contains("Tom: can't join, GameDoesNotExist"));
         tom.Client.CreateRoom(InRoom.NameBy(key), new(10));
