@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// A player's lobby: what he is about, and what his rooms say. It lives until he signs out, whichever scene is shown; screens look at it
-/// through <see cref="MenuManager"/>.
+/// A player's lobby: what they are doing, and how their rooms are. It lives until the player signs out, whichever scene is shown. Screens read it through
+/// <see cref="MenuManager"/>.
 /// </summary>
 public sealed class GameLobby : IRoomListener
 {
@@ -20,7 +20,7 @@ public sealed class GameLobby : IRoomListener
     bool isNews, hasRecalled, sawEnd;
     float kept;
 
-    /// <summary>The search that he has just left: its match may have begun without his knowing.</summary>
+    /// <summary>The search that the player has just left. Its match may have begun before the client knew.</summary>
     internal LobbyState.Search? CalledOff { get; set; }
 
     GameLobby()
@@ -56,10 +56,10 @@ public sealed class GameLobby : IRoomListener
     public Gates Gates { get; }
     public Doing Doing { get; }
 
-    /// <summary>What he plays, or did last.</summary>
+    /// <summary>The current mode, or the last one.</summary>
     public MatchModeType Mode { get; private set; }
 
-    /// <summary>0 and 1 play against each other, 2 watches.</summary>
+    /// <summary>0 and 1 play against each other; 2 watches.</summary>
     public int Side => State switch
     {
         LobbyState.Match match => match.Side,
@@ -67,19 +67,19 @@ public sealed class GameLobby : IRoomListener
         _ => 0
     };
 
-    /// <summary>Null while nothing is searched.</summary>
+    /// <summary>Null while no match is searched.</summary>
     public SearchRoom? Search { get; internal set; }
 
-    /// <summary>How many players are about.</summary>
+    /// <summary>How many players are in rooms.</summary>
     public int Crowd { get; private set; }
 
-    /// <summary>Something has changed that screens show.</summary>
+    /// <summary>Raised when something changes that screens show.</summary>
     public event Action? Changed;
 
-    /// <summary>What nobody could read yet, because no menu was open.</summary>
+    /// <summary>Messages that wait for the next menu.</summary>
     readonly Queue<string> unread = [];
 
-    /// <summary>From now on time passes here. Whoever was somewhere when his game ended goes on there.</summary>
+    /// <summary>Starts the lobby. A player whose client was closed in a match goes on there.</summary>
     public void Open(App app)
     {
         if (App != app) App?.Calls.Cancel(this);
@@ -91,7 +91,7 @@ public sealed class GameLobby : IRoomListener
         isNews = true;
     }
 
-    /// <summary>The account is known. Who practises meanwhile goes where he was when he comes home.</summary>
+    /// <summary>Takes the player back to where they were when the client was closed. The account must be known.</summary>
     public void Recall()
     {
         if (State is LobbyState.Match { Where: "" }) return;
@@ -102,14 +102,11 @@ public sealed class GameLobby : IRoomListener
         Enter(state);
     }
 
-    /// <summary>What he has pressed in an earlier game goes on its way, and he reads here if it can't arrive.</summary>
+    /// <summary>Sends what was pressed before the client was closed. The player reads here if that fails.</summary>
     public Task Deliver() => Outbox.Instance.Deliver();
 
-    /// <summary>
-    /// He signs out: his friends hear it, and don't wait for him. What the device remembers of a match does. The next player has a lobby of his
-    /// own.
-    /// </summary>
-    /// <returns>when they can hear it</returns>
+    /// <summary>Ends the lobby of a player who signs out. Their friends stop waiting. The device still remembers a running match.</summary>
+    /// <returns>a task that ends when the server knows</returns>
     public Task Close()
     {
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
@@ -155,7 +152,7 @@ public sealed class GameLobby : IRoomListener
         Enter(next);
     }
 
-    /// <summary>He can't go on there. Who has an old game learns where there is a newer one.</summary>
+    /// <summary>Leads the player away from a place that they can't enter, and tells them why. An outdated client is told where to update.</summary>
     public void TurnAway(string why)
     {
         Take(new IsOff(why));
@@ -174,8 +171,8 @@ public sealed class GameLobby : IRoomListener
         Tell();
     }
 
-    /// <summary>A room that players have opened ends with its match: by its key they play the next one, while he still looks at how this one ends.</summary>
-    /// <returns>whether he is in such a match</returns>
+    /// <summary>Leaves the room of a match that goes on: a room that players have opened ends with its match, so that its key opens the next one.</summary>
+    /// <returns>whether the player is in such a match</returns>
     public bool GoesOnWithoutRoom()
     {
         if (RunningMatches.Current == null || State is not LobbyState.Match { Opened: not null } seen) return false;
@@ -183,20 +180,20 @@ public sealed class GameLobby : IRoomListener
         return true;
     }
 
-    /// <summary>How his match has ended: whoever closes his game then has nothing to come back for.</summary>
+    /// <summary>The match is over, and the player sees how. There is nothing to come back for.</summary>
     bool SeesEnd => State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
 
-    /// <summary>Where he was is read before anything is written over it: a match may still expect him.</summary>
+    /// <summary>Saves the player's place on the device, as soon as the last one has been read: a match may still expect them there.</summary>
     void Keep()
     {
         (kept, sawEnd) = (KeptEvery, SeesEnd);
         if (hasRecalled) Guide.Keep(App!.Preferences, sawEnd ? new LobbyState.Home() : State);
     }
 
-    /// <summary>All who show something of the lobby look again.</summary>
+    /// <summary>Tells the screens to refresh.</summary>
     public void Tell() => Changed?.Invoke();
 
-    /// <summary>He reads it as soon as there is a menu.</summary>
+    /// <summary>Shows a message as soon as there is a menu.</summary>
     public void Say(string term)
     {
         if (term != "") SayRaw(MenuManager.Localization(term));
@@ -208,14 +205,14 @@ public sealed class GameLobby : IRoomListener
         ReadTo(MenuManager.Instance?.MessagesUI);
     }
 
-    /// <summary>Whether what he says now is heard, be it a moment later. If not, he reads so.</summary>
+    /// <summary>Returns whether the player has a connection, and tells them if not.</summary>
     public bool HasLine()
     {
         if (Guide.IsCutOff) TellNoLine();
         return !Guide.IsCutOff;
     }
 
-    /// <summary>The room that does at once what he presses. Null: there is none at the moment, and he reads so.</summary>
+    /// <summary>Returns the player's room. Null: there is no connection to it, and the player is told so.</summary>
     public Online.Room? Hearing()
     {
         var room = Guide.IsCutOff ? null : Guide.Room;
@@ -228,7 +225,7 @@ public sealed class GameLobby : IRoomListener
         if (App != null) MessagesUI.Tell(App, Reason.NoLine);
     }
 
-    /// <param name="term">with a place for his name</param>
+    /// <param name="term">with a place for the name</param>
     public void SayOf(string term, string name) => SayRaw(string.Format(MenuManager.Localization(term), $"[{RichText.Plain(name)}]"));
 
     public void ReadTo(MessagesUI? messages)
@@ -236,19 +233,19 @@ public sealed class GameLobby : IRoomListener
         while (messages != null && unread.TryDequeue(out var text)) messages.AddMessageRaw(text, "", MessageLevel.None);
     }
 
-    /// <summary>He sees his match, and has no seat in it.</summary>
+    /// <summary>Notes that the player watches, because there was no seat in the match.</summary>
     public void Watch()
     {
         if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match) Enter(match with { Side = MenuManager.ObserverTeamId });
     }
 
-    /// <summary>Back to those with whom he came: the match goes on without him.</summary>
+    /// <summary>Leads a spectator back to the room. The match goes on.</summary>
     public void StopWatching()
     {
         if (State is LobbyState.Match { Opened: { } room, Where: not "" }) Take(new IsOver(room with { HasSeen = true }));
     }
 
-    /// <summary>Out of a match, by the player's own wish or because it is over.</summary>
+    /// <summary>Leads the player out of a match.</summary>
     /// <param name="back">null: home</param>
     public void Leave(WayBack? back)
     {
@@ -265,7 +262,7 @@ public sealed class GameLobby : IRoomListener
         }
     }
 
-    /// <summary>From wherever he is on his way to. His friends hear of it as soon as there is a line.</summary>
+    /// <summary>Leads the player home, from wherever they are. Their friends hear of it as soon as there is a connection.</summary>
     public void GoHome()
     {
         if (State is LobbyState.Match) Leave(null);
@@ -299,7 +296,7 @@ public sealed class GameLobby : IRoomListener
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Guide.Lost(cause);
 
-    /// <summary>These come with rooms that end, and with lines that break.</summary>
+    /// <summary>Returns whether the refusal is normal: rooms end, and connections break.</summary>
     static bool IsExpected(JoinFailure code) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
         or JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.JoinFailedWithRejoinerNotFound
         or JoinFailure.AlreadyJoined;

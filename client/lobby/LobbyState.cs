@@ -3,61 +3,60 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Those who search together.</summary>
-/// <param name="Room">where they gather, and come back to</param>
-/// <param name="All">everybody's account, also the leader's</param>
+/// <summary>Players who search together.</summary>
+/// <param name="Room">where they meet before and after the match</param>
+/// <param name="All">all accounts, the leader's too</param>
 public sealed record Party(string Room, string[] All, string Leader)
 {
     [JsonIgnore] public bool IsTeam => All.Length > 1;
 }
 
 /// <summary>
-/// What a player is about, and whatever belongs to that. It says where he should be; the <see cref="Guide"/> brings him there. A
-/// broken line changes nothing here, and he who closes his game finds it again. What follows from what stands in
-/// <see cref="After"/>; what each state does on its way in and out, and with its room, stands in the state itself.
+/// What a player is doing. It says where they should be, and the <see cref="Guide"/> brings them there. It survives a broken connection and a restart of
+/// the client. <see cref="After"/> has the transitions. What happens at the beginning and end of a state, and with its room, is in the state itself.
 /// </summary>
 [JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"), JsonDerivedType(typeof(OwnRoom), "own")]
 [JsonDerivedType(typeof(Team), "team"), JsonDerivedType(typeof(Search), "search"), JsonDerivedType(typeof(Match), "match")]
 public abstract record LobbyState
 {
-    /// <summary>The same words for the same place among others; none: he is by himself.</summary>
+    /// <summary>Identifies the room that the player should be in. Empty: none.</summary>
     [JsonIgnore] public virtual string Place => "";
 
-    /// <summary>What he plays there, or has played last.</summary>
+    /// <summary>Returns the mode of this state, or the last one.</summary>
     public virtual MatchModeType ModeAfter(MatchModeType last) => last;
 
-    /// <summary>The room that he asks for by its name.</summary>
+    /// <summary>Returns the name of the room; empty: the server decides which.</summary>
     public virtual string RoomByName() => "";
 
-    /// <summary>When the room is no more, he may look for it anew.</summary>
+    /// <summary>Returns whether the player may look for another room when theirs is gone.</summary>
     public virtual bool CanSeekAnew(JoinFailure why) => why == JoinFailure.GameDoesNotExist;
 
-    /// <summary>What he reads when he isn't let in. Null: the same as everywhere.</summary>
-    /// <param name="wasAway">his line has been broken for long</param>
+    /// <summary>Returns what the player reads when they aren't let in. Null: the usual words.</summary>
+    /// <param name="wasAway">the connection was broken for long</param>
     public virtual string? Refusal(JoinFailure code, bool wasAway) => null;
 
-    /// <summary>He comes from <paramref name="before"/>.</summary>
+    /// <summary>Called when the player comes from <paramref name="before"/>.</summary>
     public virtual void Begin(GameLobby lobby, LobbyState before) { }
 
-    /// <summary>He goes on to <paramref name="next"/>.</summary>
+    /// <summary>Called when the player goes on to <paramref name="next"/>.</summary>
     public virtual void End(GameLobby lobby, LobbyState next) { }
 
-    /// <summary>Looks for its room, for the first time or anew.</summary>
+    /// <summary>Looks for the room of this state.</summary>
     public virtual void Seek(GameLobby lobby, RoomClient client) { }
 
-    /// <summary>He has come in.</summary>
+    /// <summary>Called when the player has entered the room.</summary>
     public virtual void Greet(GameLobby lobby, Online.Room room) { }
 
-    /// <summary>What its room says now: whatever was said while he was away is in it.</summary>
+    /// <summary>Called when the room has changed.</summary>
     public virtual void Hear(GameLobby lobby, Online.Room room) { }
 
-    /// <param name="Why">for who didn't want to be there</param>
+    /// <param name="Why">what the player reads if they were sent home</param>
     public sealed record Home(string Why = "") : LobbyState
     {
         public override void Begin(GameLobby lobby, LobbyState before)
         {
             lobby.Talk.Clear();
-            lobby.Team.Forget();                                // whichever way he has come: his next room waits for nobody of the last one
+            lobby.Team.Forget();                                // the next room waits for nobody of the last one
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -66,7 +65,7 @@ public abstract record LobbyState
         }
     }
 
-    /// <summary>Looks at the rooms that players have opened.</summary>
+    /// <summary>In the list of rooms that players have opened.</summary>
     public sealed record List : LobbyState
     {
         public override string Place => "list";
@@ -78,11 +77,11 @@ public abstract record LobbyState
 
     /// <summary>In a custom room, or a duel.</summary>
     /// <param name="Room">empty: any that is open</param>
-    /// <param name="Key">He opens it himself: who knows these digits may enter, or everybody. Null: it has to be there.</param>
+    /// <param name="Key">the player opens the room with this key; "0": anybody may enter. Null: the room must exist</param>
     /// <param name="Number">tells one visit to any open room from the next</param>
-    /// <param name="IfNone">what he reads when it isn't there</param>
-    /// <param name="HasSeen">he has stopped watching its match, which goes on without him</param>
-    /// <param name="Listed">what the list calls it, if he has chosen it there and has its key</param>
+    /// <param name="IfNone">what the player reads if it doesn't exist</param>
+    /// <param name="HasSeen">the player has stopped watching its match, which goes on</param>
+    /// <param name="Listed">what the list calls it, if the player has chosen it there and typed its key</param>
     public sealed record OwnRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false,
         string? Listed = null) : LobbyState
     {
@@ -103,9 +102,9 @@ public abstract record LobbyState
         public override void Hear(GameLobby lobby, Online.Room room) => lobby.Rooms.Hear(room);
     }
 
-    /// <summary>With friends, or where they may come.</summary>
-    /// <param name="IsGuest">he was invited, and opens no room anew</param>
-    /// <param name="Ended">the search that he has left: the room may not know it yet</param>
+    /// <summary>In a team room, to which friends may come.</summary>
+    /// <param name="IsGuest">the player was invited, and doesn't open the room again if it is gone</param>
+    /// <param name="Ended">the number of the search that the player has left. The room may not know it yet</param>
     public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0) : LobbyState
     {
         public override string Place => "team " + Room;
@@ -118,7 +117,7 @@ public abstract record LobbyState
         {
             if (before.Place == Place) return;
             lobby.Team.Open();
-            if (before is not (Search or Match)) lobby.Talk.Clear();                   // friends who have searched and played together talk on
+            if (before is not (Search or Match)) lobby.Talk.Clear();                   // friends who have played together talk on
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -138,13 +137,13 @@ public abstract record LobbyState
     }
 
     /// <summary>Looks for a match.</summary>
-    /// <param name="Party">null where nobody comes along: bots, ladder, practice, the lesson</param>
+    /// <param name="Party">null in modes without friends: bots, ladder, practice, tutorial</param>
     public sealed record Search(MatchModeType Mode, Party? Party, long Number) : LobbyState
     {
         public override string Place => "search " + Number;
         public override MatchModeType ModeAfter(MatchModeType last) => Mode;
 
-        /// <summary>He has called it off too late: others wait for him in the match. If they have gone, too, that is all.</summary>
+        /// <summary>The player has called it off too late: others wait for them in the match.</summary>
         public bool IsCalledOff { get; init; }
 
         public override bool CanSeekAnew(JoinFailure why) => !IsCalledOff;
@@ -177,16 +176,16 @@ public abstract record LobbyState
         public override void Hear(GameLobby lobby, Online.Room room) => lobby.Search!.Hear(room);
     }
 
-    /// <summary>In a match, which has a room behind it.</summary>
-    /// <param name="Where">it was found there</param>
+    /// <summary>In a match.</summary>
+    /// <param name="Where">the place in which it began; empty: on this machine</param>
     /// <param name="Side">0 or 1; 2 watches</param>
-    /// <param name="Number">of its search</param>
+    /// <param name="Number">the number of its search</param>
     /// <param name="Opened">the room, if players have opened it themselves</param>
     public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, OwnRoom? Opened = null) : LobbyState
     {
         const string HasEnded = "你回来时，这场对局已经结束了";
 
-        /// <summary>What a player reads whose match is over when he comes back to it.</summary>
+        /// <summary>Returns what a player reads who comes back after the match is over.</summary>
         public static string WhyOver(string said) => said switch
         {
             EnterMatch.Outlived => "服务器更新了，这场对局提前结束，不计入成绩",
@@ -219,7 +218,7 @@ public abstract record LobbyState
         public override void Hear(GameLobby lobby, Online.Room room) => lobby.Into.Enter(room, this);
     }
 
-    /// <summary>What follows from something that has happened. Whatever isn't named changes nothing: second presses, late answers.</summary>
+    /// <summary>Returns the state that follows an event. Other events change nothing: second presses, late answers.</summary>
     public LobbyState After(LobbyEvent happened, string me) => (this, happened) switch
     {
         (Home, Goes(var where)) => where,
@@ -248,28 +247,28 @@ public abstract record LobbyState
     };
 }
 
-/// <summary>Something that may change what a player is about.</summary>
+/// <summary>Something that may change the player's state.</summary>
 public abstract record LobbyEvent;
 
-/// <summary>He has chosen where to play, or accepts an invitation.</summary>
+/// <summary>The player has chosen a mode, or accepted an invitation.</summary>
 public sealed record Goes(LobbyState Where) : LobbyEvent;
 
-/// <summary>One step back, by his own wish.</summary>
+/// <summary>The player goes one step back.</summary>
 public sealed record Leaves : LobbyEvent;
 
-/// <summary>He isn't let in, or can't stay.</summary>
+/// <summary>The player isn't let in, or can't stay.</summary>
 public sealed record IsOff(string Why) : LobbyEvent;
 
-/// <summary>The friends of his room look for a match.</summary>
+/// <summary>The friends of the room look for a match.</summary>
 public sealed record FriendsSearch(Party Party, long Number) : LobbyEvent;
 public sealed record NobodySearches : LobbyEvent;
 
-/// <summary>The others don't wait for one of his friends, so all of them look for another room.</summary>
+/// <summary>The match doesn't wait for a friend, so all friends look for another one.</summary>
 public sealed record GoesElsewhere : LobbyEvent;
 
-/// <param name="Mode">Null: the one that he has asked for. Another match may have waited for him.</param>
+/// <param name="Mode">null: that of the search. Another match may have waited for the player</param>
 public sealed record Begins(int Side, MatchModeType? Mode = null) : LobbyEvent;
 
-/// <summary>He has called his search off in the moment in which its match began.</summary>
+/// <summary>The player has called the search off in the moment in which its match began.</summary>
 public sealed record CantStop(LobbyState.Search Search) : LobbyEvent;
 public sealed record IsOver(LobbyState Where) : LobbyEvent;

@@ -3,19 +3,19 @@ using Velmora.Sim;
 
 namespace Velmora.Client;
 
-/// <summary>What a player's build may share rooms with.</summary>
+/// <summary>The channel of a build. Builds of different channels share no rooms.</summary>
 public enum Channel { Online, Debug, QQGroup }
 
-/// <summary>What of the menu is in front.</summary>
+/// <summary>The page of the lobby that is shown.</summary>
 public enum MenuPage { Home, TeamRoom, RoomList, Room }
 
-/// <summary>The lobby as screens see it: they show what stands here, and call what players press. Its life is the <see cref="GameLobby"/>'s.</summary>
+/// <summary>The lobby as screens see it. The <see cref="GameLobby"/> behind it outlives the menu.</summary>
 public partial class MenuManager
 {
     /// <summary>Players of different versions never share a match.</summary>
     public static string matchVersion { get; } = typeof(MenuManager).Assembly.GetName().Version!.ToString(3);
 
-    /// <summary>Watches a custom room's match.</summary>
+    /// <summary>The team number of a spectator.</summary>
     public const int ObserverTeamId = InPlayer.Watches;
 
     readonly GameLobby lobby = GameLobby.Instance;
@@ -25,7 +25,7 @@ public partial class MenuManager
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Null outside a room, and while the line is broken.</summary>
+    /// <summary>Null outside a room, and without a connection.</summary>
     public static Online.Room? Room => UIMain.Client is { InRoom: true } client ? client.CurrentRoom : null;
 
     public static bool IsMaster => UIMain.Client is { InRoom: true, LocalPlayer.IsMasterClient: true };
@@ -39,24 +39,24 @@ public partial class MenuManager
     [ForPartners] public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
     public bool gameHasStarted => lobby.State is LobbyState.Match;
 
-    /// <summary>With nothing under way.</summary>
+    /// <summary>The player is in no room, search or match.</summary>
     public bool IsAtHome => lobby.State is LobbyState.Home;
 
     public TeamRoom Team => lobby.Team;
     public MatchingPopUp PopUp { get; } = new(GameLobby.Instance);
     public PlayerRecords? Records => lobby.Into.Records;
 
-    /// <summary>He was in this match before: at first it hurries through all that he has seen.</summary>
+    /// <summary>The player was in this match before. At first it hurries through what they have seen.</summary>
     public bool ComesBack => lobby.Into.ComesBack;
 
-    /// <summary>Something of the lobby has changed that screens show.</summary>
+    /// <summary>Raised when something changes that screens show.</summary>
     public event Action? Changed;
 
-    /// <summary>Where he is, or was before his line broke.</summary>
+    /// <summary>The page of the player's place. It stays while the connection is broken.</summary>
     public MenuPage Page => lobby.State switch
     {
         LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
-        // the list is on both ways
+        // the way there and back leads over the list
         LobbyState.List or LobbyState.OwnRoom { Mode: MatchModeType.CreateRoom } when !lobby.Guide.HasArrived => MenuPage.RoomList,
         _ when !lobby.Guide.HasArrived => MenuPage.Home,
         LobbyState.Team => MenuPage.TeamRoom,
@@ -65,16 +65,16 @@ public partial class MenuManager
         _ => MenuPage.Home
     };
 
-    /// <summary>For the first time on his way to where he wants to be: nothing else can be pressed.</summary>
+    /// <summary>The player is on the way to a room, and nothing else can be pressed.</summary>
     public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.OwnRoom or LobbyState.List, Guide.HasArrived: false };
 
-    /// <summary>Into the match that he was in.</summary>
+    /// <summary>The player is on the way back into a match.</summary>
     public bool IsRejoining => lobby.State is LobbyState.Match && ComesBack && Records == null;
 
-    /// <summary>He has had no line for some time.</summary>
+    /// <summary>The connection has been broken for some time.</summary>
     public bool IsCutOff => lobby.Guide.IsCutOff;
 
-    /// <summary>The main menu is there. Reads what the lobby needs, and goes on where the player was.</summary>
+    /// <summary>Called when the main menu is there.</summary>
     public void Open()
     {
         lobby.Open(App);
@@ -85,7 +85,7 @@ public partial class MenuManager
         lobby.ReadTo(MessagesUI);
     }
 
-    /// <summary>Where he was, and whether he has to wait for his next match. He begins nothing before that is known.</summary>
+    /// <summary>Reads where the player was, and whether they have to wait for their next match. Nothing begins before that is known.</summary>
     async Task GoOn()
     {
         if (!await LoginManager.KnownTo(this)) return;
@@ -95,7 +95,7 @@ public partial class MenuManager
         if (Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
-    /// <summary>The lobby lives on, and keeps no menu.</summary>
+    /// <summary>Called when the menu ends. The lobby lives on.</summary>
     void Close()
     {
         lobby.Changed -= Tell;
@@ -106,24 +106,23 @@ public partial class MenuManager
     void ShowSuspension(float seconds) => Suspended?.Invoke(seconds);
     void AskToBegin(Action begin) => Unbalanced?.Invoke(begin);
 
-    /// <summary>All who show something of the lobby look again.</summary>
+    /// <summary>Tells the screens to refresh.</summary>
     internal void Tell() => Changed?.Invoke();
 
     /// <summary>
-    /// A match lies over the menu. Whatever comes up below, now or later, opens and starts nothing, and hears neither keys nor touches. What
-    /// has to go on there all the same has its time from <see cref="App.Calls"/>.
+    /// Hides the menu under a match. Nothing below opens, starts, or takes keys and touches. What must go on there is called by <see cref="App.Calls"/>.
     /// </summary>
     internal void Cover()
     {
         Panel.CloseAll(Scene);                                  // no field takes the keys of the match, and no dialog waits for its end
         Scene.Root.Visible = false;
-        MessagesUI = null;                                      // what is said now he reads in the next menu
+        MessagesUI = null;                                      // messages wait for the next menu
         Tell();
     }
 
     // ---- ways in
 
-    /// <summary>He is suspended, and for how many seconds.</summary>
+    /// <summary>Raised when the player is suspended, with the seconds that are left.</summary>
     public event Action<float>? Suspended;
 
     public void PlayGame(int mode) => Go((MatchModeType)mode);
@@ -186,37 +185,37 @@ public partial class MenuManager
         return await LoginManager.Record;
     }
 
-    /// <summary>After a friend, into the room that he has invited the player to.</summary>
+    /// <summary>Enters the room to which a friend has invited the player.</summary>
     public void Follow(string room, MatchModeType mode)
     {
-        Team.Forget();                                          // friends of before would come to the room that he leaves
+        Team.Forget();                                          // the friends of the last room won't come here
         lobby.Take(new Goes(new LobbyState.Team(mode, room, IsGuest: true)));
     }
 
-    /// <summary>He has time, and there is a seat for him, or will be.</summary>
+    /// <summary>Returns whether a friend is free, and there is or will be a seat for them.</summary>
     public bool CanPlayWith(FriendRecord friend) => FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.Player(friend.User.Id) == null);
 
-    /// <summary>Invites a friend, into a team room of the player's own if he is in none.</summary>
+    /// <summary>Invites a friend, and opens a team room if the player is in none.</summary>
     public void PlayWith(FriendRecord friend)
     {
         Team.Wanted = friend;
         if (IsAtHome) PlayGame((int)MatchModeType.Matching);
     }
 
-    /// <summary>One step back, by the player's own wish.</summary>
+    /// <summary>Goes one step back.</summary>
     public void Leave() => lobby.Take(new Leaves());
 
     // ---- rooms that players open themselves
 
-    /// <summary>Between rooms, where one can be chosen or opened. While one is entered, a second press does nothing.</summary>
+    /// <summary>The player can choose or open a room. Not while they enter one.</summary>
     public bool IsInLobby => lobby is { State: LobbyState.List, Guide.HasArrived: true };
 
     public IReadOnlyCollection<RoomEntry> OpenRooms => lobby.Rooms.Open;
 
     public void JoinRoom(string name) => Enter(new(MatchModeType.CreateRoom, name));
 
-    /// <param name="wrong">what is said when no room has this key</param>
-    /// <param name="listed">the room that he has chosen in the list; null: whichever has the key</param>
+    /// <param name="wrong">what the player reads if no room has this key</param>
+    /// <param name="listed">the room that was chosen in the list; null: any with this key</param>
     public void JoinByKey(string key, string wrong, string? listed = null) =>
         Enter(new(MatchModeType.CreateRoom, InRoom.NameBy(key), IfNone: wrong, Listed: listed));
 
@@ -224,13 +223,13 @@ public partial class MenuManager
     public void CreateRoom(string roomKey) =>
         Enter(new(MatchModeType.CreateRoom, Door.IsKey(roomKey) ? InRoom.NameBy(roomKey) : Guid.NewGuid().ToString(), roomKey));
 
-    /// <summary>Any open room will do.</summary>
+    /// <summary>Enters any open room.</summary>
     public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
     public void OnCreateRoomClick() => CreateRoom("0");
 
     void Enter(LobbyState.OwnRoom room) => lobby.Take(new Goes(room));
 
-    /// <summary>Of a private room; empty: all may enter.</summary>
+    /// <summary>Returns the key of a private room; empty: anybody may enter.</summary>
     public string GetRoomKey() => Room is { } room && InRoom.IsLocked(room.Properties) ? room.Properties.Get(InRoom.Lock) : "";
 
     public int CountTeam(int team) => OwnRooms.Count(Room, team);
@@ -239,7 +238,7 @@ public partial class MenuManager
     public void ChangeFillAiState() => lobby.Rooms.Flip(InRoom.HasBots, InRoom.AreClones);
     public void ChangeCloneState() => lobby.Rooms.Flip(InRoom.AreClones, InRoom.HasBots);
 
-    /// <summary>A custom room isn't full: its master is asked whether to begin all the same, which the given call does.</summary>
+    /// <summary>Raised when a custom room isn't full, with the call that begins its match anyway.</summary>
     public event Action<Action>? Unbalanced;
 
     public void StartGame() => lobby.Rooms.Start();
@@ -259,10 +258,10 @@ public partial class MenuManager
 
     static readonly PerPlayer<bool> wasLate = new();
 
-    /// <summary>The last match that was found had to do without this player: the next menu tells him what follows from that.</summary>
+    /// <summary>The player wasn't ready for the last match. The next menu tells them what follows.</summary>
     public static bool WasLate { get => wasLate.Value; set => wasLate.Value = value; }
 
-    /// <summary>Where the player goes from the match that he is in, should it be over now. Null: home.</summary>
+    /// <summary>Returns where the player goes if the current match is over now. Null: home.</summary>
     public WayBack? WayFromHere(string[] late, bool searchesAgain) =>
         lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain)
             ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;

@@ -2,14 +2,14 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Rooms that players open themselves: the list of them, who plays where, who watches, bots and clones.</summary>
+/// <summary>Rooms that players open themselves: their list, teams, spectators, bots and clones.</summary>
 public sealed class OwnRooms(GameLobby lobby)
 {
     const int Watches = InPlayer.Watches, ThisChannel = (int)Channel.Online;
 
     readonly Dictionary<string, RoomEntry> listed = [];
 
-    /// <summary>Rooms that anybody may enter, or who has their key. The list shows only so many, so those that wait for players come first.</summary>
+    /// <summary>All listed rooms, those that wait for players first.</summary>
     public IReadOnlyCollection<RoomEntry> Open =>
         [.. listed.Values.OrderBy(static room => room.Properties.Get(InRoom.HasBegun) || room.PlayerCount >= room.MaxPlayers)];
 
@@ -56,7 +56,7 @@ public sealed class OwnRooms(GameLobby lobby)
         }
     };
 
-    /// <summary>Who comes in gets a side from the room, if one is free. A match that has begun is for those who were there.</summary>
+    /// <summary>Asks the room for a side. A match that has begun is only open to players who were there.</summary>
     public void Greet(Online.Room room)
     {
         if (room.Properties.Get(InRoom.HasBegun) && !lobby.Guide.IsBack)
@@ -77,7 +77,7 @@ public sealed class OwnRooms(GameLobby lobby)
     public void Hear(Online.Room room)
     {
         if (!room.Properties.Get(InRoom.HasBegun)) return;
-        // its players have gone home
+        // all players have gone home
         if (lobby.State is LobbyState.OwnRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Take(new IsOff("该房间已关闭"));
         else lobby.Take(new Begins(lobby.Side));
     }
@@ -106,7 +106,7 @@ public sealed class OwnRooms(GameLobby lobby)
 
     // ---- what its master decides
 
-    /// <summary>Bots don't play clones: one switch puts the other off.</summary>
+    /// <summary>Flips a switch. Bots don't play clones, so one switch turns the other off.</summary>
     public void Flip(Key<bool> key, Key<bool> other)
     {
         if (lobby.Hearing() is not { } room || !MenuManager.IsMaster) return;
@@ -117,14 +117,14 @@ public sealed class OwnRooms(GameLobby lobby)
         if (isOn && key == InRoom.AreClones) lobby.Say("每队都用同一位英雄，没有机器人");
     }
 
-    /// <summary>A custom room isn't full: its master is asked whether to begin all the same, which the given call does.</summary>
+    /// <summary>Raised when a custom room isn't full, with the call that begins its match anyway.</summary>
     public event Action<Action>? Unbalanced;
 
     public void Start()
     {
         if (lobby.Hearing() is not { } room || !MenuManager.IsMaster || lobby.State is not LobbyState.OwnRoom { Mode: var mode }) return;
         int count0 = Count(room, 0), count1 = Count(room, 1);
-        bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(InRoom.HasBots);        // in a duel one plays for whoever doesn't come
+        bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(InRoom.HasBots);        // in a duel a bot takes the free seat
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.Say("每边至少要有一位玩家");
         else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize)) Unbalanced?.Invoke(Begin);
         else Begin();

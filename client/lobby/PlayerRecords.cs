@@ -30,7 +30,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         foreach (int slot in session.LocalSlots) Send(slot, New());
     }
 
-    /// <summary>The player is ready for this match.</summary>
+    /// <summary>Confirms that the player is ready for this match.</summary>
     public void Confirm()
     {
         foreach (int slot in session.LocalSlots)
@@ -55,7 +55,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
 
     public int PageOf(string hero) => GearPage.Worn(hero, preferences);
 
-    /// <summary>The hero wears another set from now on.</summary>
+    /// <summary>Gives the hero another set of heirlooms.</summary>
     public void UsePage(string hero, int page)
     {
         GearPage.Wear(hero, page, preferences);

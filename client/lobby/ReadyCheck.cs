@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// All who were found for a match say that they are there. If somebody doesn't in time, or says no, the match is called off: he has to
-/// wait before his next search, the others go back to where they came from.
+/// All players who were found for a match confirm that they are there. If one doesn't in time, or refuses, the match is called off. That player has to wait
+/// before the next search, and the others go back to where they came from.
 /// </summary>
 public sealed class ReadyCheck(MenuManager lobby, Session session)
 {
@@ -14,7 +14,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     /// <param name="UserId">empty: a bot's seat</param>
     public readonly record struct Seat(string UserId, string Avatar, bool IsReady);
 
-    /// <summary>Friends see the same faces.</summary>
+    /// <summary>Avatars of bots. All players see the same ones.</summary>
     readonly string[] strangers = Faces(new(session.Verified.Config.Seed));
 
     static string[] Faces(Random chance) => RandomAvatarData.GetRandomAvatars(chance, 2 * TeamSize);
@@ -28,21 +28,21 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public int Ready => (int)Frame.Config.AiPlayerCount + Frame.Global.ConfirmStartGameCount;
     public int Players => (int)Frame.Config.PlayersCount;
 
-    /// <summary>The match has heard of this player: now he can confirm.</summary>
+    /// <summary>The match knows the player, and they haven't confirmed yet.</summary>
     public bool CanConfirm => !IsSaying && !HasConfirmed && Own != null;
 
-    /// <summary>He has said it, and the match hasn't heard it: without a line he has to know.</summary>
+    /// <summary>The player has confirmed, and the match doesn't know it yet.</summary>
     public bool IsSaying => hasSaid && !HasConfirmed;
     public bool HasConfirmed { get; private set; }
     bool hasSaid;
 
-    /// <summary>He has said no, whether the match has heard it or not.</summary>
+    /// <summary>The player has refused, whether the match knows it or not.</summary>
     public bool HasRefused { get; private set; }
 
-    /// <summary>Time ran out or somebody said no, and the player has left the match.</summary>
+    /// <summary>The match was called off, and the player has left it.</summary>
     public bool IsOver { get; private set; }
 
-    /// <summary>It was his doing.</summary>
+    /// <summary>The player was the one who refused, or didn't confirm.</summary>
     public bool IsToBlame { get; private set; }
 
     /// <summary>Three of one team, then three of the other.</summary>
@@ -57,7 +57,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         lobby.Records?.Confirm();
     }
 
-    /// <summary>He has changed his mind, and the others don't have to wait until time is up.</summary>
+    /// <summary>Refuses the match, so that the others don't have to wait until time is up.</summary>
     public void Refuse()
     {
         if (!CanConfirm) return;
@@ -65,7 +65,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         session.SendCommand(session.LocalSlots[0], new SurrenderCommand { IsRefuse = true });
     }
 
-    /// <returns>somebody has come, or has confirmed</returns>
+    /// <returns>whether the seats have changed</returns>
     public bool Update()
     {
         bool isNew = Fill();
@@ -101,7 +101,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         return -1;
     }
 
-    /// <summary>Once: the scene may take a moment to go.</summary>
+    /// <summary>Leaves the match. Called once, because the scene may take a moment to end.</summary>
     void Leave()
     {
         IsOver = true;
@@ -112,7 +112,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
             GameLobby.Instance.Leave(lobby.WayFromHere(late, searchesAgain: late.Length == 0));
             return;
         }
-        // The server knows whose doing it was. How long he waits can be said at once.
+        // The server decides on the suspension. Its length can be shown at once.
         TapDataStorage.Instance.ForeseeSuspension();
         MenuManager.WasLate = true;
         GameLobby.Instance.Leave(null);

@@ -3,13 +3,13 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// A search as its player sees it, from its first second to the match. Whom he meets and when it begins is the room's business:
-/// he hears of it, and so his friends and he get there together.
+/// A search as its player sees it, from its first second to the match. The room decides whom the player meets, and when the match begins, so friends get
+/// there together.
 /// </summary>
-/// <param name="waited">seconds before, in another room</param>
+/// <param name="waited">seconds that the player has waited before, in another room</param>
 public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float waited)
 {
-    /// <summary>While no more than this are in the lobby, players see no numbers of people.</summary>
+    /// <summary>With no more players than this in the lobby, the search shows no number of players.</summary>
     public const int FewInLobby = 150;
 
     const int Full = 6;
@@ -20,7 +20,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
 
     public float Waited { get; private set; } = waited;
 
-    /// <summary>Time goes on while the line is broken, or on the way.</summary>
+    /// <summary>Counts the time, even while the connection is broken.</summary>
     public void Pass(float time) => Waited += time;
 
     public static void Seek(RoomClient client, LobbyState.Search wanted) =>
@@ -71,7 +71,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
         }
     }
 
-    /// <summary>How long quick matches are waited for, and by whom.</summary>
+    /// <summary>Reports how long a player has waited for a quick match.</summary>
     /// <param name="players">in the search that is called off, or of the match that begins</param>
     public void Report(Online.Room room, string how, int players)
     {

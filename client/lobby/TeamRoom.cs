@@ -2,44 +2,41 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>
-/// Up to three friends who play together: who they are, and how they get from their room into the same match. What it looks
-/// like is a screen's business.
-/// </summary>
+/// <summary>Up to three friends who play together: who they are, and how they get from their room into the same match.</summary>
 public sealed class TeamRoom(GameLobby lobby)
 {
     const int Size = 3, MostMissed = 5;
 
-    /// <summary>Seconds in which nobody is called twice, and after which he hasn't answered.</summary>
+    /// <summary>Seconds after which a friend can be invited again, and after which an invitation counts as unanswered.</summary>
     const float AskAgain = 5, Patience = 30;
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>They are looking for a match, or play it.</summary>
+    /// <summary>The friends look for a match, or play it.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
 
     public Party? Party => lobby.State switch { LobbyState.Search search => search.Party, LobbyState.Match match => match.Party, _ => null };
 
-    /// <summary>More than one of them searches.</summary>
+    /// <summary>Several friends search together.</summary>
     [ForPartners] public bool IsTeamMatching => Party is { IsTeam: true };
 
-    /// <summary>Who searched or played with him and isn't back yet, and the room where that was.</summary>
+    /// <summary>Friends from the last search or match who aren't back yet, and the room where that was.</summary>
     public List<string> previousMatchAllPlayerInfos { get; } = [];
     string last = "";
 
-    /// <summary>How often somebody was looked for in vain: on his way from room to room he is in none.</summary>
+    /// <summary>How often in a row each of them was found in no room. On the way between rooms that is normal.</summary>
     readonly Dictionary<string, int> missed = [];
 
-    /// <summary>Who wasn't ready for the last match: the room is told.</summary>
+    /// <summary>Friends who weren't ready for the last match. The room has yet to be told.</summary>
     string[] late = [];
 
-    /// <summary>He is invited as soon as there is a room.</summary>
+    /// <summary>A friend to invite as soon as there is a room.</summary>
     public FriendRecord? Wanted { get; set; }
 
-    /// <summary>While the search goes on the player may look round the menu, and come back.</summary>
+    /// <summary>Whether the team room is shown. During a search the player may look at the menu, and come back.</summary>
     public bool IsShown { get => lobby.State is LobbyState.Team || field && Party != null; set; }
 
-    /// <summary>In a room that isn't searching.</summary>
+    /// <summary>Begins with an empty room.</summary>
     public void Open()
     {
         IsShown = true;
@@ -52,7 +49,7 @@ public sealed class TeamRoom(GameLobby lobby)
         previousMatchAllPlayerInfos.Clear();
     }
 
-    /// <summary>Where he comes from: for whom one waits, and who may not stay.</summary>
+    /// <summary>Notes where the player comes from, for whom the room waits, and who may not stay.</summary>
     public void ComeFrom(string room, IEnumerable<string> friends, string[] late)
     {
         (last, this.late) = (room, late);
@@ -61,7 +58,7 @@ public sealed class TeamRoom(GameLobby lobby)
         previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != Player.ObjectId && !late.Contains(id)));
     }
 
-    /// <summary>Whoever comes back first finds it closed at times, and opens it for the others.</summary>
+    /// <summary>Returns how to open the room. The first friend to come back may find it closed, and opens it for the others.</summary>
     public RoomOptions Options(MatchModeType mode) => new(Size)
     {
         IsVisible = false, PlayerTtl = Guide.Settings.PlayerTtl, EmptyRoomTtl = Guide.Settings.EmptyRoomTtl,
@@ -77,11 +74,11 @@ public sealed class TeamRoom(GameLobby lobby)
             { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField },
             { InPlayer.Rank, Player.qualifyingLevel }
         });
-        // Where his line broke meanwhile the room may not know of them.
+        // The connection may have broken before the room knew of them.
         if (called.Count > 0) room.SetProperties(new() { { InRoom.Invited, [.. called.Keys] } });
     }
 
-    /// <summary>The room of before may have gone on without him.</summary>
+    /// <summary>Takes over how the room is. It may have gone on without the player.</summary>
     public void Hear(Online.Room room, LobbyState.Team state)
     {
         var has = room.Properties;
@@ -115,13 +112,13 @@ public sealed class TeamRoom(GameLobby lobby)
 
     // ---- who sits where
 
-    /// <param name="IsBack">false: he comes from the last match, but hasn't arrived yet</param>
+    /// <param name="IsBack">false: the player hasn't come back yet, or has no connection</param>
     public sealed record Member(string UserId, string Name, bool IsMaster, bool IsBack);
 
-    /// <summary>Null: the seat is free. While they search, all stay where they sat.</summary>
+    /// <summary>Null: the seat is free. The seats stay the same during a search.</summary>
     public Member?[] Seats { get; } = new Member?[Size];
 
-    /// <summary>He has the button.</summary>
+    /// <summary>The player has the start button.</summary>
     public bool Leads => MenuManager.IsMaster && lobby.State is LobbyState.Team;
     public bool CanStart => Leads && previousMatchAllPlayerInfos.Count == 0;
 
@@ -137,26 +134,26 @@ public sealed class TeamRoom(GameLobby lobby)
             if (Array.IndexOf(Seats, null) is >= 0 and var free) Seats[free] = new(late, "", false, false);
     }
 
-    /// <summary>Also of a friend's friend.</summary>
+    /// <summary>Returns the name of a player in the team, who may be a friend's friend.</summary>
     public string NameOf(string player) => TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name ? name
         : Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat
             ? seat.Name : Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname ?? MenuManager.Localization("好友1");
 
-    /// <summary>He comes back into a search: what he saw before is gone.</summary>
+    /// <summary>Fills the seats of a player who comes back into a search.</summary>
     public void SeatParty(Party party)
     {
         if (Array.TrueForAll(Seats, static seat => seat == null))
             for (int i = 0; i < Seats.Length && i < party.All.Length; i++) Seats[i] = new(party.All[i], "", party.All[i] == party.Leader, true);
     }
 
-    /// <summary>Who of them has no line while they search.</summary>
+    /// <summary>Shows which friends have no connection during a search.</summary>
     public void Miss(Online.Room room)
     {
         for (int i = 0; i < Seats.Length; i++)
             if (Seats[i] is { } seat) Seats[i] = seat with { IsBack = !SearchRoom.IsAway(room.Player(seat.UserId)) };
     }
 
-    /// <summary>Whoever isn't in that room any more, and not here either, has gone his own way; nobody waits for him.</summary>
+    /// <summary>Asks where the missing friends are. The room stops waiting for those who are neither there nor here.</summary>
     public void ForgetLate()
     {
         if (previousMatchAllPlayerInfos.Count > 0) UIMain.Client?.FindFriends([.. previousMatchAllPlayerInfos]);
@@ -174,21 +171,21 @@ public sealed class TeamRoom(GameLobby lobby)
 
     public static bool IsFriend(string userId) => TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
 
-    /// <summary>Whoever it is; null when nobody can say.</summary>
+    /// <summary>Returns the profile of any player; null if it can't be read.</summary>
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
         TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId)
             ?? await Cloud.OrNone(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
     // ---- into the search
 
-    /// <summary>The leader's wish: his room tells all who have a place in it.</summary>
+    /// <summary>Begins a search for all in the room. Only the leader can.</summary>
     public void OnStartMatching()
     {
         if (lobby.Hearing() is not { } room || !CanStart) return;
         if (!HasHindered(room)) room.SetProperties(new() { { InRoom.IsSearching, true } });
     }
 
-    /// <summary>Whoever may not search ends nobody else's: it doesn't begin, and all in the room read why.</summary>
+    /// <summary>Returns whether a member may not search, and tells all in the room why. No search begins then.</summary>
     bool HasHindered(Online.Room room)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
@@ -204,7 +201,7 @@ public sealed class TeamRoom(GameLobby lobby)
         return isAny;
     }
 
-    /// <param name="said">who it is, and why</param>
+    /// <param name="said">the account, and the reason</param>
     public void TellHindrance(string said)
     {
         string[] parts = said.Split('/');
@@ -218,29 +215,28 @@ public sealed class TeamRoom(GameLobby lobby)
         }
     }
 
-    // ---- whom he has called in
+    // ---- invitations
 
-    /// <param name="Says">what he reads</param>
+    /// <param name="Says">what the friend's client reads</param>
     readonly record struct Call(Invitation Says, double When);
 
     /// <summary>
-    /// Whom he has called into this room and who hasn't come yet, said no, or been silent for long. All of it is said at once: of what is
-    /// said quickly friends hear the last.
+    /// Open invitations into this room. All are sent together: if several presences follow quickly, friends receive the last one.
     /// </summary>
     readonly OrderedDictionary<string, Call> called = [];
     int calls = Random.Shared.Next(1000);
 
-    /// <summary>Somebody else may still join.</summary>
+    /// <summary>The room has a free seat.</summary>
     public bool HasRoom => lobby.State is LobbyState.Team && lobby.Guide.Room is { } room && room.PlayerCount + previousMatchAllPlayerInfos.Count < Size;
 
-    /// <summary>To a friend, who may join then.</summary>
-    /// <returns>false: his game is of another version</returns>
+    /// <summary>Invites a friend, who may enter then.</summary>
+    /// <returns>false: the friend's client has another version</returns>
     public bool Invite(FriendRecord friend)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
         if (lobby.Guide is not { HasArrived: true, Here.Room: var room }) return true;
         string id = friend.User.Id;
-        lobby.Guide.Room?.SetProperties(new() { { InRoom.Invited, [id] } });              // where his line has just broken it hears that later
+        lobby.Guide.Room?.SetProperties(new() { { InRoom.Invited, [id] } });              // without a connection the room hears that later
         called.Remove(id);
         called[id] = new(new(room, id, (int)lobby.Mode, ++calls), lobby.App!.Time);
         while (Calls.Length > Invitation.Longest) called.RemoveAt(0);
@@ -256,7 +252,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public bool HasCalled(string friend) => called.ContainsKey(friend);
     public bool HasJustCalled(string friend) => called.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + AskAgain;
 
-    /// <summary>Once for each picture.</summary>
+    /// <summary>Called once a rendered frame. Ends invitations that were accepted, or not answered.</summary>
     public void Step()
     {
         for (int i = called.Count - 1; i >= 0; i--)
@@ -269,13 +265,13 @@ public sealed class TeamRoom(GameLobby lobby)
         }
     }
 
-    /// <summary>He needn't come any more.</summary>
+    /// <summary>Takes an invitation back.</summary>
     public void Uncall(string friend)
     {
         if (called.Remove(friend)) TellCalls();
     }
 
-    /// <summary>Nobody is called here any more.</summary>
+    /// <summary>Takes all invitations back.</summary>
     public void Uncall()
     {
         if (called.Count == 0) return;
