@@ -32,8 +32,8 @@ public partial struct Ability
     /// Whether the ability's immunity to control is active. It also covers the dash, which can begin late or outlast the cast, and the
     /// start and loop of a three-part animation.
     /// </summary>
-    internal readonly bool Exempts => IsLocked || Drift.Timed > 0
-        || CompositeAnimation is { IsEnabled: true, State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
+    internal readonly bool Exempts => IsAnimationPlay || Drift.Timed > 0
+        || !HasCompositeCooldown && CompositeAnimation is { IsEnabled: true, State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
 
     /// <summary>Whether no control state can interrupt this cast.</summary>
     public readonly bool IsExemptionControl => IsMagicExemptionControl && Exempts;

@@ -59,6 +59,21 @@ public sealed class ControlTests : Shots
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
     }
 
+    [Fact]
+    public void Control_immunity_ends_with_the_dash_while_a_second_cast_is_possible()
+    {
+        ref var ability = ref Frame.Open(Frame.Get<Abilities>(Foe).Abilitys)[0];
+        ability.IsMagicExemptionControl = true;
+        (ability.StrengthenAbilityType, ability.AnimationPlayTime) = (AbilityType.Skill_2_Strengthen, 1);
+        ability.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Start };
+        var stun = new StunnedEffect { DamageType = DamageType.Magic, StunnedTime = 1 };
+        stun.Apply(Frame, Foe, Hero);
+        Assert.Equal(PlayerState.Normal, Victim.PlayerState);
+        ability.CompositeAnimation.State = CompositeAnimationState.Loop;
+        stun.Apply(Frame, Foe, Hero);
+        Assert.Equal(PlayerState.Stunned, Victim.PlayerState);
+    }
+
     [Theory]
     [InlineData(PlayerState.Normal, PlayerState.Silenced, PlayerState.Silenced, 1, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.Silenced, PlayerState.Stunned, 2, 1)]
