@@ -5,6 +5,10 @@ namespace Velmora.Sim;
 // Per-tick update of the equipment, and the recorded hits that its skills react to.
 public unsafe partial struct Inventory
 {
+    /// <summary>Adds the owner's toughness. All heroes need it before any equipment acts, because it shortens slows by other equipment.</summary>
+    public void AddToughness(Frame frame, EntityRef owner) => RunSkills(frame, owner, isToughness: true);
+
+    /// <summary>Runs everything but toughness.</summary>
     public void Update(Frame frame, EntityRef owner)
     {
         if (FearlessTime <= 0) FearlessSufferDamagesNumber = 0;
@@ -12,17 +16,17 @@ public unsafe partial struct Inventory
         if (Items.IsNone) return;
 
         UpdateStrikeHard(frame, owner);
-        RunSkills(frame, owner);
+        RunSkills(frame, owner, isToughness: false);
+        foreach (ref var item in frame.Open(Items))
+            foreach (ref var timer in frame.Open(item.AbilityCds)) timer.Update(frame);
         IsReleaseSkill = SufferDamage.IsEnabled = CauseDamage.IsEnabled = frame.Get<CharacterData>(owner).ResetFamousKnifeCD = false;
         ForgetHits(frame);
     }
 
-    /// <summary>
-    /// Runs the equipment skills. Of unique skills with the same name only the strongest counts, even during its cooldown; if equal, the one
-    /// in the first slot.
-    /// </summary>
-    void RunSkills(Frame frame, EntityRef owner)
+    /// <summary>Of unique skills with one name only the strongest runs, even while it cools down; of equal ones that in the first slot.</summary>
+    void RunSkills(Frame frame, EntityRef owner, bool isToughness)
     {
+        if (Items.IsNone) return;
         var skills = frame.Scratch.EquipSkills;
         skills.Clear();
         var items = frame.Open(Items);
@@ -37,9 +41,9 @@ public unsafe partial struct Inventory
                 else if (IsStronger(skill, skills[same].Skill)) skills[same] = (skill, slot, i);
             }
         }
-        foreach (var (skill, slot, i) in skills) ApplyEquipSkill(frame, owner, skill, ref frame.Open(items[slot].AbilityCds)[i]);
-        foreach (ref var item in items)
-            foreach (ref var timer in frame.Open(item.AbilityCds)) timer.Update(frame);
+        foreach (var (skill, slot, i) in skills)
+            if (skill.EquipSkillName == EquipSkillName.Resistance == isToughness)
+                ApplyEquipSkill(frame, owner, skill, ref frame.Open(items[slot].AbilityCds)[i]);
     }
 
     /// <summary>Compares two skills of the same name. <see cref="EquipSkillName"/> lists them from the strongest to the weakest.</summary>

@@ -69,6 +69,28 @@ public sealed class EquipmentTests : IDisposable
         Assert.Equal(4, ring.Frame.Get<KCC>(ring.Dummy).MaxSpeed);
     }
 
+    /// <summary>The wearer's equipment runs before that of the dummy.</summary>
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Boots_shorten_slows_by_equipment_whichever_hero_was_created_first(bool isWearerSlowed)
+    {
+        var (slowed, attacker) = isWearerSlowed ? (ring.Wearer, ring.Dummy) : (ring.Dummy, ring.Wearer);
+        int TicksOfSlow()
+        {
+            ring.RunSeconds(9);                                        // the drum's cooldown
+            ring.Hit(attacker, slowed, 100, ticks: 1);
+            int ticks = 0;
+            for (int i = 0; i < 120; i++, ring.Run())
+                if (ring.Frame.Get<KCC>(slowed).MaxSpeed < 4) ticks++;
+            return ticks;
+        }
+        ring.Frame.Get<Inventory>(attacker).Add(ring.Frame, attacker, 3306);
+        int whole = TicksOfSlow();
+        ring.Frame.Get<Inventory>(slowed).Add(ring.Frame, slowed, 4205);
+        Assert.Equal(0.65, (double)TicksOfSlow() / whole, 1);
+    }
+
     [Fact]
     public void Equipment_ignores_an_attacker_that_no_longer_exists()
     {
