@@ -41,8 +41,9 @@ public unsafe partial struct FollowBehavior
         var unit = frame.Find<CharacterData>(Target);
         if (unit != null)
         {
-            // An enemy's object loses a target that disappears. Objects of allies and neutral creatures stay on it.
-            bool isLost = unit->PlayerState == PlayerState.Disappear && item.TeamID is 0 or 1 && item.TeamID != unit->TeamID;
+            // A hero who disappears keeps the gifts of team mates and creatures. Attacks and everything that opponents have sent lose him.
+            bool isHostile = item.TeamID != unit->TeamID && (item.TeamID is 0 or 1 || item.IsOrdinaryAttack);
+            bool isLost = unit->PlayerState == PlayerState.Disappear && isHostile;
             if (isLost || unit->IsDead && FpVec2.Distance(body.Position, place) < Fp.Half)
             {
                 item.Destroy(frame, entity);

@@ -20,15 +20,15 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void Disappearing_unit_only_loses_the_objects_that_enemies_have_sent()
+    public void A_hero_who_disappears_loses_attacks_and_keeps_gifts()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
         EntityRef[] sent = [Shoot("bolt", Foe, order: new() { Owner = Foe }), Shoot("bolt", Foe, order: new() { Owner = Arena.Hero(3) }),
-            Shoot("bolt", Foe), Shoot("bolt", Foe)];
-        Item(sent[2]).TeamID = -1;   // from a neutral creature
+            Shoot("bolt", Foe), Shoot("bolt", Foe), Shoot("bolt", Foe, order: new() { IsOrdinaryAttack = true })];
+        Item(sent[2]).TeamID = Item(sent[4]).TeamID = -1;          // sent by a creature
         (Arena.Unit(Foe).PlayerState, Arena.Unit(Foe).StateTime) = (PlayerState.Disappear, 1);
         Arena.Run();
-        Assert.Equal([true, true, true, false], sent.Select(Frame.Exists));
+        Assert.Equal([true, true, true, false, false], sent.Select(Frame.Exists));
     }
 
     [Fact]
