@@ -9,17 +9,11 @@ public sealed class WayHome : Component
     /// <summary>Seconds without a connection until the player is asked, and until they are asked again.</summary>
     const float FirstWait = 8, NextWait = 30;
 
-    /// <summary>
-    /// Seconds in which Esc closes the question again. Players who press it twice want to open and close the settings, and haven't read the question.
-    /// </summary>
-    const float ReadingTime = .5f;
-
-    /// <summary>The warning that players read before they leave a match without a connection.</summary>
+    /// <summary>Tells the player what leaving costs.</summary>
     public const string Price = "对局断线了。现在返回大厅，对局要是继续，就算你中途离开";
 
     PopUpUI? question;
     float left = FirstWait;
-    double asked;
 
     protected override void OnUpdate(float time)
     {
@@ -28,15 +22,7 @@ public sealed class WayHome : Component
             left = FirstWait;
             if (question != null) question.Node.Visible = false;
         }
-        else if (question is not { IsShown: true })
-        {
-            if ((left -= time) < 0) Ask();
-        }
-        else if (App.Time < asked + ReadingTime && App.Keys.IsPressed(Key.Escape))
-        {
-            App.Keys.Answer(Key.Escape);
-            question.Node.Visible = false;
-        }
+        else if (question is not { IsShown: true } && (left -= time) < 0) Ask();
     }
 
     /// <summary>Asks when Esc has closed nothing else.</summary>
@@ -47,9 +33,10 @@ public sealed class WayHome : Component
 
     public void Ask()
     {
-        (left, asked) = (NextWait, App.Time);
+        left = NextWait;
         if (question == null) (question = PopUpUI.AddTo<PopUpUI>(Scene)).Node.Ids = ["wayHome"];
         question.ShowPopUp("提示", MatchSimulation.IsWatching ? "连不上服务器，正在重试" : Price,
-            "继续等待", "返回大厅", cancelAction: () => GameManager.Leave(App));
+            "返回大厅", "继续等待", () => GameManager.Leave(App));
+        question.Warn();
     }
 }

@@ -107,25 +107,25 @@ public sealed class WayHomeTests
         Assert.True(match.Root.Find("wayHome").IsShown);
     }
 
-    /// <summary>With a connection, the second press would have closed the settings.</summary>
-    [Fact]
-    public void Pressing_Esc_twice_without_a_connection_does_not_leave_the_match()
+    [Theory]
+    [InlineData(.1f), InlineData(1)]
+    public void Esc_opens_and_closes_the_question_and_never_leaves_the_match(float pause)
     {
         using var test = new TestScene();
         var server = new Server();
         server.PlayUntil(GamePlayStatus.Game);
-        Enter(test, server, seconds: 2);
+        var match = Enter(test, server, seconds: 2);
         BreakLine();
         test.Run(3, 1 / 60f);
-        for (int press = 0; press < 2; press++)
+        for (int press = 0; press < 4; press++)
         {
             test.App.Keys.Down(Key.Escape);
             test.Run(.1f, 1 / 60f);
             test.App.Keys.Up(Key.Escape);
-            test.Run(.1f, 1 / 60f);
+            test.Run(pause, 1 / 60f);
+            Assert.Equal(press % 2 == 0, match.Root.Find("wayHome").IsShown);
         }
-        test.Run(1, 1 / 60f);
-        Assert.IsType<GameScene>(test.App.Scenes.All[^1]);
+        Assert.Equal(match, test.App.Scenes.All[^1]);
     }
 
     [Fact, Trait("Needs", "server")]
@@ -138,7 +138,7 @@ public sealed class WayHomeTests
         string left = ServerMatch.IdOf(RunningMatches.Current);
         line.IsSilent = device.IsCutOff = true;
         await device.Until(() => device.IsShown("wayHome"));
-        await device.Press("cancelLabel");
+        await device.Press("confirmLabel");
         Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
         line.IsSilent = device.IsCutOff = false;
         await device.Until(static () => Game.Guide.Here == null);
@@ -187,8 +187,10 @@ public sealed class WayHomeTests
     {
         for (int i = 0; i < MaxSeconds && test.App.Scenes.All is not [Home]; i++)
         {
-            if (usesKeys) test.App.Keys.Down(Key.Escape);
-            else if (WayOut(test.App.Stage, test.App.Scenes.All[^1].Root) is { } way) test.App.Stage.Tap(way);
+            var scene = test.App.Scenes.All[^1].Root;
+            if (scene.Seek("wayHome") is { IsShown: true } question) test.App.Stage.Tap(question.Find<Widget>("confirmLabel"));
+            else if (usesKeys) test.App.Keys.Down(Key.Escape);
+            else if (WayOut(test.App.Stage, scene) is { } way) test.App.Stage.Tap(way);
             test.Run(1, .05f);
             test.App.Keys.Up(Key.Escape);
         }
