@@ -21,6 +21,7 @@ public sealed class Indicator : Component
     Vector2 position, triggerPosition, way = Vector2.UnitX;
 
     internal bool IsMissShown => missAlpha > 0;
+    internal bool IsAimShown => lightColorRange > 0 || isUnlimitShown;
 
     static readonly Living<Indicator> own = new();
     public static Indicator? Instance { get => own.Value; private set => own.Value = value; }

@@ -12,7 +12,8 @@ public sealed partial class InputManager
     {
         if (GameManager.Instance is { IsGameEnded: true })                      // the result screen uses the keys now
         {
-            inputUV = Vector2.Zero;
+            (inputUV, curPressedSkillId) = (Vector2.Zero, None);
+            Indicator.Instance?.Hide();
             return;
         }
         ReadKeys();

@@ -290,7 +290,18 @@ public sealed class ControlTests : IDisposable
         }
     }
 
-    /// <summary>Each button prefers one kind of unit, but the hero attacks others if there is none.</summary>
+    [Fact]
+    public void The_ring_of_a_held_attack_goes_when_the_match_ends()
+    {
+        match.App.Keys.Down(Key.Space);
+        match.Run(.5f);
+        Assert.True(Indicator.Instance!.IsAimShown);
+        GameManager.Instance!.IsGameEnded = true;
+        match.Run(.1f);
+        Assert.False(Indicator.Instance.IsAimShown);
+    }
+
+    /// <summary>They want one kind of foe each; any other is struck all the same.</summary>
     [Theory]
     [InlineData("Atk1", "附近没有可以攻击的防御塔")]
     [InlineData("Atk2", "附近没有可以攻击的小兵")]
