@@ -38,12 +38,27 @@ public sealed class SoundTests : IDisposable
     [Theory]
     [InlineData(AbilityType.Skill_1)]
     [InlineData(AbilityType.Attack)]
-    public void Hero_sometimes_speaks_when_it_attacks_or_uses_a_skill(AbilityType type) => match.RunUntil(() =>
+    public void Heroes_call_now_and_then_when_they_cast(AbilityType type) => match.RunUntil(() => Calls(type));
+
+    bool Calls(AbilityType type)
     {
         match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type });
         match.Run(.1f);
         return match.Told("sound").Contains("heroes/dianmao/press");
-    });
+    }
+
+    [Fact]
+    public void A_kill_and_a_death_cut_off_the_call_of_a_hero()
+    {
+        foreach (string line in (string[])["press", "kill", "death"]) match.Read("heroes/dianmao/" + line);
+        match.RunUntil(() => Calls(AbilityType.Skill_1));
+        match.Tell(new EventKillEnemy { Owner = match.Me, Enemy = match.Foe });
+        match.Run(.1f);
+        Assert.Contains("heroes/dianmao/kill", match.Told("sound"));
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
+        match.Run(.1f);
+        Assert.Contains("heroes/dianmao/death", match.Told("sound"));
+    }
 
     [Fact]
     public void Voices_play_one_at_a_time_and_calls_of_team_mates_before_announcements()

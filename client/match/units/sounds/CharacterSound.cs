@@ -127,7 +127,13 @@ public sealed unsafe class CharacterSound : Component
 
     public void PlayVoiceover(FeedbackPlayer? set, EntityRef entity, float chance)
     {
-        if (set == null || IsPlayVoiceover() || IsHidden) return;
+        if (!IsPlayVoiceover()) Say(set, entity, chance);
+    }
+
+    /// <summary>Ends the line that the hero is saying, unless the new one misses its chance.</summary>
+    void Say(FeedbackPlayer? set, EntityRef entity, float chance)
+    {
+        if (set == null || IsHidden) return;
         SetChance(set, GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f);
         Play(set);
     }
@@ -145,7 +151,10 @@ public sealed unsafe class CharacterSound : Component
     void Speak(BehaviorType behavior, TriggerType trigger)
     {
         var line = Find(behavior, trigger);
-        PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
+        // A death cuts off any line, a kill any but the line of another kill: calls are common, and the next one comes soon.
+        bool cutsOff = behavior == BehaviorType.Death || behavior == BehaviorType.Kill && line.Feedbacks is { IsPlaying: false };
+        if (cutsOff) Say(line.Feedbacks, View.Entity, line.chance);
+        else PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
     }
 
     // ---- events
