@@ -47,7 +47,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         if (unit.Coins < price || price == info.Price && IndexOf(frame.Open(inventory.Items), Inventory.Empty) < 0) return;
         unit.Coins -= GetSynthesisPrice(frame, hero, info, true);
         inventory.Add(frame, hero, index);
-        frame.Events.PlayCommonSfx(hero, CommonSfxType.SkillLevelUp);
+        frame.Events.PlayCommonSfx(hero, CommonSfxType.PurchaseEquipment);
     }
 
     static void Sell(Frame frame, EntityRef hero, int slot)

@@ -1,5 +1,4 @@
 using Velmora.Client.Equipment;
-using Velmora.Screen.Sound;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -171,7 +170,6 @@ public sealed unsafe partial class Shop()
         restsUntil = Now + DoubleTap;
         int bought = e.ItemIndex;
         Gain.ToHero("item/" + bought, Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn"));
-        App.Sound.Play("match/PurchaseEquipment", kind: SoundKind.Own);
         if (e.ItemIndex == manualPreOrderCommodityIndex)
         {
             if (cabinets.ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;

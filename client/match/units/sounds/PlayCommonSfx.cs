@@ -23,7 +23,7 @@ public sealed unsafe class PlayCommonSfx : Component
     {
         var unit = View.Frame == null ? null : View.Frame.Find<CharacterData>(View.Entity);
         if (type is CommonSfxType.Recall or CommonSfxType.Recovery && (unit == null || unit->IsDead)) return;
-        if (type == CommonSfxType.SkillLevelUp && !GameManager.IsLocalPlayer(View.Entity, true)) return;
+        if (type is CommonSfxType.SkillLevelUp or CommonSfxType.PurchaseEquipment && !GameManager.IsLocalPlayer(View.Entity, true)) return;
         if (View.Component<FogOfWarClient>()?.IsVisibleForLocals() == false) return;
         string clip = "match/" + type;
         var place = View.World.Heard(View.Ground);
