@@ -83,19 +83,22 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     public async Task ShowRequests()
     {
         int load = ++lastLoad;
-        await Friends.LookForRequests();
+        await Task.WhenAll(Friends.LookForRequests(), Friends.LookForDeclinedRequests());
         Show(load, Kind.Requests, "申请列表", Waiting);
     }
 
-    static IEnumerable<(FriendRecord, FriendRequest?)> Waiting =>
-        UserManager.Instance.friendRequests.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request));
+    /// <summary>Declined requests stay at the end, so the player can still accept them.</summary>
+    static IEnumerable<FriendRequest> Requests => UserManager.Instance.friendRequests.Concat(Friends.DeclinedRequests);
 
-    /// <summary>Keeps the friend requests up to date while the window is open.</summary>
+    static IEnumerable<(FriendRecord, FriendRequest?)> Waiting =>
+        Requests.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request));
+
+    /// <summary>Follows requests that come or are answered while the window is open.</summary>
     protected override void OnUpdate(float time)
     {
         if (kind != Kind.Requests) return;
         Friends.SeeRequests();
-        if (popUpItems.Select(static item => item.Request).SequenceEqual(UserManager.Instance.friendRequests)) return;
+        if (popUpItems.Select(static item => item.Request).SequenceEqual(Requests)) return;
         popUpItems.Clear();
         popUpItems.AddRange(Waiting);
         Refresh();
@@ -131,11 +134,13 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     void ShowPlayer(Node row, int i)
     {
-        var player = popUpItems[i].Who;
+        var (player, request) = popUpItems[i];
+        bool isDeclined = request != null && !UserManager.Instance.friendRequests.Contains(request);
         row.ShowFriend(player, "remarksTxt");
-        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = "";
+        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = isDeclined ? MenuManager.Localization("已拒绝") : "";
         bool isFriend = Friends.GetFriendInfo(player.User.Id) != null, isFound = kind == Kind.Found;
-        foreach (string button in (ReadOnlySpan<string>)["acceptBtn", "declineBtn", "blockFriendBtn"]) row.Find(button).Visible = kind == Kind.Requests;
+        row.Find("acceptBtn").Visible = row.Find("blockFriendBtn").Visible = kind == Kind.Requests;
+        row.Find("declineBtn").Visible = kind == Kind.Requests && !isDeclined;
         row.Find("unblockFriendBtn").Visible = kind == Kind.Blocked;
         row.Find("addBtn").Visible = isFound && !isFriend && player.User.Id != UserManager.Instance.ObjectId;
         row.Find("chatBtn").Visible = row.Find("removeBtn").Visible = isFound && isFriend;

@@ -18,6 +18,9 @@ sealed record FriendWish(string other) : ILink { public static string Class => "
 /// <summary>A friend request from the other player that the owner has declined.</summary>
 sealed record DeclinedWish(string other) : ILink { public static string Class => "_Declined"; }
 
+/// <summary>The other player has withdrawn a request to the owner by blocking the owner.</summary>
+sealed record WithdrawnWish(string other) : ILink { public static string Class => "_Withdrawn"; }
+
 /// <summary>
 /// Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.
 /// </summary>
@@ -25,8 +28,8 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
 {
     const int Most = ListFriends.Page, MostWishes = 1000, Lately = 100;
 
-    /// <summary>How long requests of a declined player are ignored. They aren't told why.</summary>
-    static readonly TimeSpan declined = TimeSpan.FromDays(7);
+    /// <summary>A player who was declined, or withdrew a request, can't send another notice for this time.</summary>
+    static readonly TimeSpan quiet = TimeSpan.FromDays(7);
 
     /// <returns>Whether one of the others has blocked the player, and whether all of them have the player as a friend.</returns>
     public static async Task<(bool IsBlocked, bool IsFriend)> Know(Work work, string who, string[] others)
@@ -44,6 +47,8 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         desk.Answers<ListBlocked, FriendRecord[]>((who, list) => Linked<Block>(who, list.From, list.Limit));
         desk.Answers<ListFriendRequests, FriendRequest[]>(async (who, list) =>
             [.. (await Linked<FriendWish>(who, list.From, list.Limit)).Select(from => FriendRequest.To(who, from.User))]);
+        desk.Answers<ListDeclinedRequests, FriendRequest[]>(async (who, list) =>
+            [.. (await Linked<DeclinedWish>(who, list.From, list.Limit)).Select(from => FriendRequest.To(who, from.User))]);
         desk.Answers<FindPlayers, FriendRecord[]>((who, find) => (find.Id, find.ShortId, find.Name) switch
         {
             ({ } id, _, _) => Find(who, "other.id = @id", new { id, Most }, isKnown: true),
@@ -64,8 +69,17 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             // A player who asks for friendship wants to get the other's messages.
             if (await Unlink<Block>(work, who, other)) await players.News.Say(work, new Blocking(who, other, IsBlocked: false));
             await Unlink<DeclinedWish>(work, who, other);
-            if (await Has<Block>(work, other, who) || await HasDeclined(work, other, who)) return false;
-            if (!await Link(work, other, new FriendWish(who))) return false;                   // requested before
+            if (await Has<Block>(work, other, who)) return false;
+            // The request stays among the declined ones, where the other player can still accept it.
+            if (await IsQuiet<DeclinedWish>(work, other, who)) return false;
+            if (await IsQuiet<WithdrawnWish>(work, other, who))
+            {
+                await Unlink<WithdrawnWish>(work, other, who);
+                await Renew(work, other, new DeclinedWish(who));
+                return false;
+            }
+            await Unlink<DeclinedWish>(work, other, who);
+            if (!await Link(work, other, new FriendWish(who))) return false;                   // he has asked before
             if (await RowStore.Count<FriendWish>(work, other) > MostWishes) await Forget(work, other);
             await Tell(work, other, FriendEvent.RequestCame, who);
             return true;
@@ -73,19 +87,22 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         desk.Changes<AnswerFriendRequest, bool>(async (who, answer, work) =>
         {
             string from = answer.Request[(answer.Request.IndexOf(':') + 1)..];
-            if (answer.Request != Id(who, from) || !await Unlink<FriendWish>(work, who, from)) return false;
-            if (answer.Answer == FriendAnswer.Accept)
+            if (answer.Request != Id(who, from)) return false;
+            bool waits = await Unlink<FriendWish>(work, who, from);
+            if (answer.Answer == FriendAnswer.Accept && (waits || await Unlink<DeclinedWish>(work, who, from)))
             {
                 await Link(work, who, new Friendship(from));
                 await Link(work, from, new Friendship(who));
-                await Unlink<FriendWish>(work, from, who);                           // both have asked
+                await Unlink<FriendWish>(work, from, who);                           // they asked each other
+                await Unlink<DeclinedWish>(work, from, who);
                 await Tell(work, from, FriendEvent.RequestAccepted, who);
                 await Tell(work, who, FriendEvent.Added, from);
                 return true;
             }
-            await Tell(work, who, FriendEvent.Ended, from);                          // removes the request on the player's other devices
+            if (!waits) return false;
+            await Tell(work, who, FriendEvent.Ended, from);                          // it also goes on the player's other devices
             if (answer.Answer == FriendAnswer.Delete) return true;
-            await Decline(work, who, from);
+            await Renew(work, who, new DeclinedWish(from));
             await Tell(work, from, FriendEvent.RequestDeclined, who);
             return true;
         });
@@ -96,11 +113,11 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             if (!block.IsBlocked) return await Unlink<Block>(work, who, block.Player);
             // Remove open requests, or a late answer would make the two friends.
             bool hasAsked = await Unlink<FriendWish>(work, who, block.Player);
-            if (await Unlink<FriendWish>(work, block.Player, who))
-            {
-                await Decline(work, block.Player, who);                              // or the blocked player could ask again and again
-                hasAsked = true;
-            }
+            await Unlink<DeclinedWish>(work, who, block.Player);
+            bool withdraws = await Unlink<FriendWish>(work, block.Player, who);
+            if (withdraws | await Unlink<DeclinedWish>(work, block.Player, who))
+                await Renew(work, block.Player, new WithdrawnWish(who));             // else each block would allow another notice
+            hasAsked |= withdraws;
             await End(work, who, block.Player, hasAsked);
             return await Link(work, who, new Block(block.Player));
         });
@@ -124,7 +141,8 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         {Seen.Him}
         from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}' {Seen.Said}
         where link.class = '{T.Class}' and link.owner = @who
-        order by {(typeof(T) == typeof(FriendWish) ? $"{IsNear} desc, {HasPlayed} desc, " : "")}link.created, link.id
+        order by {(typeof(T) == typeof(FriendWish) ? $"{IsNear} desc, {HasPlayed} desc, " : typeof(T) == typeof(DeclinedWish) ? "link.created desc, " : "")}
+            link.created, link.id
         limit @limit offset @from
         """, new { who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
 
@@ -182,15 +200,16 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         await players.Tell(work, player, new FriendNotice(what, what is FriendEvent.Added or FriendEvent.RequestAccepted ? who : new(who.User, false, [])));
     }
 
-    /// <summary>Declines a request from now on: an earlier refusal may have expired.</summary>
-    async Task Decline(Work work, string who, string from)
+    /// <summary>Adds the link, or renews it if it is there: its time counts from now.</summary>
+    async Task Renew<T>(Work work, string who, T link) where T : class, ILink
     {
-        await Unlink<DeclinedWish>(work, who, from);
-        await Link(work, who, new DeclinedWish(from));
+        await Unlink<T>(work, who, link.other);
+        await Link(work, who, link);
     }
 
-    async Task<bool> HasDeclined(Work work, string who, string other) =>
-        await RowStore.Find<DeclinedWish>(work, Id(who, other)) is { } row && row.Updated > presences.Now - declined.TotalMilliseconds;
+    /// <summary>Such a link is there, and newer than <see cref="quiet"/>.</summary>
+    async Task<bool> IsQuiet<T>(Work work, string who, string other) where T : class, ILink =>
+        await RowStore.Find<T>(work, Id(who, other)) is { } row && row.Updated > presences.Now - quiet.TotalMilliseconds;
 
     /// <summary>
     /// Deletes a request, because anybody may ask and the list must stay readable. It is the oldest one of the players whom <see cref="Linked"/>

@@ -104,6 +104,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
         [Friendship.Class] = ours,
         [FriendWish.Class] = ours,
         [DeclinedWish.Class] = fading,
+        [WithdrawnWish.Class] = fading,
         [Block.Class] = ours with { Most = 1000 },
         [Talk.Class] = ours with { Rows = Rows.OneEach },          // of a room, or of two players
         [TalkMember.Class] = ours,

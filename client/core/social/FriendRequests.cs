@@ -8,24 +8,39 @@ public sealed partial class TapFriendsAPI
     /// <summary>IDs of the requests that the player has seen.</summary>
     static readonly PerPlayer<HashSet<string>> seen = new(static () => []);
 
-    /// <summary>Whether the server has more requests than those in the list.</summary>
+    static readonly PerPlayer<List<FriendRequest>> declined = new(static () => []);
+
+    /// <summary>The server has sent only the first page.</summary>
     bool areMore;
 
     public bool HasNewRequests => Player.friendRequests.Exists(static request => !seen.Value.Contains(request.Id));
 
+    /// <summary>The player can still accept them. The latest comes first.</summary>
+    public IEnumerable<FriendRequest> DeclinedRequests => declined.Value.Where(request => GetFriendInfo(request.From.Id) == null
+        && !Player.friendBlockList.Contains(request.From.Id) && !Player.friendRequests.Exists(other => other.Id == request.Id));
+
     public void SeeRequests() => seen.Value.UnionWith(Player.friendRequests.Select(static request => request.Id));
 
-    /// <summary>
-    /// Loads the requests. Those that the player has already answered are left out, even if the server hasn't received the answer yet.
-    /// </summary>
+    /// <summary>Answers that haven't reached the server yet, by request.</summary>
+    static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Waiting.Where(static posted => posted.Name == nameof(AnswerFriendRequest))
+        .Select(static posted => CloudJson.Read<AnswerFriendRequest>(posted.Body)).GroupBy(static answer => answer.Request)
+        .ToDictionary(static answers => answers.Key, static answers => answers.Last().Answer);
+
     public Task LookForRequests() => requests.Value.Read(async () =>
     {
-        string[] answered = [.. Outbox.Instance.Waiting.Where(static posted => posted.Name == nameof(AnswerFriendRequest))
-            .Select(static posted => CloudJson.Read<AnswerFriendRequest>(posted.Body).Request)];
+        var answered = UnsentAnswers;
         var first = await QueryFriendRequestList();
         areMore = first?.Length == PageSize;
-        return first?.Where(request => !answered.Contains(request.Id)).ToArray();
+        return first?.Where(request => !answered.ContainsKey(request.Id)).ToArray();
     });
+
+    public async Task LookForDeclinedRequests()
+    {
+        var (known, answered) = (declined.Value, UnsentAnswers);
+        if (await Cloud.OrNone(static () => Ask(new ListDeclinedRequests(0, Most))) is not { } now) return;          // new ones are shown anyway
+        known.RemoveAll(request => answered.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
+        known.AddRange(now.Where(request => !answered.ContainsKey(request.Id)));
+    }
 
     static void AddRequest(User from)
     {

@@ -138,6 +138,8 @@ public sealed partial class TapFriendsAPI
     {
         if (!IsSignedIn) return;
         EndRequest(request.From.Id);
+        declined.Value.RemoveAll(other => other.Id == request.Id);
+        if (type == ReplyType.Decline) declined.Value.Insert(0, request);
         var answer = type switch { ReplyType.Accept => FriendAnswer.Accept, ReplyType.Decline => FriendAnswer.Decline, _ => FriendAnswer.Delete };
         Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", arrived: () =>
         {

@@ -27,7 +27,10 @@ public sealed record ListBlocked([Most(1_000_000)] int From, [Most(1_000_000)] i
 /// <summary>A request for the friend requests that the player hasn't answered.</summary>
 public sealed record ListFriendRequests([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRequest[]>;
 
-/// <summary>A search for any players by nickname, short ID or account ID.</summary>
+/// <summary>Requests that the player has declined and can still accept, the latest first.</summary>
+public sealed record ListDeclinedRequests([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRequest[]>;
+
+/// <summary>Any players, friends or not: by nickname, short code or id.</summary>
 public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)] string? ShortId = null, [Most(Most.Id)] string? Id = null)
     : IRequest<FriendRecord[]>;
 

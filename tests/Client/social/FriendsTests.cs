@@ -130,8 +130,9 @@ public sealed class FriendsTests
         page.Open();
         await device.Press("requests");
         await device.Until(() => device.IsShown("popUpView"));
-        Assert.Equal(1, list.Count);
+        Assert.Equal(2, list.Count);                                            // the declined one is last, and can still be accepted
         Assert.Contains(second, list.Kids[0].Find<Widget>("nameTxt").Text);
+        Assert.Equal((true, false), (list.Kids[1].Find("acceptBtn").Visible, list.Kids[1].Find("declineBtn").Visible));
         device.Screen.Run(.1f, .05f);
         Assert.False(dot.Visible);
 

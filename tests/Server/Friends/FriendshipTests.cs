@@ -103,6 +103,30 @@ public sealed class FriendshipTests
         Assert.True(await stranger.Ask(new AskFriendship(her.Id)));
     }
 
+    [Theory]
+    [InlineData(false), InlineData(true)]
+    public async Task A_declined_or_withdrawn_request_comes_again_without_a_notice_and_can_be_accepted(bool isWithdrawn)
+    {
+        await using var server = await TestServer.Start();
+        var ((mimi, her), (tom, him)) = (await server.Enter(), await server.Enter());
+        int notices = 0;
+        mimi.Hear<FriendNotice>(notice => notices += notice.Event == FriendEvent.RequestCame ? 1 : 0);
+        await tom.Ask(new AskFriendship(her.Id));
+        if (isWithdrawn)
+        {
+            foreach (bool isBlocked in (bool[])[true, false]) await tom.Ask(new BlockPlayer(her.Id, isBlocked));
+            Assert.Empty(await mimi.Ask(new ListDeclinedRequests(0, 9)));
+        }
+        else await mimi.Ask(new AnswerFriendRequest(FriendRequest.IdOf(her.Id, him.Id), FriendAnswer.Decline));
+        await tom.Ask(new AskFriendship(her.Id));
+        Assert.Empty(await mimi.Ask(new ListFriendRequests(0, 9)));
+        var request = Assert.Single(await mimi.Ask(new ListDeclinedRequests(0, 9)));
+        Assert.True(await mimi.Ask(new AnswerFriendRequest(request.Id, FriendAnswer.Accept)));
+        Assert.Equal(him.Id, Assert.Single(await mimi.Ask(new ListFriends(0, 9))).User.Id);
+        Assert.Empty(await mimi.Ask(new ListDeclinedRequests(0, 9)));
+        Assert.Equal(1, notices);
+    }
+
     [Fact]
     public async Task Answered_friend_request_updates_the_players_other_device()
     {
