@@ -15,6 +15,7 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
     {
         desk.Answers<AskSeat, string>(async (who, _) =>
             (await database.Read(c => Seats.Of(c, who))).FirstOrDefault(row => where.IsPlayed(row.Read<RunningMatch>()))?.Id ?? "");
+        desk.Changes<LeaveMatch, bool>((who, leave, work) => Seats.Go(work, store, leave.Match, who));
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
             while (true)
@@ -87,12 +88,14 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
         if (await Seats.HasLeft(work, match, who) is { } hasLeft)
         {
             if (hasLeft) throw new CloudException(Refused.Forbidden, EnterMatch.WentOn);
+            await Seats.Go(work, store, match, who, isBack: true);
             return;
         }
-        await Seats.Leave(work, store, who, async before =>
+        await Seats.Leave(work, store, who, async seat =>
         {
+            string before = seat.match;
             if (await RowStore.Find<RunningMatch>(work, before) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } left) return false;
-            if (where.IsPlayed(left) && leaves != null && leaves != before) throw new CloudException(Refused.Already, before);
+            if (where.IsPlayed(left) && seat.gone != true && leaves != null && leaves != before) throw new CloudException(Refused.Already, before);
             await where.Dismiss(work, before, left.SlotOf(who));
             return !left.IsDecided;
         });

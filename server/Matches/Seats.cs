@@ -3,12 +3,11 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>
-/// A player's seat in a match. The server remembers it for a while after the match, because only its players can report each other.
-/// </summary>
-/// <param name="left">True if the player left for another match, false if this one was over by then, and null if they still sit there.</param>
-/// <param name="paid">What the player has paid into the pot, until it is settled.</param>
-sealed record TakenSeat(string match, bool? left = null, int? paid = null) : IRow
+/// <summary>Somebody has sat in a match. The server has seen it itself and remembers it for a while after the match: only they judge each other.</summary>
+/// <param name="left">he has stood up: for another match, or, where it says no, when this one was over</param>
+/// <param name="paid">into the pot, and it isn't settled yet</param>
+/// <param name="gone">true: the player has left the match before its end, and may come back until another match begins</param>
+sealed record TakenSeat(string match, bool? left = null, int? paid = null, bool? gone = null) : IRow
 {
     public static string Class => "_Seat";
 
@@ -26,22 +25,31 @@ static class Seats
     public static async Task<bool?> HasLeft(Work work, string match, string player) =>
         await RowStore.Find<TakenSeat>(work, TakenSeat.Id(match, player)) is { } row ? row.Read<TakenSeat>().left == true : null;
 
-    /// <summary>Takes a player out of all matches.</summary>
-    /// <param name="leaves">Returns whether a match is still being played.</param>
-    public static async Task Leave(Work work, RowStore store, string player, Func<string, Task<bool>> leaves)
+    /// <summary>Notes that the player has left the match before its end, or is back.</summary>
+    public static async Task<bool> Go(Work work, RowStore store, string match, string player, bool isBack = false)
+    {
+        if (await store.Lock<TakenSeat>(work, TakenSeat.Id(match, player)) is not { } row || row.Read<TakenSeat>() is not { left: null } seat) return false;
+        if (seat.gone == true == isBack) await store.Replace(work, row, seat with { gone = isBack ? null : true });
+        return true;
+    }
+
+    /// <summary>He stands up from wherever he sits.</summary>
+    /// <param name="leaves">is asked of each seat whether its match is still played</param>
+    public static async Task Leave(Work work, RowStore store, string player, Func<TakenSeat, Task<bool>> leaves)
     {
         foreach (var row in await work.All<Stored>(
             $"{Stored.Any<TakenSeat>()} and owner = @player and data->>'{nameof(TakenSeat.left)}' is null", new { player }))
         {
             var seat = row.Read<TakenSeat>();
-            await store.Replace(work, row, seat with { left = await leaves(seat.match) });
+            await store.Replace(work, row, seat with { left = await leaves(seat) });
         }
     }
 
     /// <summary>Returns the matches in which the player still has a seat.</summary>
     public static Task<IEnumerable<Stored>> Of(DbConnection connection, string player) => connection.QueryAsync<Stored>($"""
         {Stored.Any<RunningMatch>()} and id in (select data->>'{nameof(TakenSeat.match)}' from record
-        where class = '{TakenSeat.Class}' and owner = @player and data->>'{nameof(TakenSeat.left)}' is null)
+        where class = '{TakenSeat.Class}' and owner = @player
+        and data->>'{nameof(TakenSeat.left)}' is null and data->>'{nameof(TakenSeat.gone)}' is null)
         """, new { player });
 
     /// <summary>Records a payment into the pot.</summary>

@@ -24,11 +24,14 @@ public sealed record EnterMatch(RoomGuest Guest, [Most(Most.Id)] string Room, [M
 /// <summary>A request for the ID of the match in which the player still has a seat, on any device. The response is empty if there is none.</summary>
 public sealed record AskSeat : IRequest<string>;
 
-/// <summary>Where a match runs, and the pass that opens it. Valid briefly and for one connection.</summary>
-/// <param name="Match">The match's ID, which also identifies its result.</param>
-/// <param name="Host">Empty: the server's own host.</param>
-/// <param name="Slot">-1 for spectators.</param>
-/// <param name="Config">The match settings, the same for all clients.</param>
+/// <summary>The player has left a match before its end. Entering it again takes that back.</summary>
+public sealed record LeaveMatch([Most(Most.Id)] string Match) : IPosted<bool>;
+
+/// <summary>Where a match runs and what opens it. Good for one connection, and not for long.</summary>
+/// <param name="Match">its id, under which its result is found</param>
+/// <param name="Host">Empty: where the server is.</param>
+/// <param name="Slot">-1: only watches.</param>
+/// <param name="Config">The settings that all players' programs start from.</param>
 public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config);
 
 /// <summary>The notification to a player who left a match early that its result has been recorded.</summary>

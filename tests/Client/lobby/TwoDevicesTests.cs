@@ -35,6 +35,17 @@ public sealed class TwoDevicesTests
     });
 
     [Fact]
+    public void A_match_that_the_player_has_left_is_no_longer_theirs_on_any_device() => Device.Play(async device =>
+    {
+        await Open(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => RunningMatches.Current != null);
+        GameManager.Leave(device.Screen.App);
+        await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
+        Assert.Equal("", await Cloud.Connection.Ask(new AskSeat()));
+    });
+
+    [Fact]
     public void Starting_a_match_shows_that_the_client_waits_for_the_server() => Device.Play(async device =>
     {
         await Open(device);

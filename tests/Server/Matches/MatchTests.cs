@@ -199,6 +199,22 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task A_player_who_has_left_a_match_has_no_seat_until_they_enter_it_again() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (account, seat) = (await Meet(server, 2))[0];
+        string match = (await account.Ask(seat)).Match;
+        Assert.Equal(match, await account.Ask(new AskSeat()));
+        await account.Ask(new LeaveMatch(match));
+        Assert.Equal("", await account.Ask(new AskSeat()));
+        await account.Ask(seat);
+        Assert.Equal(match, await account.Ask(new AskSeat()));
+        await account.Ask(new LeaveMatch(match));
+        var next = (await Meeting.Of([account], MatchModeType.CreateRoom))[0];
+        Assert.NotEqual(match, (await account.Ask(next with { Leaves = "" })).Match);           // nobody is asked whether to leave the first one
+    }));
+
+    [Fact]
     public Task Only_room_members_get_a_seat_and_clients_cannot_choose_the_rules() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
