@@ -55,12 +55,19 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     {
         const string File = "edition.json";
         var all = Parse(Path.Combine(data, "online", File), "data/online/" + File);
-        if (HomePath.OfSettings(File) is { } own)
-            foreach (var (name, value) in Parse(own, own)) all[name] = value?.DeepClone();
+        if (HomePath.OfSettings(File) is { } own) Replace(all, Parse(own, own));
         return all.Deserialize<Edition>(Comments)!;
     }
 
-    /// <param name="called">The file's name in error messages.</param>
+    /// <summary>Replaces what the other object names, in groups too, and keeps the rest.</summary>
+    static void Replace(JsonObject all, JsonObject own)
+    {
+        foreach (var (name, value) in own)
+            if (value is JsonObject group && all[name] is JsonObject known) Replace(known, group);
+            else if (value != null) all[name] = value.DeepClone();
+    }
+
+    /// <param name="called">for who has to mend it</param>
     static JsonObject Parse(string file, string called)
     {
         string text = File.ReadAllText(file);
