@@ -59,11 +59,17 @@ sealed class PostgresDatabase : Database
     {
         for (Exception? at = fault; at != null; at = at.InnerException)
             if (at is PostgresException said) return Lacks(said.SqlState);
-            else if (at is NpgsqlException { IsTransient: false }) return $"it requires {user}'s password. Add Password=… to the connection string";
+            else if (at is NpgsqlException { IsTransient: false }) return LacksToSignIn(at);
             else if (at is NpgsqlException { InnerException: TimeoutException }) return "it doesn't respond in time. It is overloaded or unreachable";
             else if (at is NpgsqlException) return "it doesn't respond. Check that PostgreSQL is running and accepts connections from here";
         return null;
     }
+
+    /// <summary>The driver has no codes for this, only words.</summary>
+    string? LacksToSignIn(Exception fault) =>
+        fault.Message.StartsWith("No password", StringComparison.Ordinal) ? $"it wants {user}'s password: add Password=… to where it stands"
+        : fault.Message.Contains("SSL") ? $"there is no encrypted connection to it. {fault.GetBaseException().Message}"
+        : null;
 
     string? Lacks(string said) => said switch
     {

@@ -1,5 +1,7 @@
 using System.Collections.Concurrent;
 using System.Data.Common;
+using System.Net;
+using System.Net.Sockets;
 using Dapper;
 
 namespace Velmora.Server.Tests;
@@ -30,6 +32,23 @@ public sealed class DatabaseTests
             Assert.Equal(hasCopy ? 1 : 0, await next.Read(c => c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'")));
         }
         Directory.Delete(folder, true);
+    }
+
+    /// <param name="answer">the first that the database says</param>
+    [Theory]
+    [InlineData("Disable", new byte[] { (byte)'R', 0, 0, 0, 8, 0, 0, 0, 3 }, "it wants cats's password")]
+    [InlineData("Require", new[] { (byte)'N' }, "there is no encrypted connection to it. SSL connection requested")]
+    public async Task An_operator_reads_why_PostgreSQL_lets_nobody_in(string encryption, byte[] answer, string told)
+    {
+        using var postgres = new TcpListener(IPAddress.Loopback, 0);
+        postgres.Start();
+        int port = ((IPEndPoint)postgres.LocalEndpoint).Port;
+        await using var database = Server.Database.At($"Host=127.0.0.1;Port={port};Username=cats;SSL Mode={encryption}");
+        var refusal = Assert.ThrowsAsync<IOException>(() => database.OrWhy(database.Open));
+        using var guest = await postgres.AcceptSocketAsync();
+        Assert.NotEqual(0, await guest.ReceiveAsync(new byte[1000]));
+        await guest.SendAsync(answer);
+        Assert.Contains(told, (await refusal).Message);
     }
 
     [Fact]
