@@ -54,6 +54,7 @@ static class Flight
     {
         var gift = scene.Root.Add(scene.App.Screens.Part("rewards", "wrapped"));
         (gift.Anchor, gift.Pivot, gift.At) = (Vector2.Zero, new(.5f), from);
+        gift.Attach(new Celebration());
         var (box, content, picture) = (gift.Find("box"), gift.Find("content"), gift.Find<Widget>("picture"));
         var rest = content.At;
         gift.Find("rays").Attach(new Turning());

@@ -31,6 +31,7 @@ sealed class NewLevel(Node home)
         var (scene, badge) = (home.Scene!, home.Find("level"));
         var moment = scene.Root.Add(scene.App.Screens.Part("rewards", "newLevel"));
         moment.At = Vector2.Zero;
+        moment.Attach(new Celebration());
         var (sign, from) = (moment.Find("sign"), badge.Place.Middle - scene.Root.Place.Middle);
         sign.Find("rays").Attach(new Turning());
         sign.Find<Widget>("number").Text = Numbers.Of(Level);

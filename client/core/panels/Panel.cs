@@ -5,6 +5,9 @@ namespace Velmora.Client.Core;
 /// <summary>A dialog that stays above all panels of a scene until the player answers.</summary>
 interface IQuestion;
 
+/// <summary>Marks a node that only celebrates. Panels that open later cover it.</summary>
+sealed class Celebration : Component;
+
 /// <summary>
 /// A screen that opens and closes: a page that replaces the home screen, a window above it, or a drawer at an edge. Its node is the whole screen from
 /// its table, and its life cycle is that of every component. client/README.md has an example.
@@ -136,7 +139,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         var kids = Widgets.Parent!.Kids;
         int end = kids.Count;
-        if (table != "") while (kids[end - 1].Component<Curtain>() == null) end--;
+        if (table != "") while (kids[end - 1] is var top && top.Component<Curtain>() == null && top.Component<Celebration>() == null) end--;
         Widgets.Parent.Insert(end, Widgets);
         foreach (var question in kids.Where(static kid => kid.Component<PopUpUI>() is { IsShown: true }).ToArray()) question.ToFront();
     }

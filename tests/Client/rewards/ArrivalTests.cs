@@ -1,4 +1,5 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Ranks;
 using Velmora.Client.Rewards;
 using Velmora.Client.Tests.Core;
 
@@ -46,7 +47,12 @@ public sealed class ArrivalTests
         Assert.False(device.IsShown("newLevel"));
         present.Close();
         await device.Until(() => device.IsShown("newLevel"));
-        Assert.Equal("4", device.Screen.App.Scenes.All[^1].Root.Find<Widget>("number").Text);
+        var home = device.Screen.App.Scenes.All[^1];
+        Assert.Equal("4", home.Root.Find<Widget>("number").Text);
+        var page = Panel.Of<QualifyingView>(home);
+        page.Open();                                                        // it covers what only celebrates
+        Assert.Contains(page.Widgets, home.Root.Kids.SkipWhile(static kid => kid.Name != "newLevel"));
+        page.Close();
         await device.Until(() => !device.IsShown("newLevel"));
 
         device.Show(new MainMenu());
