@@ -20,7 +20,7 @@ public sealed class QualifyingView()
         picture = new(qualifyingView, App);
         Figure.InPlaceOf(Widgets.Find<Widget>("ladderBadge"), App.Looks.Get("puppets/xianlong"));
         Widgets.Find("ladderView").Find("rays").Attach(new Turning());
-        rankings.Clicked += () => Of(Scene, "rankings")!.Open();
+        rankings.Clicked += () => Of<LeaderboardView>(Scene).OnChangeActive(pages.Shown);
         playBtn.Clicked += static () => MenuManager.Instance?.PlayQualifying();
         ladderMatchingBtn.Clicked += static () => MenuManager.Instance?.LadderMatching();
     }

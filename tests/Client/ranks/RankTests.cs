@@ -87,6 +87,23 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     });
 
     [Fact, Trait("Needs", "server")]
+    public void The_ladder_page_opens_the_board_of_the_ladder() => Device.Play(async device =>
+    {
+        await Qualifying.KnowTiers();
+        var (page, board) = (Panel.Of<QualifyingView>(device.Screen.Scene), Panel.Of<LeaderboardView>(device.Screen.Scene));
+        foreach (var (open, title) in ((Action, string)[])[(page.OpenLadder, "好友天梯榜"), (page.Open, "好友排位榜")])
+        {
+            open();
+            page.Widgets.Find<Widget>("rankings").Click();
+            device.Screen.Run(.1f, .05f);
+            Assert.Equal(MenuManager.Localization(title), board.Widgets.Find<Widget>("title").Text);
+            board.Close();
+            page.Close();
+            device.Screen.Run(.1f, .05f);
+        }
+    });
+
+    [Fact, Trait("Needs", "server")]
     public void Profile_shows_the_current_rank_each_time_it_opens() => Device.Play(async device =>
     {
         await Qualifying.KnowTiers();
