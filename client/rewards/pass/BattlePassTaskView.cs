@@ -15,6 +15,9 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
+    /// <summary>The week whose tasks count now. After the last one its tasks count until the season ends.</summary>
+    static int Current => Math.Min(Pass.Season.cycle, BattlePassTasks.Weeks);
+
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
@@ -26,7 +29,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
 
     protected override void OnShow()
     {
-        cycle = Pass.Season.cycle;
+        cycle = Current;
         Refresh();
     }
 
@@ -47,9 +50,9 @@ public sealed class BattlePassTaskView(Action changed) : Component
         if (left < TimeSpan.Zero) left = default;
         tipsTxt.Text = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), left.Days, left.Hours);
         (signin.Visible, signinIcon.Visible) = (!Pass.Season.currentWeeklyTasks.isSignin, Pass.Season.currentWeeklyTasks.isSignin);
-        (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= Pass.Season.cycle && cycle != BattlePassTasks.Weeks);
-        nextWeekTips.Visible = cycle > Pass.Season.cycle;
-        tasks.Count = cycle > Pass.Season.cycle ? 0 : week.taskInfos.Count;
+        (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= Current && cycle != BattlePassTasks.Weeks);
+        nextWeekTips.Visible = cycle > Current;
+        tasks.Count = cycle > Current ? 0 : week.taskInfos.Count;
         tasks.Refresh();
     }
 
@@ -61,7 +64,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
         row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
         string what = string.Format(MenuManager.Localization(rules.content), rules.maxProgress);
         row.Find<Widget>("titleTxt").Text = $"{what} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
-        row.Find<Widget>("resultTxt").Text = cycle < Pass.Season.cycle ? MenuManager.Localization("已结束")
+        row.Find<Widget>("resultTxt").Text = cycle < Current ? MenuManager.Localization("已结束")
             : !isWeekly ? string.Format(MenuManager.Localization("完成次数{0}"), $"{Yellow}{task.count}</color>")
             : task.progress < rules.maxProgress ? MenuManager.Localization("未完成") : $"{Green}{MenuManager.Localization("已完成")}</color>";
     }

@@ -1,4 +1,5 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Rewards;
 using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Rewards;
@@ -15,6 +16,21 @@ public sealed class PassTests
         await device.Press("star");
         var path = pass.Widgets.Find<ScrollList>("scrollRect");
         Assert.Equal((40 - 2) * path.Step.X, path.Offset);
+    });
+
+    [Fact]
+    public void Tasks_of_the_last_week_count_until_the_season_ends() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{BattlePassManager.Instance.Season.seasonEndTime.AddDays(-1):O}");
+        await device.Until(static () => BattlePassManager.Instance.Season.cycle > BattlePassTasks.Weeks);
+        var pass = Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!;
+        pass.Open();
+        pass.Widgets.Find<Widget>("toggle1").Click();
+        device.Screen.Run(.5f, .1f);
+        string[] results = [.. pass.Widgets.FindAll<Widget>("resultTxt").Where(static text => text.IsShown).Select(static text => text.Text)];
+        Assert.NotEmpty(results);
+        Assert.DoesNotContain(MenuManager.Localization("已结束"), results);
     });
 
     [Fact]
