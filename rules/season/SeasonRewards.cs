@@ -5,7 +5,10 @@ public sealed class BattlePassRewardConfig : IRow
 {
     public static string Class => "SeasonRewards";
 
-    /// <summary>The skins, such as "HERO_1". Each season has the next one; after the last one, the list starts again.</summary>
+    /// <summary>The first season with a skin of its own. Players can still claim rewards of earlier ones.</summary>
+    const int FirstOfList = 10;
+
+    /// <summary>As "HERO_1". Each season has the next one, and the list repeats.</summary>
     public string[] skins = [];
 
     /// <summary>The skin of every season. Only servers of older versions have it.</summary>
@@ -22,7 +25,7 @@ public sealed class BattlePassRewardConfig : IRow
     {
         "experience" => new(GiftKind.Xp, reward.rewardCount),
         "voucher" => new(GiftKind.Vouchers, reward.rewardCount),
-        "skin" => Gift.Look(skins.Length == 0 ? skin : skins[season % skins.Length]),
+        "skin" => Gift.Look(skins.Length == 0 || season < FirstOfList ? skin : skins[season % skins.Length]),
         _ => new(GiftKind.Coins, reward.rewardCount)
     };
 }

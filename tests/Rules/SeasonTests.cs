@@ -91,7 +91,13 @@ public sealed class SeasonTests
         Assert.Equal((40, 0), (Pass.level, player.Own<Account>().voucher));
     }
 
-    /// <summary>The player's client still shows the season that has just ended.</summary>
+    [Theory]
+    [InlineData(9, "old_1")]
+    [InlineData(10, "first_1"), InlineData(11, "second_1"), InlineData(12, "first_1")]
+    public void A_season_gives_the_skin_that_it_has_shown(int season, string skin) =>
+        Assert.Equal(Gift.Look(skin), new BattlePassRewardConfig { skin = "old_1", skins = ["first_1", "second_1"] }.GiftOf(new(1, "skin", 1, true), season));
+
+    /// <summary>His page still shows the season that has just ended.</summary>
     [Fact]
     public void Season_pass_requests_after_the_end_apply_to_the_old_season_or_fail()
     {
