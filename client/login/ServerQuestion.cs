@@ -11,6 +11,7 @@ sealed class ServerQuestion : Component
 
     float rest;
     PopUpUI? question;
+    MoveQuestion? closed;
 
     protected override void OnCreate() => App.Calls.Every(this, TryAgain, Try);
 
@@ -26,7 +27,8 @@ sealed class ServerQuestion : Component
         rest -= time;
         if (login.Device.Question is { Answer.IsCompleted: false } move)
         {
-            if (PopUpUI.Of(Scene) is { IsShown: false } free) move.ShowIn(free, App.Close);
+            if ((move != closed || rest <= 0) && PopUpUI.Of(Scene) is { IsShown: false } free)
+                move.ShowIn(free, App.Close, () => (closed, rest) = (move, Rest));
             return;
         }
         // Something else has taken its place, or closed it: nobody has answered it.
@@ -45,6 +47,7 @@ sealed class ServerQuestion : Component
             (rest, question) = (Rest, null);
             if (login.IsCutOff) _ = Cloud.Alone(() => Retry(login));
         }, App.Close);
+        popUp.MayClose(() => (rest, question) = (Rest, null));
     }
 
     async Task Retry(LoginManager login)

@@ -37,7 +37,7 @@ public sealed class SignIn(Secrets secrets)
     {
         if (await Resume(isTestUser, isOwn)) return;
         string[] here = await Here(), known = Accounts(isTestUser, isOwn);
-        string[] elsewhere = [.. known.Where(account => !IsAt(account, here)).SelectMany(HomesOf).Distinct()];
+        string[] elsewhere = [.. known.Where(account => !IsAt(account, here) && !IsOfThisMachine(account)).SelectMany(HomesOf).Distinct()];
         // On this machine it may be another server each time.
         bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != ThisMachine);
         if (takesAlong == null && (isForgotten || elsewhere.Length > 0)) takesAlong = await Decide(isForgotten ? [] : elsewhere);
@@ -66,9 +66,9 @@ public sealed class SignIn(Secrets secrets)
     public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false, bool hasMoved = false)
     {
         string[] here = await Here();
-        foreach (string account in Accounts(isTestUser, isOwn))
+        foreach (string account in Accounts(isTestUser, isOwn).OrderByDescending(account => IsAt(account, here)))
         {
-            if (!hasMoved && !IsAt(account, here)) continue;
+            if (!hasMoved && !IsAt(account, here) && !IsOfThisMachine(account)) continue;
             if (DeviceKey.Read(secrets[KeyOf + account]!) is not { } key) continue;
             using (key)
                 try
@@ -90,6 +90,12 @@ public sealed class SignIn(Secrets secrets)
     string[] HomesOf(string account) => secrets[At + account]?.Split(',') ?? [];
 
     bool IsAt(string account, string[] here) => HomesOf(account) is var homes && (homes.Length == 0 || homes.Intersect(here).Any());
+
+    /// <summary>
+    /// The account is at a server on this machine. That may be the one here: its operator now uses the address that others do. No other server could
+    /// use the key there, because it is called differently.
+    /// </summary>
+    bool IsOfThisMachine(string account) => HomesOf(account).Contains(ThisMachine);
 
     /// <summary>With a new account that only this device has.</summary>
     public async Task Anew(bool isTestUser = false)
@@ -155,7 +161,7 @@ public sealed class SignIn(Secrets secrets)
     async Task Adopt(User user, DeviceKey key)
     {
         secrets[KeyOf + user.Id] = key.Secret;
-        secrets[At + user.Id] = string.Join(',', await Here());
+        secrets[At + user.Id] = string.Join(',', (await Here()).Union(IsOfThisMachine(user.Id) ? [ThisMachine] : []));
         secrets[Last] = user.Id;
         takesAlong = null;
         TapFriendsAPI.Instance.ForgetRichPresence();

@@ -11,7 +11,7 @@ public class PopUpUI : Component, IQuestion
 {
     static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100);
 
-    Action? confirmAction, cancelAction;
+    Action? confirmAction, cancelAction, closed;
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
     /// <summary>Returns the scene's dialog for questions of its panels.</summary>
@@ -40,12 +40,19 @@ public class PopUpUI : Component, IQuestion
         cancelLabel.Clicked += OnCancel;
     }
 
-    protected override void OnUpdate(float time) => WayOut.Hear(cancelLabel.Visible ? cancelLabel : confirmLabel);
+    protected override void OnUpdate(float time) => WayOut.Hear(cancelLabel.Visible ? cancelLabel : confirmLabel, act: closed);
 
     public bool IsShown => Node.Visible;
 
     /// <summary>Highlights the cancel button instead of the confirm button, for questions that players had better deny.</summary>
     public void Warn() => Dress("btn_cream", "btn_gold");
+
+    /// <summary>Esc closes the question without an answer. For questions of which one answer ends the game.</summary>
+    public void MayClose(Action closed) => this.closed = () =>
+    {
+        Hide();
+        closed();
+    };
 
     void Dress(string confirm, string cancel)
     {
@@ -85,7 +92,7 @@ public class PopUpUI : Component, IQuestion
         this.title.Visible = title != "";
         this.cancelLabel.Visible = cancelLabel != "";
         this.confirmLabel.At.X = cancelLabel == "" ? 0 : 195;
-        (this.confirmAction, this.cancelAction) = (confirmAction, cancelAction);
+        (this.confirmAction, this.cancelAction, closed) = (confirmAction, cancelAction, null);
         Dress("btn_gold", "btn_cream");
         if (!Node.Visible)
         {

@@ -8,12 +8,11 @@ sealed class WayOut : Component
 
     protected override void OnUpdate(float time) => Hear((Widget)Node, Over);
 
-    /// <summary>
-    /// Presses the button if its key is pressed and nothing covers it. Call this for each rendered frame while the button is shown.
-    /// </summary>
-    /// <param name="over">the node that may cover the button, such as a drawer, which closes by the shade behind it</param>
-    /// <param name="key">the key that presses the button</param>
-    public static void Hear(Widget button, Node? over = null, Key key = Key.Escape)
+    /// <summary>Asked for every picture while the button is shown: its cross, its arrow, or its "no". What covers it keeps the key from it, too.</summary>
+    /// <param name="over">what may lie over it: a drawer closes by the shade below</param>
+    /// <param name="key">that means this button</param>
+    /// <param name="act">what the key does instead of pressing the button</param>
+    public static void Hear(Widget button, Node? over = null, Key key = Key.Escape, Action? act = null)
     {
         if (TutorialController.instance?.HoleOver(button) is { } hole) (button, over) = (hole, null);
         var at = (over ?? button).Place.Middle;
@@ -23,7 +22,7 @@ sealed class WayOut : Component
             if (node == over || node == button)
             {
                 app.Keys.Answer(key);
-                button.Click();
+                (act ?? button.Click)();
                 return;
             }
     }

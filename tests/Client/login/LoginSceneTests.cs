@@ -1,3 +1,4 @@
+using System.Net;
 using Velmora.Client.Lobby;
 using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
@@ -62,6 +63,7 @@ public sealed class LoginSceneTests
     [InlineData("confirmLabel confirmLabel", true, false)]
     [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]            // he has pressed the wrong one
     [InlineData("cancelLabel confirmLabel", false, false)]
+    [InlineData("cancelLabel Escape confirmLabel", false, false)]              // a closed question ends nothing, and comes back
     public void Whose_account_is_elsewhere_says_whether_the_server_has_moved(string presses, bool isThatServer, bool isHimself) => Device.Run(async device =>
     {
         Assert.True(await device.Enter());
@@ -75,10 +77,17 @@ public sealed class LoginSceneTests
         await device.Until(() => device.IsShown("message") && device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("192.168.1.5。"));
         Assert.Equal((1, ""), ((await device.Server.Sql<int>("select count(*) from record where class = '_User'")).Single(), Own.ObjectId));
         foreach (string press in presses.Split(' '))
-        {
-            await device.Until(() => device.IsShown(press));
-            device.Tap(press);
-        }
+            if (press == "Escape")
+            {
+                await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("不认识你的账号"));
+                device.Press(Key.Escape);
+                Assert.Equal((false, false), (device.IsShown("message"), device.Screen.App.IsClosing));
+            }
+            else
+            {
+                await device.Until(() => device.IsShown(press));
+                device.Tap(press);
+            }
         await device.Until(() => entering.IsCompleted);
         Assert.True(await entering);
         Assert.Equal(isHimself, Own.ObjectId == first);
@@ -87,6 +96,25 @@ public sealed class LoginSceneTests
         await device.SignIn.Out();
         Assert.True(await device.Enter());                                  // and is asked no more
         Assert.Equal(chosen, Own.ObjectId);
+    });
+
+    [Theory]
+    [InlineData(true)]                                                      // its operator used "localhost" before
+    [InlineData(false)]
+    public void Players_who_played_alone_enter_another_server_without_a_question(bool isKnownThere) => Device.Run(async device =>
+    {
+        await device.SignIn.OfThisDevice();
+        string first = Own.ObjectId;
+        await device.SignIn.Out();
+        if (!isKnownThere) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
+        var own = Cloud.Connection;
+        await using var road = Cloud.Connection = new(new Uri($"http://{Dns.GetHostName()}:{device.Server.Address.Port}"));
+        var entering = device.SignIn.OfThisDevice();
+        await device.Until(() => entering.IsCompleted || device.SignIn.Question != null);
+        Assert.Null(device.SignIn.Question);
+        await entering;
+        Assert.Equal(isKnownThere, Own.ObjectId == first);
+        Cloud.Connection = own;
     });
 
     [Fact]
