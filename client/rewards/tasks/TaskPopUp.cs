@@ -26,13 +26,19 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         {
             var take = confirmAction;
             if (take != null) await take();
-            if (IsDestroyed || take != confirmAction) return;           // the window may ask about another task by now
-            Close();
-            left?.Invoke();
+            if (!IsDestroyed && take == confirmAction) Close();         // else it asks about another task by now
         });
     }
 
-    /// <param name="confirmed">claims the rewards; null if the player already has them</param>
+    public override void Close()
+    {
+        base.Close();
+        (var then, left) = (left, null);
+        then?.Invoke();
+    }
+
+    /// <param name="confirmed">takes it; null: it is the player's already</param>
+    /// <param name="left">runs when the window closes, whichever way</param>
     public void Show(int coins, int vouchers, int xp, Func<Task>? confirmed = null, Action? left = null)
     {
         (confirmAction, this.left) = (confirmed, left);

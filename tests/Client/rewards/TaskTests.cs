@@ -37,6 +37,20 @@ public sealed class TaskTests
     });
 
     [Fact]
+    public void Claimed_coins_reach_the_purse_also_when_Esc_closes_the_window_that_shows_them() => Device.Play(async device =>
+    {
+        await Finish(device, "startMatch3", "winMatch2");
+        var tasks = Panel.Of<TaskView>(device.Screen.Scene);
+        tasks.Open();
+        await device.Press("receiveAllBtn");
+        await device.Until(() => device.IsShown("taskPopUp"));
+        device.Press(Key.Escape);
+        Assert.False(device.IsShown("taskPopUp"));
+        device.Screen.Run(3, .05f);
+        Assert.Equal(Numbers.Of(UserManager.Instance.Coin), tasks.Widgets.Find<Widget>("coinTxt").Text);
+    });
+
+    [Fact]
     public void New_day_brings_new_tasks_once_the_old_rewards_are_claimed() => Device.Play(async device =>
     {
         await Finish(device, "startMatch3");
