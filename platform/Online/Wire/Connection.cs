@@ -98,7 +98,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task<T> Ask<T>(Errand errand)
     {
         if (Interlocked.Increment(ref waiting) == 1) silentSince = WakingTime.Now;
-        try { return await AnswerTo<T>(errand); }
+        // Also if the answer is there already: callers go on after their call, and never inside it.
+        try { return await AnswerTo<T>(errand).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.ForceYielding); }
         finally { Interlocked.Decrement(ref waiting); }
     }
 
