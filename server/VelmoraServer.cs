@@ -58,7 +58,14 @@ public sealed class VelmoraServer : IAsyncDisposable
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var ids = new Ids(options.Clock);
-        var store = new RowStore(database, ids, options.Clock);
+        var store = new RowStore(database, ids, options.Clock)
+        {
+            Send = (player, rows) =>
+            {
+                if (database.IsShared || players.IsHere(player))
+                    players.Send(player, new RowsNotice(player, [.. rows.Select(static row => Rights.ForOwner(row.Sent))]));
+            }
+        };
         var startRows = new StartRows(store, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
         bool isNew = false;
         var tables = Task.Run(() => database.OrWhy(() => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay)));
@@ -72,7 +79,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var presences = new Presences(database, silo, players, options.Clock);
         presences.Open();
         var joined = database.IsShared ? Join() : Task.CompletedTask;
-        players.News.Pass = silo.Pass;
+        if (database.IsShared) players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
         var rooms = new Rooms(silo, players, presences, blocks, new(database, edition.TestUsers, options), ledger, content, options.Clock);
         var saved = new SavedMatches(

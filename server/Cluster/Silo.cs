@@ -187,7 +187,6 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Sends news to all other servers.</summary>
     public async Task Pass(string news)
     {
-        if (!database.IsShared) return;
         var host = await Running;
         foreach (var address in Others(host)) _ = Post(host, address).Hear(news);
     }

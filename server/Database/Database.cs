@@ -168,11 +168,18 @@ sealed class Work(DbConnection connection, DbTransaction transaction, Database d
 
     public async Task<T[]> All<T>(string sql, object? values = null) => [.. await connection.QueryAsync<T>(sql, values, transaction)];
 
-    /// <summary>Runs an action after the commit, such as a notification.</summary>
+    /// <summary>The rows that it has written, of those that players' devices hold: the last version of each.</summary>
+    public Dictionary<(string Owner, string Class), Stored> Rows { get; } = [];
+
+    /// <summary>Notifications wait until the change has lasted.</summary>
     public void AfterCommit(Action action) => after.Add(action);
 
-    /// <summary>Drops these actions, because the change has been refused after all.</summary>
-    public void Forget() => after.Clear();
+    /// <summary>The change has been refused after all.</summary>
+    public void Forget()
+    {
+        after.Clear();
+        Rows.Clear();
+    }
 
     internal void Done() => after.ForEach(a => a());
 }

@@ -20,7 +20,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
     /// <summary>Reads the player's data outside the change, because it is long and other changes needn't wait for it.</summary>
     async Task<Arrival> Tell(DbConnection connection, string who)
     {
-        var own = await connection.QueryAsync<Stored>(Stored.OneEach(Rights.OneEach.Append(Person.Class)), new { who });
+        var own = await connection.QueryAsync<Stored>(Stored.OneEach(Rights.Held), new { who });
         var everybodys = await connection.QueryAsync<Stored>(Stored.Everybodys(shared));
         return new(clock.GetUtcNow().UtcDateTime, [.. own.Select(static row => Rights.ForOwner(row.Sent))], [.. everybodys.Select(static row => row.Sent)]);
     }

@@ -33,7 +33,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     /// <summary>All rows may be listed, the highest first in these fields.</summary>
     public string[]? Ladder { get; init; }
 
-    /// <summary>A long field that others read. Its owner's game doesn't need it, see <see cref="ForOwner"/>.</summary>
+    /// <summary>A long field that others read. Its owner's client doesn't need it, see <see cref="ForOwner"/>.</summary>
     public string? Told { get; init; }
 
     /// <summary>When given, the only fields that players change, and how many characters each holds. They don't make such a row either.</summary>
@@ -131,9 +131,9 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     /// <summary>Kinds that fade.</summary>
     public static IEnumerable<string> Fading => all.Where(static rights => rights.Value.Fades).Select(static rights => rights.Key);
 
-    /// <summary>Classes of which a player has one row.</summary>
-    public static IEnumerable<string> OneEach =>
-        all.Where(static rights => rights.Value is { Rows: Rows.OneEach, IsOurs: false }).Select(static rights => rights.Key);
+    /// <summary>Classes of which a player has one row, and all of that player's devices hold it.</summary>
+    public static readonly HashSet<string> Held =
+        [.. all.Where(static rights => rights.Value is { Rows: Rows.OneEach, IsOurs: false }).Select(static rights => rights.Key), Person.Class];
 
     /// <summary>What his own game holds of a row.</summary>
     public static RowData ForOwner(RowData row)

@@ -10,15 +10,15 @@ record Stored(string Class, string Id, string Owner, long Created, long Updated,
 {
     public const string Columns = "class, id, owner, created, updated, data", Where = $"select {Columns} from record where";
 
-    /// <summary>The beginning of a search among rows of a kind.</summary>
+    /// <summary>The beginning of a query for rows of a class.</summary>
     public static string Any<T>() where T : IRow => $"{Where} class = '{T.Class}'";
 
-    /// <summary>The same among several kinds: one question for all of them.</summary>
+    /// <summary>The beginning of a query for rows of several classes.</summary>
     public static string AnyOf(IEnumerable<string> classes) => $"{Where} class in ('{string.Join("', '", classes)}')";
 
     public static string Everybodys(IEnumerable<string> classes) => AnyOf(classes) + " and owner = '' order by class, id";
 
-    /// <summary>Of kinds of which a player has one each: his.</summary>
+    /// <summary>A player's rows of classes of which each player has one.</summary>
     public static string OneEach(IEnumerable<string> classes) => AnyOf(classes) + " and owner = @who and slot = ''";
 
     /// <param name="values">get the players</param>
@@ -27,22 +27,37 @@ record Stored(string Class, string Id, string Owner, long Created, long Updated,
 
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
-    /// <summary>As games get it.</summary>
+    /// <summary>The row as clients get it.</summary>
     public RowData Sent => new(Class, Id, Created, Updated, Fields);
 
-    /// <summary>What it holds of what players own. Others have written there, too, and not always well.</summary>
+    /// <summary>Reads a row that belongs to a player. Clients may have written odd values there.</summary>
     public T As<T>() where T : class, IRow, new() => new Row(Sent).As<T>();
 
-    /// <summary>What it holds of what the server keeps for itself.</summary>
+    /// <summary>Reads a row that only the server uses.</summary>
     public T Read<T>() where T : class, IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
 }
 
-/// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
+/// <summary>Reads the players' rows, and writes them within the rights of each player.</summary>
 sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
 {
     public DateTime WorldTime => clock.GetUtcNow().UtcDateTime;
 
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
+
+    /// <summary>Sends changed rows to their player's devices. Null in the operator's commands, which change no such rows.</summary>
+    public Action<string, IEnumerable<Stored>>? Send { private get; init; }
+
+    /// <summary>Sends the row to its player's devices after the commit, in its last version.</summary>
+    void Report(Work work, Stored row)
+    {
+        if (Send is not { } send || row.Owner == "" || !Rights.Held.Contains(row.Class)) return;
+        if (work.Rows.Count == 0)
+            work.AfterCommit(() =>
+            {
+                foreach (var rows in work.Rows.GroupBy(static row => row.Key.Owner, static row => row.Value)) send(rows.Key, rows);
+            });
+        work.Rows[(row.Owner, row.Class)] = row;
+    }
 
     public void Open(Desk desk)
     {
@@ -58,7 +73,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
                     var row = read(found);
                     if ((size += row.Data.Length) > Limits.LargestAnswer)
                     {
-                        ((IWrappedDataReader)found).Command.Cancel();               // or all the rest comes, too
+                        ((IWrappedDataReader)found).Command.Cancel();               // or the database sends all the rest, too
                         throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
                     }
                     rows.Add(row.Owner == who ? row.Sent : Rights.Of(row.Class).ForOthers(row.Sent));
@@ -79,7 +94,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         if (changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;
-        // Always in the same order, the account first, or two calls wait for each other's rows.
+        // Always in the same order, the account first, to prevent deadlocks.
         foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != Account.Class)
             .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
         {
@@ -108,7 +123,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         if (row == null && change is { Id: null, First: not null })
         {
             if (await Insert(work, change.Class, owner, rights, Merge(change.First, change.Set)) is { } created) return created.Sent;
-            row = await Lock(work, change.Class, null, owner);      // somebody was quicker
+            row = await Lock(work, change.Class, null, owner);      // another call was quicker
         }
         if (row == null) return null;
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
@@ -124,11 +139,11 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
     static Values With(Stored row, Values set)
     {
         Values before = row.Fields, after = Merge(before, set);
-        if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
+        if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // the owner never changes
         return after;
     }
 
-    /// <summary>However many entries of a map are written, it is read and written once: all others wait for it.</summary>
+    /// <summary>Merges new values into a row. Each map is read and written once, because others wait for the row.</summary>
     internal static Values Merge(Values before, Values? set)
     {
         var (after, maps) = (new Values(before), new Dictionary<string, Values>());
@@ -157,18 +172,19 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
         work.Written += row.Data.Length;
         await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @Class and id = @Id", row);
+        Report(work, row);
         return row;
     }
 
-    /// <summary>Holds a row until the change is through. That alone writes nothing.</summary>
+    /// <summary>Locks a row until the transaction ends. That alone writes nothing.</summary>
     public Task<Stored?> Lock(Work work, string className, string? id, string owner) =>
         work.First<Stored>($"{Stored.Where} class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")} {database.Hold}",
             new { className, id, owner });
 
-    /// <summary>The rows of classes that belong to everybody.</summary>
+    /// <summary>Returns the rows of classes that all players share.</summary>
     public Task<Stored[]> Everybodys(Work work, params string[] classes) => work.All<Stored>(Stored.Everybodys(classes));
 
-    /// <summary>Writes what the server itself has changed in a player's row, or makes that row.</summary>
+    /// <summary>Writes the server's own changes into a player's row, or creates the row.</summary>
     public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
     {
         var fields = row?.Fields ?? [];
@@ -206,6 +222,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
             """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = Rights.Line(className).Rows == Rows.OneEach ? "" : id });
         if (made == 0) return null;
         work.Written += row.Data.Length;
+        Report(work, row);
         return row;
     }
 

@@ -10,8 +10,8 @@ sealed class News
 {
     readonly Dictionary<string, Action<JsonElement>> listeners = [];
 
-    /// <summary>Sends news to the other servers.</summary>
-    public Func<string, Task> Pass { get; set; } = static _ => Task.CompletedTask;
+    /// <summary>Sends it to the other machines. Null: there are none.</summary>
+    public Func<string, Task>? Pass { private get; set; }
 
     /// <summary>Raised when this server may have missed news.</summary>
     public event Action? Missed;
@@ -30,12 +30,20 @@ sealed class News
     /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
     public Task Say<T>(Work work, T what)
     {
-        string text = JsonSerializer.Serialize(new Notice(typeof(T).Name, CloudJson.Write(what)), CloudJson.Options);
+        string text = Text(what);
         work.AfterCommit(() =>
         {
-            _ = Pass(text);
+            _ = Pass?.Invoke(text);
             Hear(text);
         });
         return Task.CompletedTask;
     }
+
+    /// <summary>Sends a message to the other machines, at once.</summary>
+    public void SayElsewhere<T>(T what)
+    {
+        if (Pass is { } pass) _ = pass(Text(what));
+    }
+
+    static string Text<T>(T what) => JsonSerializer.Serialize(new Notice(typeof(T).Name, CloudJson.Write(what)), CloudJson.Options);
 }

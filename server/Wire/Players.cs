@@ -100,7 +100,15 @@ sealed class Players
     /// <summary>Notifies a player when the change has been committed.</summary>
     public Task Tell<T>(Work work, string account, T what) => News.Say(work, new ToPlayer(account, new(typeof(T).Name, CloudJson.Write(what))));
 
-    /// <summary>Notifies those players who are connected to this server.</summary>
+    /// <summary>Sends a notification to all devices of a player, at once.</summary>
+    public void Send<T>(string account, T what)
+    {
+        var notice = new Notice(typeof(T).Name, CloudJson.Write(what));
+        Tell(account, notice);
+        News.SayElsewhere(new ToPlayer(account, notice));
+    }
+
+    /// <summary>Sends a notification to those of these players who are connected to this machine.</summary>
     public void TellHere<T>(string[] accounts, T what)
     {
         if (!accounts.Any(connections.ContainsKey)) return;

@@ -11,6 +11,12 @@ public sealed record CountRows(Search Search) : IRequest<int>;
 public sealed record SaveRows([Most(30)] params Change[] Changes) : IChange<RowData?[]>;
 
 /// <summary>
+/// Rows of a player that have changed, as they are now. The server sends them to all devices of that player, whoever has changed them: before the
+/// response, if it was a request.
+/// </summary>
+public sealed record RowsNotice(string Player, RowData[] Rows);
+
+/// <summary>
 /// One row's change. Without an id it means the row that a player has in this class: the caller's, unless
 /// <paramref name="Of"/> names another.
 /// </summary>

@@ -1,7 +1,36 @@
+using System.Collections.Concurrent;
+
 namespace Velmora.Server.Tests.Rows;
 
 public sealed class DeedTests
 {
+    /// <summary>With PostgreSQL the devices are connected to different machines.</summary>
+    [Fact]
+    public async Task Changed_rows_reach_all_devices_of_their_player_and_nobody_else()
+    {
+        await using var machines = await Machines.Start();
+        using var key = DeviceKey.Make();
+        await using Connection one = machines.All[0].Connect(), other = machines.All[^1].Connect(), stranger = machines.All[0].Connect();
+        string player = (await one.SignIn(key, isNew: true)).Id;
+        await other.SignIn(key, isNew: false);
+        await stranger.SignIn(DeviceKey.Make(), isNew: true);
+        foreach (var device in (Connection[])[one, other, stranger]) await device.Ask(new ComeIn());
+        ConcurrentQueue<RowsNotice> first = [], second = [], strangers = [];
+        one.Hear<RowsNotice>(first.Enqueue);
+        other.Hear<RowsNotice>(second.Enqueue);
+        stranger.Hear<RowsNotice>(strangers.Enqueue);
+
+        var gift = await one.Ask(new TakeDailyGift());
+        await Assert.ThrowsAsync<CloudException>(() => other.Ask(new TakeDailyGift()));
+        await Wait.Until(() => (first.Count, second.Count) == (1, 1));
+        var builds = await other.Ask(new SaveRows(new Change(Custom.Class) { Set = new Fields { [nameof(Custom.preparation)] = new { } }, First = [] }));
+        await Wait.Until(() => (first.Count, second.Count) == (2, 2));
+        foreach (var sent in (ConcurrentQueue<RowsNotice>[])[first, second])
+            Assert.Equal([(player, Account.Class, gift.Rows.Single().Updated), (player, Custom.Class, builds[0]!.Updated)],
+                sent.Select(static notice => (notice.Player, notice.Rows.Single().Class, notice.Rows.Single().Updated)));
+        Assert.Empty(strangers);
+    }
+
     /// <summary>The other has looked in the same second, so there is nothing left to change.</summary>
     [Fact]
     public async Task A_device_hears_what_another_one_has_changed()
