@@ -244,7 +244,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         deeds.Open(desk);
         var credit = new CreditScores(store, edition);
         credit.Open(desk);
-        var settlements = new Settlements(database, store, silo, deeds, credit, players, log);
+        var settlements = new Settlements(database, store, silo, deeds, credit, log);
         settlements.Open(desk);
         new Arrivals(database, store, deeds, settlements, options.Clock, edition).Open(desk);
         var codes = new GiftCodes(database, store, deeds, options.Clock, edition.GiftCodes, log);

@@ -36,7 +36,7 @@ public sealed class Gates(GameLobby lobby)
     /// <summary>His last match may have been called off when he had gone already: for how long he has to wait he reads now.</summary>
     public async Task LookAgain()
     {
-        await Task.WhenAll(TapDataStorage.Instance.GetSuspensionForm(), TapDataStorage.Instance.ReadCreditScore());
+        await TapDataStorage.Instance.GetSuspensionForm();
         IsSuspended();
     }
 

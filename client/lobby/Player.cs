@@ -78,7 +78,7 @@ public sealed class Player(Node home) : Component
         if (!await LoginManager.KnownTo(this)) return;
         ShowName();
         ShowPack();
-        await Task.WhenAll(((Func<Task>[])[InitCreditScore, () => Store.GetMonthlyCardInfo(isNewRequest: false), InitShareInfo, ShowDots]).Select(Cloud.Alone));
+        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitShareInfo, ShowDots]).Select(Cloud.Alone));
     }
 
     void OnPlayerXpChange(LevelInfo info)
@@ -94,8 +94,8 @@ public sealed class Player(Node home) : Component
 
     async Task InitCreditScore()
     {
-        await Store.ReadCreditScore();
-        if (IsDestroyed || Store.HasFailed<Credit>()) return;
+        await Store.GetCreditScore(Own.ObjectId);
+        if (IsDestroyed) return;
         creditScoreTxt.Visible = true;
         ShowCredit();
         if (GameLobby.Instance.State is LobbyState.Team team && Gates.LackOfCredit(team.Mode) is { } refusal) GameLobby.Instance.Take(new IsOff(refusal));
@@ -118,7 +118,7 @@ public sealed class Player(Node home) : Component
     {
         if (Cloud.Edition.CommunityPages.Length == 0) return;
         var own = await Store.GetShareForm();
-        if (!Store.HasFailed<Community>()) ShowCommunity(own?.joinDiscord != true);
+        ShowCommunity(own?.joinDiscord != true);
     }
 
     public void JoinDiscord()

@@ -54,10 +54,7 @@ public sealed partial class GameManager : Component
         {
             ReplayDataManager.ExportDialogReplayAndDB(match);
             if (match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching && ServerMatch.IdOf(match) is { Length: > 0 } left)
-            {
                 Outbox.Instance.Post(new LeaveMatch(left), "");
-                _ = TapDataStorage.Instance.LeaveMatch(left);
-            }
         }
         app.Scenes.Load(GameScene.Next());
     }

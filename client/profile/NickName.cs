@@ -28,7 +28,6 @@ static class NickName
         try
         {
             if (await Store.IsDuplicateName(name)) return Say("名字重复，换一个试试");
-            await Store.ReadAccount();                  // the free change may have been used on another device
         }
         catch (CloudException refusal)
         {

@@ -14,7 +14,7 @@ public static class Qualifying
     {
         if (Player.ObjectId.Length == 0 || !await KnowTiers()) return null;
         var own = await Store.GetQualifyingData();
-        return own == null && Store.HasFailed<PlayerRank>() ? null : own?.Rank ?? Rank.First;
+        return own == null && !Store.IsKnown<PlayerRank>() ? null : own?.Rank ?? Rank.First;
     }
 
     /// <summary>Loads the ranks if necessary, and returns whether they are available.</summary>

@@ -12,16 +12,10 @@ public sealed class RewardsAtHome(Node home) : Component
     BattlePass battlePass = null!;
     NewLevel newLevel = null!;
     float passed = UpdateInterval;
-    bool isKnown, isDue, isLoading, wasAway;
+    bool isKnown, isDue, wasAway;
 
     /// <summary>The day for which the reward was offered.</summary>
     string day = "";
-
-    /// <summary>
-    /// Set if the server hasn't said whether the reward has been claimed: the value of <see cref="Almanac.Turns"/> at that time. The client asks
-    /// again when it increases.
-    /// </summary>
-    int? unanswered;
 
     static UserManager Player => UserManager.Instance;
     static string Today => Beijing.Day(DateTimeUtil.GetBeiJingTime());
@@ -34,8 +28,8 @@ public sealed class RewardsAtHome(Node home) : Component
         _ = Cloud.Alone(async () => (isDue, isKnown) = (await LoginManager.KnownTo(this), true));
     }
 
-    /// <summary>Whether nothing will open by itself any more.</summary>
-    public bool IsThrough => isKnown && !isDue && !isLoading && IsFree;
+    /// <summary>Nothing comes up by itself any more.</summary>
+    public bool IsThrough => isKnown && !isDue && IsFree;
 
     protected override void OnUpdate(float time)
     {
@@ -46,7 +40,7 @@ public sealed class RewardsAtHome(Node home) : Component
         isDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
-        if (day != Today || unanswered < Almanac.Instance.Turns) (day, unanswered, isDue) = (Today, null, true);
+        if (day != Today) (day, isDue) = (Today, true);
         if (!IsFree) return;
         if (newLevel.Show())
         {
@@ -55,31 +49,12 @@ public sealed class RewardsAtHome(Node home) : Component
         }
         if (!isDue) return;
         isDue = false;
-        _ = Cloud.Alone(Offer);
+        if (SignInView.Days is { IsClaimedToday: false } days) Panel.Of<SignInView>(Scene).Show(days);
     }
 
     /// <summary>Whether the player is at home, with nothing else to do or to read.</summary>
     bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.Component<NoticeView>() is not { Popup.IsShown: true } && NoviceGuidanceView.LeavesHimAlone
         && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
-
-    /// <summary>
-    /// Opens today's reward unless it has been claimed. If the player has begun something else
-    /// before the answer arrives, the reward is offered after that.
-    /// </summary>
-    async Task Offer()
-    {
-        int turns = Almanac.Instance.Turns;
-        isLoading = true;
-        try
-        {
-            var days = await SignInView.Read(isFresh: true);
-            if (IsDestroyed || days is { IsClaimedToday: true }) return;
-            if (days == null) unanswered = turns;
-            else if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
-            else isDue = true;
-        }
-        finally { isLoading = false; }
-    }
 
     void Refresh()
     {

@@ -23,8 +23,6 @@ public sealed class RechargeView() : Counter("topup")
         products = [.. all.Where(static product => product.Key == Products.MonthlyCard), .. all.Where(static product => product.amount > 0)];
         items.Count = products.Length;
         items.Refresh();
-        // The player may have paid in another window, or in the browser.
-        _ = Cloud.Alone(TapDataStorage.Instance.GetVoucher);
     }
 
     /// <summary>Returns the name of a product for the screen and for the order.</summary>

@@ -45,15 +45,6 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         pages.Show(0);
         foreach (var content in contents) content.Offset = 0;
         Fill();
-        _ = Cloud.Alone(Init);
-    }
-
-    /// <summary>Reloads the account, because another device may have bought something.</summary>
-    async Task Init()
-    {
-        if (!await LoginManager.KnownTo(this)) return;
-        if (await TapDataStorage.Instance.GetUserData() == null || IsDestroyed) return;
-        Fill();
     }
 
     protected override void OnNews() => Fill();

@@ -51,7 +51,6 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
         field = new(inputField, ChatMessage.Longest) { Fits = static text => ChatItem.Fitting(text) == text.Length };
-        field.Ended += async _ => await Cloud.Alone(ReadMute);
         field.Sent += _ =>
         {
             OnSending();
@@ -290,9 +289,6 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         else if (field.Say(line => log.Say(talk, line))) lastSent = (float)App.Time;
     }
 
-    /// <summary>Reloads whether the player is muted, because a moderator may have changed that.</summary>
-    static Task ReadMute() => TapDataStorage.Instance.GetChatBanned(UserManager.Instance.ObjectId, isFresh: true);
-
-    /// <summary>Emoji and other characters that the client's font doesn't contain.</summary>
+    /// <summary>Pictures for which the game's face has no letter.</summary>
     [GeneratedRegex(@"\p{Cs}|\p{Co}|\p{Cn}|[\u2702-\u27B0]")] private static partial Regex Unprintable();
 }

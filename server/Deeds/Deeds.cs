@@ -39,13 +39,11 @@ sealed class Deeds(RowStore store, TimeProvider clock)
         int vouchers = rows[0].As<Account>().voucher;
         var books = new Books(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T got = rule(books);
-        var told = new List<RowData>();
-        foreach (var row in rows.Where(row => held.ContainsKey(row.Class)))
-            if (row.Changed.Count > 0) told.Add(Rights.ForOwner((await store.Keep(work, row.Class, who, held[row.Class], row.Changed)).Sent));
-            // Another device of the player may have done the same a moment ago. Then this one doesn't know the row yet.
-            else if (row.Class != Account.Class && held[row.Class] is { } known) told.Add(Rights.ForOwner(known.Sent));
+        var changed = new List<RowData>();
+        foreach (var row in rows.Where(row => held.ContainsKey(row.Class) && row.Changed.Count > 0))
+            changed.Add(Rights.ForOwner((await store.Keep(work, row.Class, who, held[row.Class], row.Changed)).Sent));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
             await store.Add(work, who, new VoucherChange(why, "", now - vouchers, now));
-        return new(got, [.. told]);
+        return new(got, [.. changed]);
     }
 }

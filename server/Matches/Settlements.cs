@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// The results of matches. Each is recorded once for each player, whoever asks for it, even if the player is gone by then. If that fails, it is
 /// made up for when the player next enters the game.
 /// </summary>
-sealed class Settlements(Database database, RowStore store, Silo silo, Deeds deeds, CreditScores credit, Players players, ILogger log)
+sealed class Settlements(Database database, RowStore store, Silo silo, Deeds deeds, CreditScores credit, ILogger log)
 {
     const int Glances = 15;
 
@@ -91,18 +91,13 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     public async Task End(MatchResult result)
     {
         while (!await Try(work => Keep(work, result))) await Task.Delay(pause);
-        foreach (var seat in result.Seats)
-            await Try(async work =>
-            {
-                if (!seat.SawEnd) await players.Tell(work, seat.Player, new MatchNotice(result.Match));
-                return await Settle(work, seat.Player, result.Match);
-            });
+        foreach (var seat in result.Seats) await Try(work => Settle(work, seat.Player, result.Match));
 
         async Task<bool> Try<T>(Func<Work, Task<T>> step)
         {
             try
             {
-                await database.Change(step);
+                await database.Insist(step);                    // players who have left the match don't ask for it
                 return true;
             }
             catch (Exception fault) when (fault is DbException or CloudException)

@@ -11,7 +11,7 @@ sealed partial class MonthPlayer
 {
     async Task TakePresents()
     {
-        if (await SignInView.Read(isFresh: true) is { Next: { } day })
+        if (SignInView.Days is { Next: { } day })
         {
             var (outcome, got) = await Store.Do(new ClaimDay(day));
             if (outcome == Outcome.Failed) await tally.Look(Currency.Coins);

@@ -55,15 +55,19 @@ sealed class Tally
         await Store.Settled();
         for (; ; await Task.Delay(500))
         {
-            var (account, gear, homes) =
-                (await Store.GetUserData(), await Store.ReadInheritData(), await Store.GetMeowFriendCircles([UserManager.Instance.ObjectId]));
-            if (account == null || gear == null || homes is not [var home]) continue;
-            var (mine, pets) = (account.As<Account>(), home.As<PetInfo>());
+            var (account, gear, home) = (await Find<Account>(), await Find<Gear>(), await Find<PetInfo>());
+            if (account == null || gear == null || home == null) continue;
             return
             [
-                mine.coin, mine.voucher, mine.cash, gear.As<Gear>().keyCount, gear.As<Gear>().infos.Sum(static piece => (long)piece.debris),
-                pets.diamond, pets.goldfish, pets.silverfish
+                account.coin, account.voucher, account.cash, gear.keyCount, gear.infos.Sum(static piece => (long)piece.debris),
+                home.diamond, home.goldfish, home.silverfish
             ];
         }
+    }
+
+    static async Task<T?> Find<T>() where T : class, IRow, new()
+    {
+        var search = new Search(T.Class).Where("userId", UserManager.Instance.ObjectId);
+        return await Cloud.OrNone(() => Cloud.Connection.Ask(new FindRows(search))) is [var row] ? new Row(row).As<T>() : null;
     }
 }

@@ -3,20 +3,20 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Matters of taste in a row of the player's. They count at once, and the server hears of them as soon as the line is back. Until
-/// then this device keeps them, also when the game ends. What another device has chosen meanwhile stays.
+/// The player's choices in matters of taste, in one row. They count at once, and reach the server as soon as there is a connection. Until then this
+/// device keeps them, also when the client ends. What another device has chosen meanwhile stays.
 /// </summary>
-sealed class Choices(HeldRows rows)
+sealed class Choices(HeldRow row)
 {
-    /// <param name="Had">what stood there</param>
-    /// <param name="IsBlind">nobody knew yet what that was</param>
+    /// <param name="Had">the value before</param>
+    /// <param name="IsBlind">that value wasn't known yet</param>
     sealed record Choice(JsonElement? Had, JsonElement Wanted, bool IsBlind = false);
 
     /// <summary>By field.</summary>
-    readonly Kept<Dictionary<string, Choice>> kept = new("unheard-" + rows.Class);
+    readonly Kept<Dictionary<string, Choice>> kept = new("unheard-" + row.Class);
     Dictionary<string, Choice>? repeated;
 
-    /// <summary>What somebody chooses while he is still being signed in.</summary>
+    /// <summary>Choices that were made while the player was still being signed in.</summary>
     readonly Dictionary<string, Choice> early = [];
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
@@ -37,28 +37,27 @@ sealed class Choices(HeldRows rows)
     /// <param name="fields">as in <see cref="Change.Set"/></param>
     public Task Make(Fields fields)
     {
-        foreach (var (field, wanted) in fields) Unheard[field] = new(rows.Mine?.Find(field), wanted, IsBlind: !rows.IsKnown);
-        rows.Renew();
+        foreach (var (field, wanted) in fields) Unheard[field] = new(row.Mine?.Find(field), wanted, IsBlind: !row.IsKnown);
+        row.Renew();
         if (!IsSignedIn) return Task.CompletedTask;
         kept.Save();
         return Tell(fields);
     }
 
-    /// <summary>Tells what the server hasn't heard.</summary>
-    /// <param name="now">the row as it has just given it</param>
-    public Task CatchUp(Row? now)
+    /// <summary>Sends what the server hasn't received. The row has just come from the server.</summary>
+    public Task CatchUp()
     {
         foreach (var (field, choice) in Unheard)
-            if (choice.IsBlind) Unheard[field] = new(now?.Find(field), choice.Wanted);
-            else if (!IsSame(now?.Find(field), choice.Had)) Unheard.Remove(field);
+            if (choice.IsBlind) Unheard[field] = new(row.Mine?.Find(field), choice.Wanted);
+            else if (!IsSame(row.Mine?.Find(field), choice.Had)) Unheard.Remove(field);
         kept.Save();
         return Tell(new(Unheard.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
     }
 
-    /// <summary>Writes over a row what the server hasn't heard.</summary>
-    public void Lay(Row row)
+    /// <summary>Writes over a copy of the row what the server hasn't received.</summary>
+    public void Lay(Row copy)
     {
-        foreach (var (field, choice) in Unheard) row.Lay(field, choice.Wanted);
+        foreach (var (field, choice) in Unheard) copy.Lay(field, choice.Wanted);
     }
 
     public void Clear()
@@ -71,7 +70,7 @@ sealed class Choices(HeldRows rows)
     {
         if (fields.Count == 0) return;
         var mine = Unheard;
-        try { await (rows.Choose?.Invoke(fields) ?? rows.InLine(() => rows.Write(fields))); }
+        try { await (row.Choose?.Invoke(fields) ?? row.InLine(() => row.Write(fields))); }
         catch (CloudException refusal)
         {
             if (!refusal.MayPass) Forget();
@@ -86,8 +85,8 @@ sealed class Choices(HeldRows rows)
             foreach (var (field, told) in fields)
                 if (mine.TryGetValue(field, out var choice))
                     if (IsSame(choice.Wanted, told)) mine.Remove(field);
-                    else mine[field] = choice with { Had = told };          // he has changed his mind meanwhile
-            rows.Renew();
+                    else mine[field] = choice with { Had = told };          // the player has chosen again meanwhile
+            row.Renew();
             kept.Save();
         }
     }
@@ -96,7 +95,8 @@ sealed class Choices(HeldRows rows)
     {
         await Retry.Later(async () =>
         {
-            if (await rows.Read(isFresh: true) is var now && mine == Unheard) await CatchUp(now);
+            await row.Ask();                                            // another device may have chosen something else meanwhile
+            if (mine == Unheard) await CatchUp();
             return mine.Count == 0;
         }, () => mine == Unheard && mine.Count > 0);
         if (repeated == mine) repeated = null;

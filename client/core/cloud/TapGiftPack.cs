@@ -11,7 +11,7 @@ public sealed class TapGiftPack : Component
     {
         string who = UserManager.Instance.ObjectId;
         var (answer, refusal) = (new CodeAnswer(0, []), "");
-        try { answer = await Cloud.Connection.Ask(new ExchangeCode(giftCode)); }
+        try { answer = await TapDataStorage.Instance.Exchange(giftCode); }
         catch (CloudException fault)
         {
             Cloud.Log(fault);

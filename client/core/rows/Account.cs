@@ -3,13 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The account: name, balances, unlocked items.</summary>
 public partial class TapDataStorage
 {
-    /// <summary>Other players' accounts aren't cached, because they can change at any time.</summary>
-    readonly PlayersRows accounts = new(Account.Class);
-
-    /// <summary>
-    /// Returns the row of an account. Without arguments, or with empty ones, the player's own is
-    /// reloaded; with the player's ID the cached one is enough.
-    /// </summary>
+    /// <summary>An account's row. Without arguments, or with empty ones, the player's own.</summary>
     public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
     {
         bool isRead = false;
@@ -18,12 +12,8 @@ public partial class TapDataStorage
         else
             try
             {
-                if (objectId == "") objectId = null;
-                if (userId == "") userId = null;
-                bool isOwn = userId == Player.ObjectId, isFresh = objectId == null ? userId == null : objectId == Player.userDataObjectId;
-                row = isOwn && Of<Account>().Mine != null ? await Of<Account>().Read()
-                    : isOwn || isFresh ? await Of<Account>().Read(isFresh: true)
-                    : objectId != null ? await Find(Account.Class, objectId) : await accounts.Find(userId!);
+                bool isOther = !string.IsNullOrEmpty(objectId) && objectId != Player.userDataObjectId;
+                row = isOther ? await Find(Account.Class, objectId!) : await Read<Account>(userId);
                 isRead = true;
             }
             catch (CloudException) { }
@@ -36,13 +26,18 @@ public partial class TapDataStorage
     /// <param name="skinsIndex">the skins to change, by hero; other heroes keep theirs</param>
     public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
 
-    /// <summary>Reloads the account, which may have changed on another device.</summary>
-    public Task ReadAccount() => Of<Account>().InLine(() => Of<Account>().Read(isFresh: true));
-
     public async Task<int> GetVoucher()
     {
-        await ReadAccount();
+        await Read<Account>(Player.ObjectId);
         return Player.Voucher;
+    }
+
+    /// <summary>Exchanges a gift code. Its response doesn't say what the player has now, so that is requested, too.</summary>
+    public async Task<CodeAnswer> Exchange(string code)
+    {
+        var answer = await Cloud.Connection.Ask(new ExchangeCode(code));
+        await Cloud.OrNone(Of<Account>().Ask);
+        return answer;
     }
 
     public async Task<bool> IsDuplicateName(string name) => IsSignedIn && await Cloud.Connection.Ask(new IsNameTaken(name));

@@ -9,19 +9,26 @@ public partial class TapDataStorage
     public async Task<bool> ComeIn()
     {
         string accountId = Player.ObjectId;
-        var (user, asked) = (Player.CurrentUser, Almanac.Instance.Ask());
+        var (user, asked, before) = (Player.CurrentUser, Almanac.Instance.Ask(), Array.ConvertAll(all, static row => row.Mine));
+        Cloud.Connection.Hear<RowsNotice>(Hear);
         if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || accountId != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
             return false;
         DateTimeUtil.Follow(here.Now);
         everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
-        foreach (var rows in all)
-            rows.Take((rows.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == rows.Class) is { } row ? new(row) : null);
+        foreach (var (held, known) in all.Zip(before))
+            held.Take((held.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == held.Class) is { } row ? new(row) : null, known);
         Tiers = [.. Everybodys(Tier.Class).Select(static row => row.As<Tier>()).OrderBy(static tier => tier.level)];
-        await Cloud.Alone(() => Task.WhenAll(all.Where(static rows => !rows.IsGlobal).Select(static rows => rows.Choices.CatchUp(rows.Mine))));
+        await Cloud.Alone(() => Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.CatchUp())));
         if (!ReferenceEquals(user, Player.CurrentUser)) return false;
         if (Player.Begun == default) Player.Begun = here.Now;
         Almanac.Instance.Begin(asked);
         return true;
+    }
+
+    void Hear(RowsNotice changed)
+    {
+        if (changed.Player == Player.ObjectId) sent.AddRange(changed.Rows);
+        Follow();
     }
 
     /// <summary>
@@ -47,6 +54,6 @@ public partial class TapDataStorage
     /// <summary>Returns the player's record of this type, including changes that the server hasn't confirmed yet.</summary>
     public T Own<T>() where T : class, IRow, new() => Of<T>().Held<T>();
 
-    /// <summary>Returns the player's row of this class as far as this device knows; null if there is none.</summary>
-    public Row? Own(string className) => all.First(rows => rows.Class == className).Mine;
+    /// <summary>The player's row as the server has sent it; null: there is none.</summary>
+    public Row? Own(string className) => all.First(row => row.Class == className).Mine;
 }

@@ -5,8 +5,8 @@ public partial class TapDataStorage
 {
     const int PriceAttempts = 3;
 
-    public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Of<SignInRewards>().Read())?.As<SignInRewards>() : null;
+    [ForPartners] public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Read<SignInRewards>(null))?.As<SignInRewards>() : null;
 
-    /// <summary>Loads the prices. Retries a few times, because the shop can't open without them.</summary>
-    [ForPartners] public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Of<Prices>().Read(), PriceAttempts, TimeSpan.Zero));
+    /// <summary>Tries a few times: without prices there is no shop.</summary>
+    [ForPartners] public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
 }

@@ -30,8 +30,7 @@ public partial class TapDataStorage
             // The player may have done this on another device, or the price may have changed, so reload the rows.
             if (refusal.Code != Refused.NoAnswer)
                 await Cloud.OrNone(() =>
-                    Task.WhenAll(all.Where(rows => rows.Class == Prices.Class || classes.Contains(rows.Class))
-                        .Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
+                    Task.WhenAll(all.Where(row => row.Class == Prices.Class || classes.Contains(row.Class)).Select(static row => row.InLine(row.Ask))));
             return (Of(refusal), default);
         }
         catch (OperationCanceledException) { return (Outcome.Failed, default); }          // the connection has been closed because the client exits
@@ -46,8 +45,8 @@ public partial class TapDataStorage
         var rows = new List<Row>();
         foreach (string name in (string[])[Account.Class, Prices.Class, .. deed.Classes])
         {
-            var held = all.First(rows => rows.Class == name);
-            if (held.Mine == null && (held.IsGlobal || held.HasFailed || name == Account.Class)) return (Outcome.Failed, default);
+            var held = all.First(row => row.Class == name);
+            if (held.Mine == null && (held.IsGlobal || !held.IsKnown || name == Account.Class)) return (Outcome.Failed, default);
             rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
         }
         try { return (Outcome.Done, deed.Do(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
@@ -63,16 +62,14 @@ public partial class TapDataStorage
     /// <summary>Runs a request while no other request changes these classes, and stores the rows from its answer.</summary>
     async Task<T> Together<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
     {
-        var (accountId, held) = (Player.ObjectId, all.Where(rows => !rows.IsGlobal && classes.Contains(rows.Class)).ToArray());
-        foreach (var rows in held)
+        string player = Player.ObjectId;
+        foreach (var row in all.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
         {
             var inner = save;
-            save = () => rows.InLine(inner);
+            save = () => row.InLine(inner);
         }
         var answer = await save();
-        if (accountId == Player.ObjectId)
-            foreach (var row in rowsOf(answer) ?? [])
-                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(accountId, new(row));
+        if (player == Player.ObjectId) Take(rowsOf(answer) ?? []);
         return answer;
     }
 }

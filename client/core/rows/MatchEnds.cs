@@ -3,9 +3,9 @@ namespace Velmora.Client.Core;
 /// <summary>Rewards and losses from matches. The server decides on them; until it answers, the client shows its own prediction.</summary>
 public partial class TapDataStorage
 {
-    const int MaxAttempts = 30, MaxAttemptsAfterLeaving = 200;
+    const int Attempts = 30;
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(2), pauseAfterLeaving = TimeSpan.FromSeconds(15);
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(2);
 
     Task pendingResults = Task.CompletedTask;
 
@@ -20,7 +20,7 @@ public partial class TapDataStorage
     {
         var books = Copy([Suspension.Class]);
         Suspension.Begin(books);
-        Of<Suspension>().Hold(Player.ObjectId, books[Suspension.Class]);
+        Of<Suspension>().Put(books[Suspension.Class]);
     }
 
     Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
@@ -35,23 +35,20 @@ public partial class TapDataStorage
     /// <returns>what the player has received and which rows have changed; null if there was no answer</returns>
     public Task<Done<MatchGains>?> EndMatch(string match)
     {
-        var result = Ask(match, MaxAttempts, pause);
+        var result = Ask(match);
         pendingResults = Task.WhenAll(pendingResults, result);
         return result;
     }
 
-    /// <summary>Requests the result of a match that goes on after the player has left it, because it affects the player's rank, too.</summary>
-    public Task LeaveMatch(string match) => Ask(match, MaxAttemptsAfterLeaving, pauseAfterLeaving);
-
-    async Task<Done<MatchGains>?> Ask(string match, int attempts, TimeSpan pause)
+    async Task<Done<MatchGains>?> Ask(string match)
     {
         string accountId = Player.ObjectId;
         try
         {
-            var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), attempts, pause,
+            var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), Attempts, pause,
                 refusal => refusal is CloudException { MayPass: true } && accountId == Player.ObjectId);
             if (accountId != Player.ObjectId) return null;
-            foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
+            Take(done.Rows);
             return done;
         }
         catch (CloudException refusal)

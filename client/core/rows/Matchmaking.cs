@@ -12,6 +12,5 @@ public partial class TapDataStorage
             [nameof(LastSearch.matchAllPlayerInfo)] = matchAllPlayerInfo, [nameof(LastSearch.modeType)] = modeType
         });
 
-    /// <summary>Always reloads the row, because the server changes it when a player wasn't ready.</summary>
-    public Task<Suspension?> GetSuspensionForm() => Get<Suspension>(isFresh: true);
+    public Task<Suspension?> GetSuspensionForm() => Get<Suspension>();
 }

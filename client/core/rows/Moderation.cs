@@ -8,15 +8,13 @@ public partial class TapDataStorage
     public Task<Permissions?> GetUserCustomPermissions(string userId) => Get<Permissions>(userId);
     public Task SetUserCustomPermissions(bool hideRecord) => Tell<Permissions>(new() { [nameof(Permissions.hideRecord)] = hideRecord });
 
-    /// <param name="isFresh">whether to reload the row, because a moderator may have muted the player</param>
-    public Task<Mute?> GetChatBanned(string userId, bool isFresh = false) => Get<Mute>(userId, isFresh);
+    [ForPartners] public Task<Mute?> GetChatBanned(string userId) => Get<Mute>(userId);
 
     /// <summary>Mutes a player for two hours from now, even if a longer mute was active.</summary>
     public async Task AddChatBanned(string bannedUserId)
     {
         if (!IsSignedIn || !Player.isChatAdministrators) return;
         var end = new Fields { [nameof(Mute.endTime)] = DateTimeUtil.GetBeiJingTime().AddHours(MuteHours) };
-        await Of<Mute>().InLine(
-            () => Of<Mute>().Save(new(Mute.Class, Of: bannedUserId) { Set = end, First = new Fields { ["userId"] = bannedUserId } }, bannedUserId));
+        await Cloud.Connection.Ask(new SaveRows(new Change(Mute.Class, Of: bannedUserId) { Set = end, First = new Fields { ["userId"] = bannedUserId } }));
     }
 }

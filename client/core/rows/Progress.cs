@@ -5,9 +5,6 @@ public partial class TapDataStorage
 {
     public Task<Credit?> GetCreditScore(string userId) => Get<Credit>(userId);
 
-    /// <summary>Reloads the player's own score after all pending changes have been sent, because a match may have reduced it.</summary>
-    public Task<Row?> ReadCreditScore() => If(() => Of<Credit>().InLine(() => Of<Credit>().Read(isFresh: true)));
-
     public Task<Experience?> GetPlayerXpInfo() => Get<Experience>();
 
     public Task<Community?> GetShareForm() => Get<Community>();

@@ -3,8 +3,9 @@ namespace Velmora.Client.Core;
 /// <summary>The monthly card and orders for real money.</summary>
 public partial class TapDataStorage
 {
-    /// <param name="isNewRequest">whether to reload the row, which may be older than a purchase</param>
-    public Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) => Get<MonthlyCard>(isFresh: isNewRequest);
+    /// <param name="isNewRequest">requests the row, though the server sends each new one</param>
+    public async Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) =>
+        (await If(() => isNewRequest ? Of<MonthlyCard>().Ask() : Read<MonthlyCard>(null)))?.As<MonthlyCard>();
 
     /// <returns>the order ID; empty if the order failed</returns>
     public async Task<string> PlaceOrder(string channel, ProductInfo product, string title) =>

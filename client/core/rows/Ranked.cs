@@ -13,9 +13,9 @@ public partial class TapDataStorage
 
     public Task<PlayerRank?> GetQualifyingData(string? userId = null) => Get<PlayerRank>(userId);
 
-    /// <summary>Returns null if the player hasn't played a ranked match yet.</summary>
-    /// <exception cref="CloudException">The server didn't answer.</exception>
-    public async Task<PlayerRank?> FindRank(string userId) => (await Of<PlayerRank>().Read(userId))?.As<PlayerRank>();
+    /// <summary>Null: he hasn't played for it yet.</summary>
+    /// <exception cref="CloudException">Nobody knows.</exception>
+    public async Task<PlayerRank?> FindRank(string userId) => (await Read<PlayerRank>(userId))?.As<PlayerRank>();
 
     public Task<List<PlayerRank>?> GetQualifyingRankingListData(int limit) => Ladder(new(PlayerRank.Class) { Limit = limit });
 

@@ -8,19 +8,13 @@ public sealed partial class TapDataStorage
 {
     static readonly PerGame<TapDataStorage> own = new(static () => new());
 
-    /// <summary>Row classes with special behaviour.</summary>
-    static HeldRows[] Special =>
+    /// <summary>Classes whose rows need more than their name.</summary>
+    static HeldRow[] Special =>
     [
         new(Account.Class) { Changed = static _ => ShowBalances() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.Take() },
         new(Gear.Class) { Choose = static pages => Instance.SetPages(pages) },
         new(SeasonPass.Class) { Changed = static _ => Player.Season.At(DateTimeUtil.GetWorldTime(), Random.Shared) },
-        new(Battles.Class) { HoldsMissing = true },
-        new(PlayerRank.Class) { HoldsMissing = true },
-        new(Person.Class) { IsTold = true },
-        new(Credit.Class) { HoldsMissing = true, KeepsFirst = true },
-        new(Mute.Class) { HoldsMissing = true, KeepsFirst = true },
-        new(Permissions.Class) { HoldsMissing = true, KeepsFirst = true },
         new(SignInRewards.Class) { IsGlobal = true },
         new(Prices.Class) { IsGlobal = true }
     ];
@@ -28,42 +22,70 @@ public sealed partial class TapDataStorage
     static readonly string[] kinds = [.. typeof(Account).Assembly.GetTypes().Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)
         .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
 
-    /// <summary>The cached rows of each class.</summary>
-    internal readonly HeldRows[] all = [.. Special.UnionBy(kinds.Select(static name => new HeldRows(name)), static rows => rows.Class)];
+    /// <summary>One for each class.</summary>
+    internal readonly HeldRow[] all = [.. Special.UnionBy(kinds.Select(static name => new HeldRow(name)), static row => row.Class)];
+
+    /// <summary>Versions that the server has sent, and that don't show yet.</summary>
+    readonly List<RowData> sent = [];
 
     public static TapDataStorage Instance => own.Value;
 
     static UserManager Player => UserManager.Instance;
     static bool IsSignedIn => Player.ObjectId.Length > 0;
 
-    /// <summary>
-    /// Whether the last request for the player's row of this class got no answer. The cached state may then be wrong and must not be written.
-    /// </summary>
-    public bool HasFailed<T>() where T : IRow => Of<T>().HasFailed;
+    /// <summary>The server has said whether the player has a row of this class.</summary>
+    public bool IsKnown<T>() where T : IRow => Of<T>().IsKnown;
 
-    /// <summary>Increases whenever the server has sent the player's data or prices.</summary>
-    public int News => all.Sum(static rows => rows.News);
+    /// <summary>Grows whenever a row of the player or the prices have changed.</summary>
+    public int News => all.Sum(static row => row.News);
 
     /// <summary>Clears everything that belongs to the player. The ranks stay, because they are the same for all players.</summary>
     public void ClearMemoryData()
     {
-        foreach (var rows in all) rows.Clear();
-        accounts.Clear();
+        foreach (var row in all) row.Clear();
+        sent.Clear();
     }
 
-    /// <summary>Whether the server hasn't received some of the player's changes yet.</summary>
-    internal bool HasUnheard => Array.Exists(all, static rows => rows.Choices.AreWaiting);
+    /// <summary>The player has chosen something that the server hasn't received.</summary>
+    internal bool HasUnheard => Array.Exists(all, static row => row.Choices.AreWaiting);
 
-    /// <summary>Completes when all pending writes have succeeded or failed.</summary>
-    public Task Settled() => Task.WhenAll([pendingResults, .. all.Select(static rows => rows.Settled)]);
+    /// <summary>Completes when all changes requested so far have their responses, or have failed.</summary>
+    public Task Settled() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
+
+    /// <summary>
+    /// Takes over what other devices or the server itself have changed. What the player does here shows with its response, and what a match brings
+    /// after it: its own page says so first.
+    /// </summary>
+    internal void Follow()
+    {
+        if (sent.Count == 0 || !IsKnown<Account>() || RunningMatches.Current != null
+            || !Array.TrueForAll(all, static row => row.Settled.IsCompleted)) return;
+        RowData[] versions = [.. sent];
+        sent.Clear();
+        Take(versions);
+    }
 
     // ---- internals
 
-    HeldRows Of<T>() where T : IRow => all.First(static rows => rows.Class == T.Class);
+    void Take(IEnumerable<RowData?> versions)
+    {
+        foreach (var row in versions)
+            if (row != null) Array.Find(all, held => held.Class == row.Class)?.Take(new(row));
+    }
 
-    async Task<T?> Get<T>(string? player = null, bool isFresh = false) where T : class, IRow, new() => (await If(() => Of<T>().Read(player, isFresh)))?.As<T>();
+    HeldRow Of<T>() where T : IRow => all.First(static row => row.Class == T.Class);
 
-    /// <summary>Sends a request if a player is signed in. Returns the default value if the server refuses it.</summary>
+    /// <param name="player">null or empty: who is signed in</param>
+    async Task<Row?> Read<T>(string? player) where T : IRow
+    {
+        if (!string.IsNullOrEmpty(player) && player != Player.ObjectId) return await Of<T>().Others.Find(player);
+        Follow();
+        return Of<T>() is { IsKnown: true } held ? held.Mine : await Of<T>().Ask();
+    }
+
+    async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() => (await If(() => Read<T>(player)))?.As<T>();
+
+    /// <summary>Default if nobody is signed in, or if the server refuses.</summary>
     static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
 
     /// <summary>Saves settings in the player's row. They apply at once, even while sign-in is still in progress.</summary>

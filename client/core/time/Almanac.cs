@@ -15,7 +15,7 @@ public sealed class Almanac
 
     Connection? connection;
     string days = "";
-    int events, seenEvents;
+    int resumed, seenEvents;
     bool isLoading;
     float wait;
 
@@ -29,12 +29,8 @@ public sealed class Almanac
     /// <returns>the value to pass to <see cref="Begin"/></returns>
     internal int Ask()
     {
-        if (connection != Cloud.Connection)
-        {
-            (connection = Cloud.Connection).Resumed += () => Interlocked.Increment(ref events);
-            connection.Hear<MatchNotice>(_ => Interlocked.Increment(ref events));
-        }
-        return Volatile.Read(ref events);
+        if (connection != Cloud.Connection) (connection = Cloud.Connection).Resumed += () => Interlocked.Increment(ref resumed);
+        return Volatile.Read(ref resumed);
     }
 
     /// <summary>Called when the player's data have arrived. They include all events before the request.</summary>
@@ -42,10 +38,11 @@ public sealed class Almanac
 
     public void Step(float time)
     {
+        TapDataStorage.Instance.Follow();
         if ((wait -= time) > 0) return;
         wait = CheckInterval;
-        if (days == "") return;                              // no player's data have loaded yet, and there may be no server
-        if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null || Volatile.Read(ref events) == seenEvents && days == Days) return;
+        if (days == "") return;                              // nobody has come in yet, and there may be no server at all
+        if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null || Volatile.Read(ref resumed) == seenEvents && days == Days) return;
         _ = Cloud.Alone(ComeIn);
     }
 

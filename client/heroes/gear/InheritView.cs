@@ -69,7 +69,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         CloseCabinet();
         if (Page != null && LoginManager.Record.IsCompleted)
         {
-            _ = TapDataStorage.Instance.LookAtGear();          // sets are saved as a whole, and another device may have changed this one
+            UpdateInfo();
             return;
         }
         await Cloud.Alone(async () =>

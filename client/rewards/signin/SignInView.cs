@@ -12,14 +12,9 @@ public sealed class SignInView()
     SignInDays days = null!;
     bool isClaiming;
 
-    /// <summary>Returns null if the server doesn't answer.</summary>
-    /// <param name="isFresh">whether to ask the server, because the reward may have been claimed on another device</param>
-    public static async Task<SignInDays?> Read(bool isFresh)
-    {
-        var account = await TapDataStorage.Instance.GetUserData(userId: isFresh ? null : UserManager.Instance.ObjectId);
-        var rewards = await Cloud.OrNone(TapDataStorage.Instance.GetSignInData);
-        return account == null || rewards == null ? null : new(account.As<Account>(), account.CreatedAt, rewards, DateTimeUtil.GetBeiJingTime());
-    }
+    /// <summary>Null before the player has come in.</summary>
+    public static SignInDays? Days => TapDataStorage.Instance is var store && store.Own(Account.Class) is { } account && store.IsKnown<SignInRewards>()
+        ? new(account.As<Account>(), account.CreatedAt, store.Own<SignInRewards>(), DateTimeUtil.GetBeiJingTime()) : null;
 
     protected override void OnCreate()
     {
@@ -31,16 +26,16 @@ public sealed class SignInView()
         }
     }
 
-    public override void Open() => _ = Cloud.Alone(async () =>
+    public override void Open()
     {
-        if (await Read(isFresh: false) is { } days) Show(days);
-    });
+        if (Days is { } days) Show(days);
+    }
 
-    /// <summary>Today's reward may have been claimed on another device, or the next day may have begun.</summary>
-    protected override void OnNews() => _ = Cloud.Alone(async () =>
+    /// <summary>Another device may have claimed today's present, or the next day has begun.</summary>
+    protected override void OnNews()
     {
-        if (await Read(isFresh: false) is { } days && IsOpen) Show(days);
-    });
+        if (IsOpen) Open();
+    }
 
     public void Show(SignInDays days)
     {

@@ -33,6 +33,3 @@ public sealed record LeaveMatch([Most(Most.Id)] string Match) : IPosted<bool>;
 /// <param name="Slot">-1: only watches.</param>
 /// <param name="Config">The settings that all players' programs start from.</param>
 public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config);
-
-/// <summary>The notification to a player who left a match early that its result has been recorded.</summary>
-public sealed record MatchNotice(string Match);

@@ -235,12 +235,12 @@ public sealed class PressTests
     static async Task<List<string>> CompareWithServer()
     {
         var differing = new List<string>();
-        foreach (var rows in TapDataStorage.Instance.all)
+        foreach (var row in TapDataStorage.Instance.all)
         {
-            if (rows.IsGlobal || rows.Mine is not { } shown) continue;
+            if (row.IsGlobal || row.Class == Person.Class || row.Mine is not { } shown) continue;
             string own = string.Join(", ", shown.Changed.Keys);
-            if (await rows.Read(isFresh: true) is { } known && (known.UpdatedAt != shown.UpdatedAt || own != ""))
-                differing.Add($"differs from the server: {rows.Class} {own}");
+            if (await row.Ask() is { } known && (known.UpdatedAt != shown.UpdatedAt || own != ""))
+                differing.Add($"differs from the server: {row.Class} {own}");
         }
         return differing;
     }

@@ -200,16 +200,16 @@ public sealed class GearTests
         page.Close();
         device.Screen.Run(.5f, .05f);
         await device.Server.Give<Gear>(Player.ObjectId, static gear => (gear.inheritPageInfos[0].name, gear.inheritPageInfos[0].ids[0]) = ("theirs", 0));
+        await device.Until(static () => Player.Gear.inheritPageInfos[0].name == "theirs");
         page.Open();
         device.Screen.Run(.5f, .05f);
-        await Wait.Until(static () => Cloud.Connection.Unanswered == 0);
-        await Store.Settled();
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("slots").Kids[0]);
         device.Screen.Run(.3f, .05f);
         device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("backupItems").Kids[0]);
         Tap(device, "equip");
         await Store.Settled();
-        var set = (await Store.ReadInheritData())!.As<Gear>().inheritPageInfos[0];
+        var set = new Row((await Cloud.Connection.Ask(new FindRows(new Search(Gear.Class).Where("userId", Player.ObjectId)))).Single())
+            .As<Gear>().inheritPageInfos[0];
         Assert.Equal(("theirs", Harbour, 201), (set.name, set.ids[0], set.ids[1]));
     });
 

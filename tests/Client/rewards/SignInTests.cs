@@ -25,18 +25,15 @@ public sealed class SignInTests
         for (int day = 0; day < coins.Length; day++)
         {
             Date(day + 1);
-            Assert.Equal((day < 7, day % 7, day % 7), await Shown());
+            Assert.Equal((day < 7, day % 7, day % 7), (SignInView.Days!.IsFirstWeek, SignInView.Days!.Claimed, SignInView.Days!.Next));
             var presses = await Task.WhenAll(Store.Do(new ClaimDay(day % 7)), Store.Do(new ClaimDay(day % 7)));
             Assert.Equal([Outcome.Done, Outcome.Already], presses.Select(press => press.Outcome).Order());
             // After another sign-in, here or elsewhere, everything is the same.
             await device.SignIn.Out();
             Assert.True(await device.Enter());
-            Assert.Equal((had += coins[day], null), (Player.Coin, (await SignInView.Read(isFresh: true))!.Next));
+            Assert.Equal((had += coins[day], null), (Player.Coin, SignInView.Days!.Next));
             if (day < 7 && gifts[day] is { } gift) Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
         }
-
-        static async Task<(bool, int, int?)> Shown() =>
-            await SignInView.Read(isFresh: true) is { } days ? (days.IsFirstWeek, days.Claimed, days.Next) : default;
     }, isBadRoad);
 
     [Fact]
@@ -95,17 +92,16 @@ public sealed class SignInTests
     });
 
     [Fact]
-    public void Sign_in_reward_waits_until_the_player_has_closed_other_panels() => Device.Play(async device =>
+    public void Home_offers_a_present_when_other_panels_are_closed() => Device.Play(async device =>
     {
         Date(1);
         Player.isCompletedNoviceGuidance = true;
-        var answers = new TaskCompletionSource();
-        device.Delay = _ => answers.Task;
         device.Show(new MainMenu());
-        device.Screen.Run(.5f, .05f);
         var home = device.Screen.App.Scenes.All[^1];
+        await device.Until(() => Panel.Of<SignInView>(home).IsOpen);
+        Panel.Of<SignInView>(home).Close();
         Panel.Of(home, "tasks")!.Open();
-        answers.SetResult();
+        Date(2);
         await Idle(device);
         Assert.False(Panel.Of<SignInView>(home).IsOpen);
         Panel.Of(home, "tasks")!.Close();
@@ -139,7 +135,7 @@ public sealed class SignInTests
         for (int i = 0; i < 3; i++)
         {
             device.Screen.Run(.5f, .05f);
-            await SignInView.Read(isFresh: true);
+            await Store.GetTotalField(Player.ObjectId);
         }
     }
 }

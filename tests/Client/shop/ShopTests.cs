@@ -110,11 +110,11 @@ public sealed class ShopTests
         var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
         till.Device.Late = request =>
         {
-            if (request.Name != nameof(FindRows)) return Task.CompletedTask;
+            if (request.Name != nameof(ComeIn)) return Task.CompletedTask;
             isRead.TrySetResult();
             return comes.Task;
         };
-        var account = TapDataStorage.Instance.GetUserData();
+        var account = TapDataStorage.Instance.ComeIn();
         await isRead.Task;
         Assert.True((await DailyGift.Claim()).Coins > 0);
         comes.SetResult();

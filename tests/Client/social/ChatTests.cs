@@ -212,18 +212,15 @@ public sealed class ChatTests
         bool isRefused = false;
         device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
         Say("muted since a moment");
-        await device.Until(() => isRefused && Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
+        await device.Until(() => isRefused);
+        await device.Server.Give(Player.ObjectId, static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(10));
+        await device.Until(static () => Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime());
         Say("still muted");
         chat.Show(user.Id);
         Say("muted for friends");
         Assert.Equal((3, 1), (chat.Widgets.Find<ScrollList>("comprehensiveContent").Count, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count));
 
-        await device.Server.Sql<int>($$"""
-            update record set data = '{"endTime":{{CloudJson.Write(DateTime.UtcNow.AddHours(7)).GetRawText()}}}'
-            where class = 'ChatBannedForm' returning 1
-            """);
-        device.Tap("inputField");
-        device.Screen.App.Stage.SetFocus(null);
+        await device.Server.Give(Player.ObjectId, static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(7));
         await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());
         Say("after");
         await device.Until(() => received.Count > 1);

@@ -31,22 +31,6 @@ public sealed class DeedTests
         Assert.Empty(strangers);
     }
 
-    /// <summary>The other has looked in the same second, so there is nothing left to change.</summary>
-    [Fact]
-    public async Task A_device_hears_what_another_one_has_changed()
-    {
-        await using var server = await TestServer.Start(new Clock());
-        using var key = DeviceKey.Make();
-        Connection[] devices = [server.Connect(), server.Connect()];
-        string who = (await devices[0].SignIn(key, isNew: true)).Id;
-        await devices[1].SignIn(key, isNew: false);
-        await devices[0].Ask(new ComeIn());
-        await server.Give(who, (PetInfo home) => home.petCatInfos.Add(new()));
-        var seen = new List<long>();
-        foreach (var device in devices) seen.Add((await device.Ask(new LookIn(Enters: true))).Rows.Single(static row => row.Class == PetInfo.Class).Updated);
-        Assert.Equal(seen[0], seen[1]);
-    }
-
     /// <summary>They all know the same, and press at the same moment.</summary>
     [Fact]
     public async Task What_a_player_does_on_eight_devices_at_once_is_done_once()

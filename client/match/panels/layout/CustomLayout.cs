@@ -67,7 +67,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     async void LoadFromAccount()
     {
-        if (!await LoginManager.KnownTo(this) || UserManager.Instance.ObjectId == "" || TapDataStorage.Instance.HasFailed<Custom>()) return;
+        if (!await LoginManager.KnownTo(this) || UserManager.Instance.ObjectId == "") return;
         store.SignIn();
         if (!isCustomLayout) Load();
     }

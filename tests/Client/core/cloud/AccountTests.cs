@@ -1,4 +1,6 @@
 using System.Text.Json;
+using Velmora.Client.Lobby;
+using Velmora.Client.Tests.Match;
 
 namespace Velmora.Client.Tests.Core;
 
@@ -74,7 +76,7 @@ public sealed class AccountTests
 
         await device.SignIn.Anew();
         await Count(async () => { await Store.GetCustomData(); await Store.GetCustomData(); });
-        Assert.Equal(2, calls);
+        Assert.Equal(1, calls);
         await Count(async () => { await Store.GetBattleData("nobody"); await Store.GetBattleData("nobody"); });
         Assert.Equal(2, calls);                             // others' may have changed
         await Store.GetQualifyingConfigData();
@@ -92,7 +94,7 @@ public sealed class AccountTests
         Store.ClearMemoryData();
         device.IsCutOff = true;
         Assert.Null(await Store.GetCustomData());
-        Assert.True(Store.HasFailed<Custom>());
+        Assert.False(Store.IsKnown<Custom>());
         bool isInside = true;
         (bool, bool)? called = null;
         var read = Store.GetUserData(onCompleted: (isRead, _) => called = (isRead, isInside));
@@ -103,17 +105,40 @@ public sealed class AccountTests
 
         await Store.SetCustomData(customLayout: new() { ["heal"] = "3,4" });
         Assert.Equal(["1,2", "3,4"], (await Store.GetCustomData())!.customLayout.Values.Order());
-        Assert.False(Store.HasFailed<Custom>());
+        Assert.True(Store.IsKnown<Custom>());
     });
 
     [Fact]
-    public void What_was_read_before_the_way_broke_is_good_again_soon_after_it_stands() => Device.Play(async device =>
+    public void All_devices_of_a_player_show_what_one_of_them_has_changed() => Device.Play(async device =>
     {
-        device.IsCutOff = true;
-        Assert.Null(await Store.GetUserData());
-        device.IsCutOff = false;
-        Assert.True(Store.HasFailed<Account>());
-        await device.Until(() => !Store.HasFailed<Account>());
+        device.Show(new MainMenu());
+        await device.Beside(static async _ => Assert.Equal(Outcome.Done, (await Store.Do(new TakeDailyGift())).Outcome), isSame: true);
+        await device.Until(static () => TakeDailyGift.IsTaken(Player.Account, DateTimeUtil.GetBeiJingTime()));
+    });
+
+    [Fact]
+    public void Changes_during_a_match_show_after_it() => Device.Play(async device =>
+    {
+        using (new TestMatch())
+        {
+            await device.Server.Give(Player.ObjectId, (Account account) => account.voucher = 500);
+            await Store.GetTotalField(Player.ObjectId);                 // the notification arrives before this response
+            Assert.Equal(0, await Store.GetVoucher());
+        }
+        Assert.Equal(500, await Store.GetVoucher());
+    });
+
+    [Fact]
+    public void A_server_with_an_older_backup_is_right() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
+        await device.Server.Stop();
+        await device.Server.Sql<int>($$"""
+            update record set updated = 1, data = '{"userId":"{{Player.ObjectId}}"}' where class = '{{Custom.Class}}' returning 1
+            """);
+        await device.Server.Restart();
+        await device.Until(static () => Player.preparation.Count == 0);
     });
 
     [Theory]
@@ -140,7 +165,7 @@ public sealed class AccountTests
         if (hasEnded) Assert.True(await device.Enter());
         await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
             && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
-            && (await Store.ReadInheritData())!.As<Gear>().inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]));
+            && Player.Gear.inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]) && !Store.HasUnheard);
         Assert.Equal("圣女 2, 小胖 3, 悟空 3",
             string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal)
                 .Select(look => $"{look.Key} {look.Value}")));
@@ -205,9 +230,13 @@ public sealed class AccountTests
         await device.SignIn.Anew();
         await Store.UpdateShareForm(joinDiscord: true);
         Store.ClearMemoryData();
+        var answers = new TaskCompletionSource();
+        device.Late = request => request.Name == nameof(FindRows) ? answers.Task : Task.CompletedTask;
         var late = Store.GetShareForm();
-        Store.ClearMemoryData();
-        Assert.NotNull(await late);
+        await device.SignIn.Out();
+        Assert.True(await device.SignIn.Resume());
+        answers.SetResult();
+        await late;
         int before = device.Asked;
         await Store.GetShareForm();
         Assert.Equal(1, device.Asked - before);
