@@ -1,12 +1,12 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// Nobody answers, or the player's record can't be had: he is asked whether to try again. From then on his game does so by itself, and he can
-/// practise meanwhile. When it comes after all, the question goes. It also puts the one whether his server has moved.
+/// Asks whether to try again if the server doesn't respond, or doesn't return the player's rows. The client also tries by itself, and the player can
+/// practise meanwhile. When the rows arrive, the question closes. Also asks whether the player's server has moved.
 /// </summary>
 sealed class ServerQuestion : Component
 {
-    /// <summary>Seconds: of silence, from one try to the next, and in which he isn't asked again.</summary>
+    /// <summary>Seconds: of silence before the question, between two tries, and between two questions.</summary>
     const float Patience = 6, TryAgain = 5, Rest = 30;
 
     float rest;
@@ -15,7 +15,7 @@ sealed class ServerQuestion : Component
 
     protected override void OnCreate() => App.Calls.Every(this, TryAgain, Try);
 
-    /// <summary>Also while he practises.</summary>
+    /// <summary>Also runs while the player practises.</summary>
     void Try()
     {
         if (question is not { IsShown: true } && LoginManager.Instance is { IsCutOff: true } login) _ = login.Again();
@@ -31,10 +31,10 @@ sealed class ServerQuestion : Component
                 move.ShowIn(free, App.Close, () => (closed, rest) = (move, Rest));
             return;
         }
-        // Something else has taken its place, or closed it: nobody has answered it.
+        // Something else has replaced or closed it, and it has no answer.
         if (question is { IsShown: false }) (question, rest) = (null, Patience);
         bool isAway = login.IsCutOff || !LoginManager.Record.IsCompleted && Cloud.Silence > Patience;
-        // A try that is under way hasn't succeeded yet.
+        // A running try hasn't succeeded yet.
         if (question != null && !login.IsCutOff && LoginManager.Record.IsCompleted)
         {
             question.Node.Visible = false;

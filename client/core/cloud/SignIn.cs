@@ -1,13 +1,13 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Signs in and out. The device has a key for each account that it was signed in with; the last one comes first. A new
-/// account, or one of a platform, gets a key of its own. It serves only where it was made: another server could pass on to that
-/// one what this device signs.
+/// Signs in and out. The device has a key for each account that it was signed in with, and tries the last one first. A new account, or one of a
+/// platform, gets a new key. A key is tried only at the server where it was made, because another one could pass on what this device
+/// signs. For those of this machine see <see cref="IsOfThisMachine"/>.
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
-    /// <summary>What a server on this machine is called: its port may be another one each time.</summary>
+    /// <summary>The name for servers on this machine. Their port may differ each time.</summary>
     public const string ThisMachine = "localhost";
 
     const string KeyOf = "key-", At = "at-", Last = "last-account", Platform = "platform-", Test = "test";
@@ -19,26 +19,26 @@ public sealed class SignIn(Secrets secrets)
     static UserManager Player => UserManager.Instance;
     static CloudException SignedOut => new(Refused.NotSignedIn, "the player has signed out");
 
-    /// <summary>So long a player who signs out waits for what he has changed last.</summary>
+    /// <summary>The longest wait at sign-out for the player's last changes.</summary>
     public TimeSpan Farewell { get; set; } = TimeSpan.FromSeconds(3);
 
-    /// <summary>The player has signed out. Nobody signs him in again but he himself, or the next start.</summary>
+    /// <summary>The player has signed out. Only they themselves sign in again, or the next start of the client.</summary>
     public bool IsSignedOut { get; private set; }
 
-    /// <summary>What the player is asked before he gets a new account; null: nothing.</summary>
+    /// <summary>The question to answer before the player gets a new account; null: there is none.</summary>
     public MoveQuestion? Question { get; private set; }
 
-    /// <summary>What he has answered, until he is signed in.</summary>
+    /// <summary>The player's answer, until they are signed in.</summary>
     bool? takesAlong;
 
-    /// <summary>With the account that this device knows, or with a new one. Whoever has another one already is asked first.</summary>
-    /// <param name="isOwn">with one that only this device has, also when somebody of a platform was here last</param>
+    /// <summary>Signs in with an account of this device, or with a new one. Players with an account elsewhere are asked first.</summary>
+    /// <param name="isOwn">with one that only this device has, even if the last one was of a platform</param>
     public async Task OfThisDevice(bool isTestUser = false, bool isOwn = false)
     {
         if (await Resume(isTestUser, isOwn)) return;
         string[] here = await Here(), known = Accounts(isTestUser, isOwn);
         string[] elsewhere = [.. known.Where(account => !IsAt(account, here) && !IsOfThisMachine(account)).SelectMany(HomesOf).Distinct()];
-        // On this machine it may be another server each time.
+        // A server on this machine may be another one each time.
         bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != ThisMachine);
         if (takesAlong == null && (isForgotten || elsewhere.Length > 0)) takesAlong = await Decide(isForgotten ? [] : elsewhere);
         if (takesAlong == true)
@@ -60,9 +60,9 @@ public sealed class SignIn(Secrets secrets)
         }
     }
 
-    /// <summary>With an account that this device knows. False: this server knows none of them.</summary>
-    /// <param name="isTestUser">with one of a build for testers, which other builds leave alone</param>
-    /// <param name="hasMoved">also with those of other addresses: the player has said that one of them is this server's</param>
+    /// <summary>Signs in with an account of this device. False: this server knows none of them.</summary>
+    /// <param name="isTestUser">with one of a build for testers, which other builds ignore</param>
+    /// <param name="hasMoved">also with those of other addresses, because the player has said that one of those servers has moved here</param>
     public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false, bool hasMoved = false)
     {
         string[] here = await Here();
@@ -81,12 +81,12 @@ public sealed class SignIn(Secrets secrets)
         return false;
     }
 
-    /// <summary>Of which this device has a key, the last one first.</summary>
+    /// <summary>Accounts of which this device has a key, the last one first.</summary>
     string[] Accounts(bool isTestUser, bool isOwn) => [.. secrets.Names.Where(static name => name.StartsWith(KeyOf)).Select(static name => name[KeyOf.Length..])
         .Where(account => secrets[Platform + account] is var platform && platform == Test == isTestUser && (!isOwn || platform is null or Test))
         .OrderByDescending(account => account == secrets[Last])];
 
-    /// <summary>What the server was called when he was last signed in; empty: nobody has noted that, and it may be any.</summary>
+    /// <summary>The names of the account's server at the last sign-in. Empty: they weren't noted, and it may be any server.</summary>
     string[] HomesOf(string account) => secrets[At + account]?.Split(',') ?? [];
 
     bool IsAt(string account, string[] here) => HomesOf(account) is var homes && (homes.Length == 0 || homes.Intersect(here).Any());
@@ -97,7 +97,7 @@ public sealed class SignIn(Secrets secrets)
     /// </summary>
     bool IsOfThisMachine(string account) => HomesOf(account).Contains(ThisMachine);
 
-    /// <summary>With a new account that only this device has.</summary>
+    /// <summary>Signs in with a new account that only this device has.</summary>
     public async Task Anew(bool isTestUser = false)
     {
         using var key = DeviceKey.Make();
@@ -106,9 +106,9 @@ public sealed class SignIn(Secrets secrets)
         await Adopt(user, key);
     }
 
-    /// <summary>With an account of a platform, the same one on every device.</summary>
-    /// <param name="name">that he would like, when he is new</param>
-    /// <returns>whether nobody has played with it yet</returns>
+    /// <summary>Signs in with an account of a platform, which is the same on every device.</summary>
+    /// <param name="name">the wanted name, if the account is new</param>
+    /// <returns>whether the account is new</returns>
     public async Task<bool> With(string platform, Dictionary<string, string> proof, string name = "")
     {
         using var key = DeviceKey.Make();
@@ -118,10 +118,10 @@ public sealed class SignIn(Secrets secrets)
         return signed.IsNew;
     }
 
-    /// <summary>The names of the servers that he plays at. One on this machine has another port each time.</summary>
+    /// <summary>The names of the connected servers.</summary>
     static async Task<string[]> Here() => [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? ThisMachine : server.Authority)];
 
-    /// <summary>One after the other. Whoever signs out while the answer is on its way stays outside.</summary>
+    /// <summary>Signs in one after the other. Players who sign out before the response stay signed out.</summary>
     async Task<T> Ask<T>(Func<Task<T>> signIn)
     {
         await entering.WaitAsync();
@@ -136,7 +136,7 @@ public sealed class SignIn(Secrets secrets)
         finally { entering.Release(); }
     }
 
-    /// <summary>Where many come from his address, he asks again until it is his turn.</summary>
+    /// <summary>Repeats the request while the server refuses because too many sign in from this IP address.</summary>
     async Task<T> InLine<T>(Func<Task<T>> signIn)
     {
         try
@@ -147,8 +147,8 @@ public sealed class SignIn(Secrets secrets)
         finally { Cloud.Line.IsCrowded = false; }
     }
 
-    /// <summary>The store lets whoever has these ask for the player's picture there.</summary>
-    /// <param name="openid">whose they are: nobody else on this device gets them</param>
+    /// <summary>Keeps the tokens with which the store returns the player's picture.</summary>
+    /// <param name="openid">their account. Other accounts on this device don't get them</param>
     public void Keep(string accessToken, string macKey, string openid)
     {
         (secrets[AccessToken], secrets[MacKey], secrets[Openid]) = (accessToken, macKey, openid);
@@ -176,8 +176,8 @@ public sealed class SignIn(Secrets secrets)
         if (IsSignedOut) throw SignedOut;
     }
 
-    /// <summary>What was written before still arrives, if the server answers soon; then nobody is signed in, in any case.</summary>
-    /// <param name="farewell">what else he has said last</param>
+    /// <summary>Signs out. The last changes still arrive if the server responds soon.</summary>
+    /// <param name="farewell">other messages to wait for</param>
     public Task Out(Task? farewell = null)
     {
         IsSignedOut = true;
@@ -200,7 +200,7 @@ public sealed class SignIn(Secrets secrets)
         Player.avatarSprites.Clear();
         (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid) = ("", "", "");
         Player.isTestUsers = false;
-        TapDataStorage.Instance.ClearMemoryData();                  // what came while he said goodbye was his, too
+        TapDataStorage.Instance.ClearMemoryData();                  // also what has arrived while signing out
         (Player.Chat, Player.CurrentUser, Player.ObjectId) = (null, null, "");
     }
 }
