@@ -37,7 +37,7 @@ public sealed partial class TapFriendsAPI
     public async Task LookForDeclinedRequests()
     {
         var (known, answered) = (declined.Value, UnsentAnswers);
-        if (await Cloud.OrNone(static () => Ask(new ListDeclinedRequests(0, Most))) is not { } now) return;          // new ones are shown anyway
+        if (await Cloud.OrNone(static () => Ask(new ListDeclinedRequests(0, PageSize))) is not { } now) return;          // new ones are shown anyway
         known.RemoveAll(request => answered.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
         known.AddRange(now.Where(request => !answered.ContainsKey(request.Id)));
     }
