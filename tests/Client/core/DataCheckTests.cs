@@ -32,9 +32,9 @@ public sealed class DataCheckTests
     // numbers of the rules
     [InlineData("texts/game.tsv", "Not enough vouchers", "Not enough vouchers for 99", "where does this number come from?")]
     // values that would block players in the pet home
-    [InlineData("pethome/pethome.json", "\"duration\": 4, \"price\": 0", "\"duration\": 0, \"price\": 0", "lasts an hour")]
-    [InlineData("pethome/pethome.json", "{\"id\": 3, \"name\": \"逗猫棒\"", "{\"id\": 9, \"name\": \"逗猫棒\"", "its id is its place")]
-    [InlineData("pethome/pethome.json", "\"silverFish\": -20", "\"silverFish\": -21", "it may empty her purse")]
+    [InlineData("pethome/pethome.json", "\"duration\": 4, \"price\": 0", "\"duration\": 0, \"price\": 0", "duration must")]
+    [InlineData("pethome/pethome.json", "{\"id\": 3, \"name\": \"逗猫棒\"", "{\"id\": 9, \"name\": \"逗猫棒\"", "the id must be 3")]
+    [InlineData("pethome/pethome.json", "\"silverFish\": -20", "\"silverFish\": -21", "may leave the cat without money")]
     [InlineData("pethome/pethome.json", "\"harbour_boat\"", "\"harbour_ship\"", "outing_harbour_ship.svg is missing")]
     [InlineData("pethome/collections.json", "\"漂流瓶\"", "\"漂流的瓶\"", "the words for \"漂流的瓶\"")]
     public void Data_check_reports_file_line_and_error(string file, string right, string wrong, string error)
