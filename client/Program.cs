@@ -14,7 +14,7 @@ namespace Velmora.Client;
 
 /// <summary>
 /// Starts the client. <see cref="StartOptions"/> has the command-line options, <see
-/// cref="ScriptPlayer"/> and <see cref="ScriptWords"/> have the script commands.
+/// cref="ScriptPlayer"/> and <see cref="ScriptCommands"/> have the script commands.
 /// </summary>
 static class Program
 {
@@ -23,12 +23,12 @@ static class Program
 
     static int Main(string[] args)
     {
-        if (!LastWords.AreReadThere)
-            AppDomain.CurrentDomain.UnhandledException += static (_, unhandled) => LastWords.Say(((Exception)unhandled.ExceptionObject).Message);
+        if (!FatalErrorMessage.HasConsole)
+            AppDomain.CurrentDomain.UnhandledException += static (_, unhandled) => FatalErrorMessage.Show(((Exception)unhandled.ExceptionObject).Message);
         try
         {
             var options = StartOptions.Read(args);
-            if (options.Prepare is { } folder) new ArtFiles(DataPath.Of("art"), folder, DataPath.Of("heroes")).PrepareAll();
+            if (options.Prepare is { } folder) new ArtFiles(DataPath.Combine("art"), folder, DataPath.Combine("heroes")).PrepareAll();
             else Open(options);
             return 0;
         }
@@ -38,7 +38,7 @@ static class Program
             return 0;
         }
         catch (UsageException mistake) { return Fail(mistake.Message); }
-        catch (Exception error) when (Why(error) is { } why) { return Fail(why); }
+        catch (Exception error) when (Why(error) is { } reason) { return Fail(reason); }
     }
 
     /// <summary>
@@ -52,9 +52,9 @@ static class Program
             : error is DataException or IOException or InvalidDataException or FormatException or InvalidOperationException ? error.Message : null;
     }
 
-    static int Fail(string why)
+    static int Fail(string reason)
     {
-        LastWords.Say(why);
+        FatalErrorMessage.Show(reason);
         return 1;
     }
 
@@ -68,23 +68,23 @@ static class Program
                 ? (width, height) : throw new FormatException("--size must look like 1920x1080");
         bool isOnline = options.Gallery == null;
         using var log = isOnline ? new DunmoLog() : null;
-        Faults.Heard = Log.Error;
-        MainLoop.Faulted = static error => Log.Error(error.ToString());
+        ErrorReporter.Report = Log.Error;
+        MainLoop.ExceptionHandler = static error => Log.Error(error.ToString());
         // The gallery must not change the player's own preferences.
         using var app = new App(isOnline ? WindowFiles.OfThisWindow.Preferences() : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
         // All answers must come back to the main thread.
         var loop = MainLoop.Install();
-        app.Calls.Every(loop, 0, loop.Update);
-        if (script != null) ScriptWords.AddTo(script, app);
+        app.Scheduler.Every(loop, 0, loop.Update);
+        if (script != null) ScriptCommands.AddTo(script, app);
         app.Texts.Language = Language(options.Lang, app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
         bool isDirect = options.Mode != null;
         if (isOnline) SignIn(app, options.Server, isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = isOnline && Cloud.Edition.SupportReplay;
-        FirstLesson.IsOffered = Profile.FirstName.IsOffered = script == null && !isDirect;
+        TutorialStarter.IsOffered = Profile.FirstNamePrompt.IsOffered = script == null && !isDirect;
         var sample = options.Gallery is { } shown && (shown is Home or "ranks" || PanelOf(shown, options.State) != null) ? SampleAccount.Open(app) : null;
-        using var window = new GameWindow(app, "Velmora", new Stills(app.Art, app.Looks), Start, script, size);
+        using var window = new GameWindow(app, "Velmora", new LookRenderer(app.Art, app.PuppetFiles), Start, script, size);
         window.Run();
         if (isOnline)
         {
@@ -101,7 +101,7 @@ static class Program
     }
 
     /// <summary>Returns the panel that the gallery shows, or null if it shows only a drawing of it.</summary>
-    static Panel? PanelOf(string name, string? state) => state != null ? null : Panel.OfTable(name);
+    static Panel? PanelOf(string name, string? state) => state != null ? null : Panel.CreateFor(name);
 
     /// <summary>Returns the language: that of the command line, or the player's choice, or that of the system.</summary>
     static string Language(string? asked, string chosen) => asked == null ? TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find()
@@ -110,10 +110,10 @@ static class Program
     /// <param name="isAutomatic">whether to sign in with this device's account while the first screens appear</param>
     static void SignIn(App app, string? server, bool isAutomatic)
     {
-        LineBand.ShowIn(app);
+        ConnectionBanner.ShowIn(app);
         var isShown = new TaskCompletionSource();
-        app.Calls.After(isShown, .05f, isShown.SetResult);            // the first frame needs all resources
-        Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
+        app.Scheduler.After(isShown, .05f, isShown.SetResult);            // the first frame needs all resources
+        Cloud.Open(server == null ? null : ServerAddress.ParseAll(server), isShown.Task);
         LoginManager.Instance = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
         if (isAutomatic) _ = LoginManager.Instance.Start();
     }
@@ -137,7 +137,7 @@ static class Program
                 : throw new InvalidDataException($"{name} has no state \"{state}\". States: {string.Join(", ", app.Screens.States(name))}");
         }
         var look = name.Contains('/') ? name : "puppets/" + name;
-        return app.Looks.Exists(look) ? new LookScene(look)
+        return app.PuppetFiles.Exists(look) ? new LookScene(look)
             : throw new InvalidDataException($"Unknown screen or look: \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
     }
 
@@ -145,9 +145,9 @@ static class Program
     {
         if (options.Mode is not { } name)
             return new LoginScene { Notice = options.Script == null && WindowFiles.OfThisWindow.IsBesideAnother ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
-        var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Foes != Foes.Strangers).ToArray();
+        var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Opponents != Opponents.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
-            ? LocalMatch.Make(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
+            ? LocalMatch.CreateScene(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
             : throw new FormatException($"--mode must be one of {string.Join(", ", alone)}; the others start in the lobby");
     }
 }

@@ -6,7 +6,7 @@ sealed record StartOptions(string? Gallery, string? State, string? Shot, string 
 {
     public static StartOptions Read(string[] args)
     {
-        var options = new Options(args);
+        var options = new CommandLineOptions(args);
         var start = new StartOptions(
             Gallery: options.Text("gallery", "screen to open alone with sample data, or a look such as dianmao or fx/claw"),
             State: options.Text("state", "state of that screen"),
@@ -18,7 +18,7 @@ sealed record StartOptions(string? Gallery, string? State, string? Shot, string 
             Mode: options.Text("mode", "mode of a match to start at once with bots, such as AIMatching"),
             Server: options.Text("server", "address of the server, such as 192.168.1.5; by default that of the edition, or else one inside the client"),
             Prepare: options.Text("prepare", "folder to prepare the drawings in, as the build does"));
-        options.End();
+        options.RejectUnknown();
         return start;
     }
 }

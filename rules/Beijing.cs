@@ -7,16 +7,16 @@ public static class Beijing
 {
     static readonly TimeSpan ahead = TimeSpan.FromHours(8);
 
-    public static DateTime Time(DateTime utc) => utc + ahead;
-    public static DateTime Utc(DateTime time) => time - ahead;
+    public static DateTime FromUtc(DateTime utc) => utc + ahead;
+    public static DateTime ToUtc(DateTime time) => time - ahead;
 
     /// <summary>Returns the seconds since 1970 on Beijing's clock: Unix time plus eight hours.</summary>
-    public static long Seconds(DateTime time) => (long)Math.Round((time - DateTime.UnixEpoch).TotalSeconds);
+    public static long ToSeconds(DateTime time) => (long)Math.Round((time - DateTime.UnixEpoch).TotalSeconds);
 
     const string Format = "yyyy/MM/dd";
 
     /// <summary>Formats a day as rows store it, such as 2027/01/31.</summary>
-    public static string Day(DateTime time) => time.ToString(Format, CultureInfo.InvariantCulture);
+    public static string FormatDay(DateTime time) => time.ToString(Format, CultureInfo.InvariantCulture);
 
-    public static DateTime Date(string day) => DateTime.ParseExact(day, Format, CultureInfo.InvariantCulture);
+    public static DateTime ParseDay(string day) => DateTime.ParseExact(day, Format, CultureInfo.InvariantCulture);
 }

@@ -3,68 +3,69 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <param name="AtOnce">How often a caller may come without waiting after a quiet time.</param>
-/// <param name="LongestWait">Seconds. Callers who would have to wait longer are refused.</param>
-readonly record struct Rate(double PerSecond, int AtOnce, double LongestWait = 5)
+/// <param name="Burst">How often a caller may come without waiting after a quiet time.</param>
+/// <param name="MaxWait">Seconds. Callers who would have to wait longer are refused.</param>
+readonly record struct Rate(double PerSecond, int Burst, double MaxWait = 5)
 {
     public const double Minute = 60, Hour = 60 * Minute;
 }
 
 /// <summary>
 /// Limits on what players may request and store, so that nobody can take the server away from the others. The game stays far below them. The table
-/// in README.md is generated from here. <see cref="Rights"/> limits the rows of each class, and a match's relay what a seat may add to it.
+/// in README.md is generated from here. <see cref="RowPolicy"/> limits the rows of each class, and a match's relay what a seat may add to it.
 /// </summary>
 static class Limits
 {
     // ---- how often. A whole school may share an IP address.
 
-    public static readonly Allowance Calls = new("requests, 8 KB each with their responses and notifications", new(30, 300), new(1000, 10_000));
+    public static readonly RateQuota Calls = new("requests, 8 KB each with their responses and notifications", new(30, 300), new(1000, 10_000));
 
     /// <summary>Each connection has a part of its own, which is enough to sign in, whatever others send from the same IP address.</summary>
-    public static readonly Allowance StrangersCalls = new("requests before sign-in, per connection and not per account", new(10, 50), new(100, 3000));
+    public static readonly RateQuota AnonymousCalls = new("requests before sign-in, per connection and not per account", new(10, 50), new(100, 3000));
 
     /// <summary>
-    /// Callers over these quotas go after the others, see <see cref="Turns"/>. The quota for changes is lower, because they hold up others: a SQLite
+    /// Callers over these quotas go after the others, see <see cref="FairSemaphore"/>. The quota for changes is lower, because they hold up others: a SQLite
     /// file stores one after the other.
     /// </summary>
-    public static readonly Allowance Looked = new("milliseconds of database queries", new(100, 3000), new(1000, 20_000)),
-        Changed = new("milliseconds of database changes", new(20, 100), new(100, 300));
+    public static readonly RateQuota ReadMilliseconds = new("milliseconds of database queries", new(100, 3000), new(1000, 20_000)),
+        WriteMilliseconds = new("milliseconds of database changes", new(20, 100), new(100, 300));
 
     /// <summary>At most 2 GB in an evening.</summary>
-    public static readonly Allowance Stored = new("KB stored", new(16, 4 << 10), new(100, 100 << 10));
+    public static readonly RateQuota KilobytesStored = new("KB stored", new(16, 4 << 10), new(100, 100 << 10));
 
     /// <summary>Counts all data from clients. What isn't a request costs little, but is counted nowhere else.</summary>
-    public static readonly Allowance Said = new("KB sent to the server", new(300, 4 << 10), new(2000, 16 << 10));
+    public static readonly RateQuota KilobytesReceived = new("KB sent to the server", new(300, 4 << 10), new(2000, 16 << 10));
 
     /// <summary>
     /// After an update or a pause of the server, all clients reconnect at once. The server can't tell them from an attacker who opens one connection
-    /// after the other, so there must be enough for both. With <see cref="Strangers"/> each has time to sign in before newer ones push it out.
+    /// after the other, so there must be enough for both. With <see cref="AnonymousConnections"/> each has time to sign in before newer ones push it out.
     /// </summary>
-    public static readonly Allowance Opened = new("connections opened", null, new(300, 2000, LongestWait: 0));
+    public static readonly RateQuota NewConnections = new("connections opened", null, new(300, 2000, MaxWait: 0));
 
-    /// <summary>Further new accounts wait for their turn, see <see cref="Newcomers"/>: a class of forty for two minutes.</summary>
-    public static readonly Allowance NewAccounts = new("new accounts", null, new(20 / Rate.Minute, 300, LongestWait: 0));
-    public static readonly Allowance SignIns = new("sign-ins, per connection and not per account", new(5, 50), new(10, 2000));
+    /// <summary>Further new accounts wait for their turn, see <see cref="NewAccountQueue"/>: a class of forty for two minutes.</summary>
+    public static readonly RateQuota NewAccounts = new("new accounts", null, new(20 / Rate.Minute, 300, MaxWait: 0));
+    public static readonly RateQuota SignIns = new("sign-ins, per connection and not per account", new(5, 50), new(10, 2000));
 
     /// <summary>An empty room waits for its players for up to ten minutes. Each quick match begins in a room.</summary>
-    public static readonly Allowance NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400), Own: .5);
+    public static readonly RateQuota NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400), GuaranteedShare: .5);
 
     /// <summary>A match is expensive, even if nobody plays it. Players may still try one hero after the other.</summary>
-    public static readonly Allowance NewMatches = new("matches started", new(2 / Rate.Minute, 10), new(1, 200), Own: .5);
+    public static readonly RateQuota NewMatches = new("matches started", new(2 / Rate.Minute, 10), new(1, 200), GuaranteedShare: .5);
 
     /// <summary>
     /// Nobody can guess the key of a private room. Players who know it get in at the first attempt, whatever their neighbours have tried.
     /// </summary>
-    public static readonly Allowance Keys = new("attempts to enter private rooms", new(6 / Rate.Minute, 50), new(6 / Rate.Minute, 50), Own: .002);
+    public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50), new(6 / Rate.Minute, 50),
+        GuaranteedShare: .002);
 
     /// <summary>Neither an account nor an IP address can use up most of what all players may write together.</summary>
-    public static readonly Allowance Lines = new("messages in public rooms", new(30 / Rate.Minute, 30), new(3, 100));
+    public static readonly RateQuota PublicMessages = new("messages in public rooms", new(30 / Rate.Minute, 30), new(3, 100));
 
     /// <summary>Messages to all players would fill the disk with what nobody reads.</summary>
-    public static readonly Allowance NewTalks = new("new conversations with players", new(6 / Rate.Minute, 50), new(1, 500));
+    public static readonly RateQuota NewConversations = new("new conversations with players", new(6 / Rate.Minute, 50), new(1, 500));
 
     /// <summary>Requests with a lower limit of their own, per account.</summary>
-    public static readonly Dictionary<string, Allowance> Slower = new Allowance[]
+    public static readonly Dictionary<string, RateQuota> PerRequest = new RateQuota[]
     {
         new(nameof(SendMessage), new(2, 50)),
         new(nameof(WriteTo), new(2, 50)),
@@ -72,9 +73,9 @@ static class Limits
         new(nameof(SetPresence), new(1, 30)),
         new(nameof(EnterMatch), new(2, 30)),
         new(nameof(PlaceOrder), new(6 / Rate.Minute, 50)),
-        new(nameof(ExchangeCode), new(6 / Rate.Minute, 10)),                 // codes can't be guessed
+        new(nameof(RedeemGiftCode), new(6 / Rate.Minute, 10)),                 // codes can't be guessed
         new(nameof(SeekRoom), new(5, 30)),
-        new(nameof(WriteRoom), new(10, 100)),
+        new(nameof(UpdateRoom), new(10, 100)),
     }.ToDictionary(static slower => slower.What);
 
     // ---- how much at a time
@@ -82,131 +83,131 @@ static class Limits
     /// <summary>
     /// A server with too many connections fails. At the limit, the account with the most at the busiest IP address loses its oldest one.
     /// </summary>
-    public static readonly Share Connections = new("open connections", 10, 0, 10_000);
+    public static readonly CapacityQuota Connections = new("open connections", 10, 0, 10_000);
 
-    /// <summary>Lower than <see cref="Unopened"/>: above that the server accepts no connection at all.</summary>
-    public static readonly Share Strangers = new("open connections before sign-in", 0, 1000, 4000);
+    /// <summary>Lower than <see cref="MaxSilentConnections"/>: above that the server accepts no connection at all.</summary>
+    public static readonly CapacityQuota AnonymousConnections = new("open connections before sign-in", 0, 1000, 4000);
 
     /// <summary>A device whose session was displaced by newer ones signs in again automatically.</summary>
-    public static readonly Share Sessions = new("signed-in devices", 20);
+    public static readonly CapacityQuota Sessions = new("signed-in devices", 20);
 
     /// <summary>The server closes connections of clients that don't complete their requests, or don't read the responses.</summary>
-    public static readonly Share Unanswered = new("size of unanswered requests", 2 << 20, 8 << 20, 64 << 20),
-        Undelivered = new("size of undelivered responses and notifications", 4 << 20, 32 << 20, 256 << 20);
-    public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
+    public static readonly CapacityQuota PendingCallBytes = new("size of unanswered requests", 2 << 20, 8 << 20, 64 << 20),
+        PendingDeliveryBytes = new("size of undelivered responses and notifications", 4 << 20, 32 << 20, 256 << 20);
+    public static readonly TimeSpan DeliveryTimeout = TimeSpan.FromSeconds(30);
 
-    public static readonly Share Seats = new("rooms with a seat for the player", 5);
+    public static readonly CapacityQuota Seats = new("rooms with a seat for the player", 5);
 
     /// <summary>A client sends up to two, and a hundred players may share an IP address.</summary>
-    public static readonly Share Messages = new("messages to a match per tick", 4, 400);
+    public static readonly CapacityQuota Messages = new("messages to a match per tick", 4, 400);
 
     // ---- what all players share
 
     /// <summary>Maximum connections that haven't sent anything yet.</summary>
-    public const int Unopened = 5000;
+    public const int MaxSilentConnections = 5000;
 
     /// <summary>Bytes that a connection buffers before they are read. The default is a megabyte.</summary>
-    public const int Unread = 16 << 10;
+    public const int ReadBufferBytes = 16 << 10;
 
     /// <summary>Bytes of a request and its response. Longer ones count for several.</summary>
-    public const int SizeOfCall = 8 << 10;
+    public const int BytesPerCall = 8 << 10;
 
     /// <summary>Messages in a public room, and deliveries of such messages by a server, for all rooms together.</summary>
-    public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);
+    public static readonly Rate MessagesPerRoom = new(30, 300), PublicDeliveries = new(20_000, 100_000);
 
     /// <summary>Messages of each player that are delivered even if the room is over its limit.</summary>
-    public static readonly Rate SpokenByOne = new(3 / Rate.Minute, 3);
+    public static readonly Rate GuaranteedMessages = new(3 / Rate.Minute, 3);
 
     /// <summary>Messages from strangers of which a player is notified, because they may be in a match. The others are in the list.</summary>
-    public static readonly Rate HeardOfStrangers = new(1, 20);
+    public static readonly Rate StrangerNotifications = new(1, 20);
 
     /// <summary>Errors usually affect everybody, again and again, so the first log entries are enough.</summary>
     public static readonly Rate LogEntries = new(1, 100);
 
-    /// <summary>Log entries about each thing that the server depends on, see <see cref="Need"/>.</summary>
-    public static readonly Rate LogNeeds = new(1 / Rate.Minute, 5);
+    /// <summary>Log entries about each thing that the server depends on, see <see cref="DependencyMonitor"/>.</summary>
+    public static readonly Rate OutageLogEntries = new(1 / Rate.Minute, 5);
 
     /// <summary>Stack traces of the same error in the log.</summary>
     public static readonly Rate LogStacks = new(1 / 60.0, 1);
 
     /// <summary>How long the response to a change is kept for repeats. A player who has paid may ask much later.</summary>
-    public static readonly TimeSpan AnswersKept = TimeSpan.FromHours(1), PaidAnswersKept = TimeSpan.FromDays(30);
+    public static readonly TimeSpan ResponseLifetime = TimeSpan.FromHours(1), PaymentResponseLifetime = TimeSpan.FromDays(30);
 
-    public static readonly HashSet<string> Paid = [nameof(BuyOnTrial), nameof(PayOrderOnTrial)];
+    public static readonly HashSet<string> PaymentRequests = [nameof(BuyInTestShop), nameof(PayOrderInTestShop)];
 
     // ---- sizes
 
     /// <summary>Maximum bytes of a request: twice the longest row. Each connection may keep this much of an unfinished one.</summary>
-    public const int LargestCall = 128 << 10;
+    public const int MaxRequestBytes = 128 << 10;
 
     /// <summary>Maximum bytes of a request before sign-in. The longest one contains the proof of a platform account.</summary>
-    public const int LargestOfStrangers = 48 << 10;
+    public const int MaxAnonymousRequestBytes = 48 << 10;
 
     /// <summary>
     /// How often a server continues to read long requests before sign-in. Hardly anybody needs them, and cleaning up the memory of thousands would
     /// delay all matches. IP addresses take turns.
     /// </summary>
-    public static readonly Rate LongOfStrangers = new(200, 50);
+    public static readonly Rate LongAnonymousRequests = new(200, 50);
 
     /// <summary>Bytes that a notification to one player counts for, besides its length.</summary>
-    public const int Notice = 500;
+    public const int NotificationOverhead = 500;
 
     /// <summary>Maximum characters of all rows that a search returns.</summary>
-    public const int LargestAnswer = 1 << 20;
+    public const int MaxResponseCharacters = 1 << 20;
 
     /// <summary>Maximum rows in one request.</summary>
-    public const int Changes = 30;
+    public const int MaxChangesPerCall = 30;
 
     /// <summary>Maximum conditions and sort orders of a search, and values in one of its lists.</summary>
-    public const int Conditions = 10, Listed = 500;
+    public const int MaxConditions = 10, MaxSearchValues = 500;
 
     /// <summary>Maximum rows that a search may skip.</summary>
-    public const int Skipped = 10_000;
+    public const int MaxSearchOffset = 10_000;
 
     // ---- rooms. Properties limits what they contain.
 
     /// <summary>Maximum players in a room.</summary>
-    public const int Players = 20;
+    public const int MaxRoomPlayers = 20;
 
     /// <summary>Maximum characters of a room in the list, which everybody reads.</summary>
-    public const int Line = 500;
+    public const int MaxListingCharacters = 500;
 
     /// <summary>Maximum milliseconds for which a room waits for players who have left.</summary>
-    public const int Wait = 600_000;
+    public const int MaxRoomWaitMilliseconds = 600_000;
 
-    public const int Writes = 50, Sought = 50, RoomKey = 100;
+    public const int MaxRoomUpdates = 50, MaxSoughtPlayers = 50, MaxRoomNameLength = 100;
 
     // ---- what others see
 
-    public const int Nickname = 31, Avatar = 500, RoomName = 60;
-    public const int PresenceKeys = 10, PresenceText = 200;
+    public const int MaxNicknameLength = 31, MaxAvatarLength = 500, MaxRoomTitleLength = 60;
+    public const int MaxPresenceEntries = 10, MaxPresenceLength = 200;
 
     /// <summary>Returns the limits of accounts and IP addresses, as the table in README.md.</summary>
-    public static string Table()
+    public static string FormatTable()
     {
         var all = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
-        var rows = all.OfType<Allowance>().Select(static a => (a.What, Text(a.Account), Text(a.House), ""))
-            .Concat(Slower.Values.Select(static a => ($"`{a.What}`", Text(a.Account), Text(a.House), "")))
-            .Concat(all.OfType<Share>().Select(static s => (s.What, Number(s.Account), Number(s.House), Number(s.All))));
+        var rows = all.OfType<RateQuota>().Select(static a => (a.What, Text(a.PerAccount), Text(a.PerAddress), ""))
+            .Concat(PerRequest.Values.Select(static a => ($"`{a.What}`", Text(a.PerAccount), Text(a.PerAddress), "")))
+            .Concat(all.OfType<CapacityQuota>().Select(static s => (s.What, Number(s.PerAccount), Number(s.PerAddress), Number(s.All))));
         return "| | per account | per IP address | per server |\n|---|---|---|---|"
             + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 
-        static string Number(long most) => most >= 1 << 20 ? $"{most >> 20} MB" : most > 0 ? $"{most}" : "";
+        static string Number(long max) => max >= 1 << 20 ? $"{max >> 20} MB" : max > 0 ? $"{max}" : "";
     }
 
     /// <summary>Returns a rate as the table shows it.</summary>
     public static string Text(Rate? rate)
     {
-        return rate is { } known ? $"{Often(known.PerSecond)}, {known.AtOnce} at once" : "";
+        return rate is { } known ? $"{Often(known.PerSecond)}, {known.Burst} at once" : "";
 
         static string Often(double perSecond) => perSecond >= 1 ? $"{perSecond:0.##} a second"
             : perSecond * Rate.Minute >= 1 ? $"{perSecond * Rate.Minute:0.##} a minute" : $"{perSecond * Rate.Hour:0.##} an hour";
     }
 
-    public static int SizeOf(JsonElement json) => json.ValueKind == JsonValueKind.Undefined ? 0 : JsonMarshal.GetRawUtf8Value(json).Length;
+    public static int GetJsonLength(JsonElement json) => json.ValueKind == JsonValueKind.Undefined ? 0 : JsonMarshal.GetRawUtf8Value(json).Length;
 
     /// <summary>Checks a text that others see: neither empty nor too long, and without characters that break lines or can't be stored.</summary>
-    public static string Check(string text, int longest, string what) =>
+    public static string CheckText(string text, int longest, string what) =>
         text.Length <= longest && !string.IsNullOrWhiteSpace(text) && !text.Any(char.IsControl) ? text
-        : throw new CloudException(Refused.BadRequest, $"{what} must have 1 to {longest} characters");
+        : throw new CloudException(CloudError.BadRequest, $"{what} must have 1 to {longest} characters");
 }

@@ -10,7 +10,7 @@ try
     var (options, words) = ServerOptions.Read(args is ["help"] ? ["--help"] : args);
     if (words.Length > 0)
     {
-        Console.WriteLine(await Operator.Run(words, options.Database));
+        Console.WriteLine(await OperatorCommands.Run(words, options.Database));
         return 0;
     }
     var end = new TaskCompletionSource();
@@ -26,7 +26,7 @@ try
             server.Log.LogError(lost.Exception, "Unobserved exception in a background task");
     };
     Console.WriteLine("Velmora's server listens at " + server.Address);
-    Console.WriteLine(server.Keeps);
+    Console.WriteLine(server.DatabaseDescription);
     await end.Task;
     await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(farewell));
     return 0;

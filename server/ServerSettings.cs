@@ -18,7 +18,7 @@ static class ServerSettings
     {
         var set = names.ToDictionary(static name => name, static name => Environment.GetEnvironmentVariable(Prefix + name.ToUpperInvariant()));
         if (set["port"]?.Contains("://") == true) set["port"] = null;            // a URL that container platforms set
-        if (HomePath.OfSettings(File) is { } file)
+        if (UserFolder.FindSettings(File) is { } file)
             try { Read(file, set); }
             catch (UnauthorizedAccessException) when (set.Values.Any(static value => value != null)) { }
         return name => set.GetValueOrDefault(name) is { Length: > 0 } value ? value : null;
@@ -44,9 +44,9 @@ static class ServerSettings
     /// Returns the path of a file whose place isn't set: the folder in which the server was started. If that is the program's own folder, which
     /// updates replace, new files go to the settings folder instead.
     /// </summary>
-    public static string Place(string name)
+    public static string GetDefaultPath(string name)
     {
         bool isProgram = Path.TrimEndingDirectorySeparator(AppContext.BaseDirectory) == Path.TrimEndingDirectorySeparator(Environment.CurrentDirectory);
-        return isProgram && !Path.Exists(name) ? HomePath.Of("server", name) : name;
+        return isProgram && !Path.Exists(name) ? UserFolder.Combine("server", name) : name;
     }
 }

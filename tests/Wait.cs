@@ -10,27 +10,28 @@ namespace Velmora.Tests;
 static class Wait
 {
     /// <summary>Time after which a test gives up. Requests wait for their responses equally long, because the machine may be busy.</summary>
-    public static readonly TimeSpan Patience = TimeSpan.FromMinutes(5);
+    public static readonly TimeSpan Timeout = TimeSpan.FromMinutes(5);
 
-    /// <param name="isSo">is checked repeatedly, and may advance the game a little each time</param>
-    /// <param name="seen">returns the current state for the error message</param>
+    /// <param name="condition">is checked repeatedly, and may advance the game a little each time</param>
+    /// <param name="describeState">returns the current state for the error message</param>
     /// <param name="pause">milliseconds between two checks</param>
-    public static async Task Until(Func<bool> isSo, Func<string>? seen = null, [CallerArgumentExpression(nameof(isSo))] string what = "",
+    public static async Task Until(Func<bool> condition, Func<string>? describeState = null, [CallerArgumentExpression(nameof(condition))] string what = "",
         int pause = 4)
     {
-        for (long start = Stopwatch.GetTimestamp(); !isSo(); await Task.Delay(pause)) GiveUpLate(start, what, seen);
+        for (long start = Stopwatch.GetTimestamp(); !condition(); await Task.Delay(pause)) GiveUpLate(start, what, describeState);
     }
 
     /// <summary>Waits for a condition that needs a request to the server. The server answers others, too, so it is checked less often.</summary>
-    public static async Task Until(Func<Task<bool>> isSo, Func<string>? seen = null, [CallerArgumentExpression(nameof(isSo))] string what = "")
+    public static async Task Until(Func<Task<bool>> condition, Func<string>? describeState = null,
+        [CallerArgumentExpression(nameof(condition))] string what = "")
     {
-        for (long start = Stopwatch.GetTimestamp(); !await isSo(); await Task.Delay(10)) GiveUpLate(start, what, seen);
+        for (long start = Stopwatch.GetTimestamp(); !await condition(); await Task.Delay(10)) GiveUpLate(start, what, describeState);
     }
 
     /// <summary>Waits for a condition in a test that can't be async.</summary>
-    public static void Here(Func<bool> isSo, Func<string>? seen = null, [CallerArgumentExpression(nameof(isSo))] string what = "")
+    public static void BlockUntil(Func<bool> condition, Func<string>? describeState = null, [CallerArgumentExpression(nameof(condition))] string what = "")
     {
-        for (long start = Stopwatch.GetTimestamp(); !isSo(); Thread.Sleep(1)) GiveUpLate(start, what, seen);
+        for (long start = Stopwatch.GetTimestamp(); !condition(); Thread.Sleep(1)) GiveUpLate(start, what, describeState);
     }
 
     /// <summary>Waits for a task to end.</summary>
@@ -42,15 +43,15 @@ static class Wait
 
     public static async Task For(Task end, [CallerArgumentExpression(nameof(end))] string what = "")
     {
-        if (await Task.WhenAny(end, Task.Delay(Patience)) != end) throw Late(what, null);
+        if (await Task.WhenAny(end, Task.Delay(Timeout)) != end) throw Late(what, null);
         await end;
     }
 
-    static void GiveUpLate(long start, string what, Func<string>? seen)
+    static void GiveUpLate(long start, string what, Func<string>? describeState)
     {
-        if (Stopwatch.GetElapsedTime(start) > Patience) throw Late(what, seen);
+        if (Stopwatch.GetElapsedTime(start) > Timeout) throw Late(what, describeState);
     }
 
-    static TimeoutException Late(string what, Func<string>? seen) =>
-        new($"After {Patience.TotalMinutes} minutes, this still hasn't happened: {what}\n{seen?.Invoke()}");
+    static TimeoutException Late(string what, Func<string>? describeState) =>
+        new($"After {Timeout.TotalMinutes} minutes, this still hasn't happened: {what}\n{describeState?.Invoke()}");
 }

@@ -8,11 +8,11 @@ namespace Velmora.Tools;
 /// <summary>Checks all data files, and prints one line for each error, with file, line and fix.</summary>
 static class CheckCommand
 {
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
         bool showsCoverage = options.Flag("coverage", "short cases for all skills and equipment, which find parts without any effect");
         if (options.Flag("tidy", "consistent formatting of the screen tables before the check")) ScreenCheck.Tidy(DataPath.Root);
-        options.End();
+        options.RejectUnknown();
         var watch = Stopwatch.StartNew();
         List<string> errors = [.. DataCheck.Run()];
         // Only if there are no other errors: a misspelt name also leaves its row unread.

@@ -13,10 +13,10 @@ namespace Velmora.Tools;
 /// </summary>
 static class FieldsCommand
 {
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
-        string? name = options.Word();
-        options.End();
+        string? name = options.NextArgument();
+        options.RejectUnknown();
         if (name == null)
         {
             Console.WriteLine("Records in data files: " + string.Join(", ", Settable.Select(static type => type.Name).Order()));
@@ -57,7 +57,8 @@ static class FieldsCommand
     static IReadOnlyCollection<Type> Settable =>
         settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo), typeof(InheritInfoAsset),
-        typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig), typeof(Tier), typeof(SignInRewards), typeof(Prices),
+        typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig), typeof(RankLevel), typeof(SignInRewards),
+        typeof(Prices),
         typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. Bots]);
 
     static IEnumerable<Type> Bots => typeof(MatchRules).Assembly.GetTypes()

@@ -4,7 +4,7 @@ namespace Velmora.Tools;
 
 static class Program
 {
-    static readonly (string Name, string Does, Func<Options, int> Run)[] commands =
+    static readonly (string Name, string Does, Func<CommandLineOptions, int> Run)[] commands =
     [
         ("match", "a match without a window, as fast as possible; with --server in real time", MatchCommand.Run),
         ("balance", "statistics of bot matches: whether heroes are fair, and bots play like people", BalanceCommand.Run),
@@ -39,9 +39,9 @@ static class Program
             Console.Error.WriteLine(mistake.Message);
             return 2;
         }
-        catch (Exception fault) when (fault is DataException or IOException or UnauthorizedAccessException)
+        catch (Exception exception) when (exception is DataException or IOException or UnauthorizedAccessException)
         {
-            Console.Error.WriteLine(fault.Message);
+            Console.Error.WriteLine(exception.Message);
             return 1;
         }
     }

@@ -26,7 +26,7 @@ static partial class UnreadFields
     static readonly Regex known = Named("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
 
     // What the code reads from files that it doesn't read as a whole.
-    sealed record Everybodys(HandoutForEverybody[] RewardsEveryoneForm, Tier[] RankData, SignInRewards[] SignInData, Prices[] HeroPriceList);
+    sealed record Everybodys(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData, SignInRewards[] SignInData, Prices[] HeroPriceList);
     sealed record Names(string avatar, string[] en, string[] es, string[] pt, string[] zh);
     sealed record Heirloom(string Name, Dictionary<string, float[]> AttributeInfos);
     sealed record FirstMatches(string Learner, string Opponent, string[] Friends, string[] Foes, string[] Later, string[] NotDrawn);
@@ -36,7 +36,7 @@ static partial class UnreadFields
     sealed record Key(float f = 0, float x = 0, float y = 0, float r = 0, float s = 0, float sx = 0, float sy = 0, float a = 0, float z = 0,
         string e = "", string v = "");
 
-    static readonly JsonSerializerOptions strict = new(Edition.Comments) { UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow };
+    static readonly JsonSerializerOptions strict = new(Edition.JsonOptions) { UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow };
 
     static Regex Named(string files) => new($"^({files})\\.json$");
 
@@ -60,9 +60,9 @@ static partial class UnreadFields
             JsonSerializer.Deserialize(json, type, strict);
             return null;
         }
-        catch (JsonException fault)
+        catch (JsonException exception)
         {
-            return $"{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}";
+            return $"{exception.LineNumber + 1 ?? 1}: {exception.Message.Split(" Path:")[0]}";
         }
     }
 }

@@ -14,10 +14,10 @@ public static class DataCheck
     public static IReadOnlyList<string> Run(string? root = null)
     {
         var data = new DataFolder(root ?? DataPath.Root);
-        if (!data.ReadAll()) return data.Complaints;
+        if (!data.ReadAll()) return data.Errors;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
             .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
-        var screens = new ScreenCheck(data.Root, static (art, looks) => new Stills(art, looks));
+        var screens = new ScreenCheck(data.Root, static (art, looks) => new LookRenderer(art, looks));
         return [.. ContentCheck.Run(data.Root), .. screens.Run(), .. RuleNumbers.Check(data.Root), .. PetHomeCheck.Run(data.Root), .. lessons,
             .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
     }
@@ -27,9 +27,9 @@ public static class DataCheck
     {
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
             if (task["challengeId"]?.Text != TaskConstants.MonthlyCard && !MatchTasks.Actions.Contains(task["actionId"]?.Text))
-                data.Complain(task, $"nothing reports \"{task["actionId"]?.Text}\": add it to MatchTasks.cs, or use one of "
+                data.ReportError(task, $"nothing reports \"{task["actionId"]?.Text}\": add it to MatchTasks.cs, or use one of "
                     + string.Join(", ", MatchTasks.Actions));
-        return data.Complaints;
+        return data.Errors;
     }
 
     static void CheckEdition(Edition edition)

@@ -28,6 +28,6 @@ public static class GameData
     public static HeroInfo? HeroOf(long heroGuid) => Array.Find(Heroes, hero => hero.Player.Id == heroGuid);
 
     /// <summary>The equipment that heroes can buy in a match, in the shop's order.</summary>
-    public static IEnumerable<CommodityInfo> Goods =>
+    public static IEnumerable<CommodityInfo> ShopEquipment =>
         Content.Assets.Find(Content.NewConfig().ShopInfo)!.ShopInfos.Select(Content.Assets.Find).OfType<CommodityInfo>();
 }

@@ -10,7 +10,7 @@ public partial class MenuManager : Component
 {
     const string Chinese = "zh-CN";
 
-    static readonly Living<MenuManager> instance = new();
+    static readonly SingletonComponent<MenuManager> instance = new();
     public static MenuManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
     public MessagesUI? MessagesUI { get; set; }

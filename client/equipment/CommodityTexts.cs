@@ -31,7 +31,7 @@ public static class CommodityTexts
             }
             else if (passive != "")
             {
-                text.Append(LocalizationUtil.Known(info.Name + passive + "描述") ?? Say(passive + "描述"));           // many items share the same text
+                text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Say(passive + "描述"));           // many items share the same text
                 if (line.Contains(End)) text.Append(End);
                 passive = "";
             }

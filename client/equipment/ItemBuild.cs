@@ -16,7 +16,7 @@ public sealed class ItemBuild
     public ItemBuild(HeroInfo hero, Preferences preferences)
     {
         (this.hero, this.preferences) = (hero, preferences);
-        goods = Kept(hero, preferences) ?? DefaultOf(hero);
+        goods = FindSaved(hero, preferences) ?? DefaultOf(hero);
         while (goods.Count < Slots) goods.Add(-1);
     }
 
@@ -26,7 +26,7 @@ public sealed class ItemBuild
     /// Returns the player's build for a hero, which may be empty; null if there is none. The account has priority over
     /// this device, because another device may have changed the build since.
     /// </summary>
-    public static List<int>? Kept(HeroInfo hero, Preferences preferences) =>
+    public static List<int>? FindSaved(HeroInfo hero, Preferences preferences) =>
         Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
             : preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
 

@@ -14,7 +14,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     [Id] readonly Widget detailIcon = null!, detailName = null!, price = null!, text = null!;
     [Id] readonly Node editing = null!, details = null!;
 
-    Cabinets cabinets = null!;
+    EquipmentCatalogue cabinets = null!;
     ItemBuild build = null!;
     CommodityInfo? selectionCommodityInfo;
     int chosenSlot = -1;
@@ -22,7 +22,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
 
     protected override void OnCreate()
     {
-        tab0.Clicked += () => TurnTo(Of<InheritView>(Scene).About(build.Hero));
+        tab0.Clicked += () => SwitchTo(GetOrCreate<InheritView>(Scene).SelectHero(build.Hero));
         cabinets = new(scroll, new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1), first: default, column: 350, item => Choose(item, -1, item.Index));
         slots.Bind = FillSlot;
         slots.OnTap(slot => Choose(null, slot, build[slot]));
@@ -30,7 +30,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         slots.OnTap(slot => Edit(() => build.Replace(slot, selectionCommodityInfo!.Index)), "ReplaceBtn");
         slots.OnTap(slot => Edit(() => build.Clear(slot)), "ClearBtn");
         slots.Count = ItemBuild.Slots;
-        selectionHero.Clicked += () => SelectionHero.Of(Scene, OnSelectionHeroAction).ChangeActive();
+        selectionHero.Clicked += () => SelectionHero.GetOrCreate(Scene, OnSelectionHeroAction).ChangeActive();
         change.Clicked += () => Edit(() => ShowButton(true));
         restore.Clicked += () => Ask("提示", "是否恢复默认出装", "确定", () => Edit(build.Restore));
         cancel.Clicked += () =>
@@ -39,7 +39,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
             ShowButton(false);
             OnSelectionHeroAction(build.Hero);
         };
-        determine.OnTap(async () =>
+        determine.OnTapAsync(async () =>
         {
             Edit(() => ShowButton(false));
             await build.Save();
@@ -52,9 +52,9 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     protected override async void OnShow()
     {
         if (isComplete) return;
-        await Cloud.Alone(async () =>
+        await Cloud.RunAndLogErrors(async () =>
         {
-            if (!await LoginManager.KnownTo(this) || isComplete) return;
+            if (!await LoginManager.WaitForPlayer(this) || isComplete) return;
             isComplete = true;
             var saved = ItemBuild.Complete(App.Preferences);
             if (!isChangePreparation) OnSelectionHeroAction(build.Hero);
@@ -63,7 +63,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     }
 
     /// <summary>Selects the hero of the previous page, unless the player is editing a build.</summary>
-    public PreparationView About(HeroInfo hero)
+    public PreparationView SelectHero(HeroInfo hero)
     {
         if (hero != build.Hero && !isChangePreparation) OnSelectionHeroAction(hero);
         return this;
@@ -77,7 +77,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         if (!isFromCabinet)
         {
             ShowDetails(cabinets.InfoOf(build[0]));
-            if (selectionCommodityInfo != null) cabinets.TurnTo(selectionCommodityInfo.Index);
+            if (selectionCommodityInfo != null) cabinets.ShowCategoryOf(selectionCommodityInfo.Index);
             chosenSlot = selectionCommodityInfo != null ? 0 : -1;
             cabinets.Choose(null);
         }
@@ -112,10 +112,10 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     {
         selectionCommodityInfo = info;
         cabinets.HideLines();
-        foreach (var part in details.Kids) part.Visible = info != null;
+        foreach (var part in details.Children) part.Visible = info != null;
         if (info == null) return;
         string description = CommodityTexts.Details(info, !App.Texts.IsLatin);
-        (detailIcon.Look, detailName.Text, price.Text) = ("item/" + info.Index, MenuManager.Localization(info.Name), Numbers.Of(info.Price));
+        (detailIcon.Look, detailName.Text, price.Text) = ("item/" + info.Index, MenuManager.Localization(info.Name), Numbers.Format(info.Price));
         text.Text = description[(description.IndexOf('\n') + 1)..];                 // the name is already shown above
         cabinets.ShowLines(info);
     }
@@ -123,7 +123,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     void Add(int slot)
     {
         if (selectionCommodityInfo is { } chosen) Edit(() => build.Add(slot, chosen.Index));
-        else Say("请选择装备");
+        else ShowToast("请选择装备");
     }
 
     void Edit(Action step)

@@ -19,8 +19,9 @@ public sealed class ShopItem : Component
     public ShopItem(Node button)
     {
         image = button.Find<Widget>("image");
-        (nameTxt, coinsTxt, detailTxt) = (button.Seek("nameTxt") as Widget, button.Seek("coinsTxt") as Widget, button.Seek("detailTxt") as Widget);
-        (mask, aperture, PreOrderIcon) = (button.Seek("mask"), button.Seek("aperture"), button.Seek("PreOrderIcon"));
+        (nameTxt, coinsTxt, detailTxt) = (button.FindOrNull("nameTxt") as Widget, button.FindOrNull("coinsTxt") as Widget,
+            button.FindOrNull("detailTxt") as Widget);
+        (mask, aperture, PreOrderIcon) = (button.FindOrNull("mask"), button.FindOrNull("aperture"), button.FindOrNull("PreOrderIcon"));
     }
 
     public bool IsChosen { set => aperture!.Visible = value; }
@@ -30,12 +31,12 @@ public sealed class ShopItem : Component
     {
         Index = commodity;
         image.Look = "item/" + commodity;
-        if (Node.Seek("cell") is Widget cell) cell.Look = "cell_" + (commodity / 100 % 10) switch { 1 => 0, 2 => 1, _ => 3 };
+        if (Node.FindOrNull("cell") is Widget cell) cell.Look = "cell_" + (commodity / 100 % 10) switch { 1 => 0, 2 => 1, _ => 3 };
     }
 
-    public void SetName(string name, int price) => (nameTxt!.Text, coinsTxt!.Text) = (name, Numbers.Of(price));
+    public void SetName(string name, int price) => (nameTxt!.Text, coinsTxt!.Text) = (name, Numbers.Format(price));
 
-    public void SetPrice(int price) => coinsTxt!.Text = Numbers.Of(price);
+    public void SetPrice(int price) => coinsTxt!.Text = Numbers.Format(price);
 
     /// <summary>Shows a description for a few seconds.</summary>
     public void SetDetailTxt(string text)

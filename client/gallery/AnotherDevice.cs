@@ -10,23 +10,23 @@ static class AnotherDevice
     /// <param name="preferences">the preferences file of the first device</param>
     /// <param name="secrets">the file with the keys of the first device</param>
     /// <param name="arrive">signs the player in; null to sign in at once</param>
-    /// <param name="way">see <see cref="Connection.Road"/></param>
+    /// <param name="way">see <see cref="Connection.Interceptor"/></param>
     public static async Task<T> Look<T>(string preferences, string secrets, Uri[] servers, Func<App, Task<T>> look,
-        Func<App, LoginManager, Task>? arrive = null, Func<Envelope, Func<Task<Answer>>, Task<Answer>>? way = null)
+        Func<App, LoginManager, Task>? arrive = null, Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null)
     {
         string settings = Copy(preferences), keys = Copy(secrets);
-        var (clock, edition, begun) = (DateTimeUtil.Clock, Cloud.Edition, UserManager.Instance.Begun);
-        Game.Begin();
+        var (clock, edition, begun) = (DateTimeUtil.Clock, Cloud.Edition, UserManager.Instance.SignedInAt);
+        GameInstance.StartNew();
         (DateTimeUtil.Clock, Cloud.Edition) = (clock, edition);
-        await using var connection = Cloud.Connection = new(servers) { Road = way ?? (static (_, send) => send()) };
+        await using var connection = Cloud.Connection = new(servers) { Interceptor = way ?? (static (_, send) => send()) };
         using var device = new App(new Preferences(settings), silent: true);
         LocalizationUtil.Use(device.Texts);
         var login = new LoginManager(new(new Secrets(keys)), device.Preferences);
         if (arrive != null) await arrive(device, login);
-        else while (!await login.Again()) await Task.Delay(RetryMilliseconds);
-        UserManager.Instance.Begun = begun;         // rewards of a day or season that has ended stay open until the next sign-in
+        else while (!await login.TryAgain()) await Task.Delay(RetryMilliseconds);
+        UserManager.Instance.SignedInAt = begun;         // rewards of a day or season that has ended stay open until the next sign-in
         var seen = await look(device);
-        await login.Leave();
+        await login.SignOut();
         return seen;
     }
 

@@ -7,5 +7,5 @@ sealed class GalleryScene(string screen, string? state) : Scene
 {
     protected override void OnCreate() => Root.Add(App.Screens.Build(screen, state, samples: true));
 
-    protected override void OnDraw(Painter painter) => painter.Fill(Root.Place, Colours.Parse("#4E8F4C"));
+    protected override void OnDraw(Painter painter) => painter.Fill(Root.Bounds, Colours.Parse("#4E8F4C"));
 }

@@ -13,23 +13,24 @@ sealed class GardenVisit : Component
 
     public static Scene Open(string language)
     {
-        var match = LocalMatch.Make(null, MatchModeType.AIMatching, 0, seed: 7, language, FirstFight);
+        var match = LocalMatch.CreateScene(null, MatchModeType.AIMatching, 0, seed: 7, language, FirstFight);
         match.Root.Add(new Node()).Attach(new GardenVisit());
         return match;
     }
 
     protected override void OnStart()
     {
-        Match.World.Component<TopDownCameraController>()!.Enabled = false;
+        Match.World.GetComponent<TopDownCameraController>()!.Enabled = false;
         Match.World.Attach(new TopDownCameraControllerRoom { BaseOffset = new(0, 2) });
-        foreach (var panel in Match.Canvas.Kids) panel.Alpha = 0;
+        foreach (var panel in Match.Canvas.Children) panel.Alpha = 0;
     }
 
     protected override void OnUpdate(float time)
     {
         var views = EntityViews.Instance!;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero } hero && hero.Component<HealthBarUpdater>() == null) hero.Attach(new HealthBarUpdater());
+            if (views[i] is CharacterEntityView { Type: UnitType.Hero } hero && hero.GetComponent<HealthBarUpdater>() == null)
+                hero.Attach(new HealthBarUpdater());
         TopDownCameraControllerRoom.Instance!.Target ??= views.Find(GameManager.GetLocalPlayer());
     }
 }

@@ -13,7 +13,7 @@ sealed class LookScene(string look) : Scene
 
     protected override void OnCreate()
     {
-        var puppet = App.Looks.Get(look);
+        var puppet = App.PuppetFiles.Get(look);
         scale = look.StartsWith("puppets/") ? look.Contains("minion") ? .26f : .3f : .5f;
         var style = new TextStyle(20, Color.White, Colours.Parse("#2C4A2C"), 5);
         if (look.StartsWith("battle/")) room *= 2;                    // buildings
@@ -25,7 +25,7 @@ sealed class LookScene(string look) : Scene
             int i = clips.Count;
             clips.Add((player, Root.Add(
                 new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
-                    At = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30) })));
+                    Position = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30) })));
         }
     }
 
@@ -36,7 +36,7 @@ sealed class LookScene(string look) : Scene
 
     protected override void OnDraw(Painter painter)
     {
-        painter.Fill(Root.Place, Colours.Parse("#A2D97C"));
-        foreach (var (player, name) in clips) player.Draw(painter, name.Place.At + room * new Vector2(.45f, .88f), scale);
+        painter.Fill(Root.Bounds, Colours.Parse("#A2D97C"));
+        foreach (var (player, name) in clips) player.Draw(painter, name.Bounds.Position + room * new Vector2(.45f, .88f), scale);
     }
 }

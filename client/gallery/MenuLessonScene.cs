@@ -11,5 +11,5 @@ sealed class MenuLessonScene : Scene
         NoviceGuidanceView.AddTo(this).ShowGuidance();
     }
 
-    protected override void OnDraw(Painter painter) => painter.Fill(Root.Place, Colours.Parse("#4E8F4C"));
+    protected override void OnDraw(Painter painter) => painter.Fill(Root.Bounds, Colours.Parse("#4E8F4C"));
 }

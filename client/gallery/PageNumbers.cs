@@ -18,22 +18,22 @@ static partial class PageNumbers
 
     /// <summary>The tables of the pages.</summary>
     public static string[] Pages { get; } =
-        [.. Panel.Tables.Where(static table => Panel.OfTable(table)!.GetType().Namespace != typeof(GameScene).Namespace)];
+        [.. Panel.Tables.Where(static table => Panel.CreateFor(table)!.GetType().Namespace != typeof(GameScene).Namespace)];
 
     public static async Task<Panel> Open(App app, string table)
     {
-        var scene = PanelScene.Of(Panel.OfTable(table)!);
+        var scene = PanelScene.Of(Panel.CreateFor(table)!);
         app.Scenes.Load(scene);
-        await Settle(app);
-        return Panel.In(scene, table)!;
+        await WaitUntilLoaded(app);
+        return Panel.FindOrNull(scene, table)!;
     }
 
     /// <summary>Waits until everything that the page has requested has arrived and is shown.</summary>
-    public static async Task Settle(App app)
+    public static async Task WaitUntilLoaded(App app)
     {
         for (int i = 0; i < Pauses; i++)
         {
-            while (Cloud.Connection.Unanswered > 0) await Task.Delay(1);
+            while (Cloud.Connection.PendingRequests > 0) await Task.Delay(1);
             for (float at = 0; at < PauseTime; at += FrameTime) app.Update(FrameTime);
             await Task.Yield();
         }
@@ -43,7 +43,7 @@ static partial class PageNumbers
     {
         var all = new Dictionary<string, string>();
         foreach (string page in pages)
-            foreach (var (place, text) in Of(await Open(app, page), withWords)) all[place] = text;
+            foreach (var (place, text) in ReadTexts(await Open(app, page), withWords)) all[place] = text;
         return all;
     }
 
@@ -69,7 +69,7 @@ static partial class PageNumbers
 
     /// <summary>Returns the texts of a page by their positions.</summary>
     /// <param name="withWords">whether to include texts without numbers</param>
-    public static Dictionary<string, string> Of(Panel page, bool withWords = false)
+    public static Dictionary<string, string> ReadTexts(Panel page, bool withWords = false)
     {
         var all = new Dictionary<string, string>();
         Read(page.Widgets, page.Table);
@@ -79,7 +79,7 @@ static partial class PageNumbers
         {
             if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;  // tips are chosen at random
             if (node is Widget { Text: { Length: > 0 } text } && (withWords || IgnoredDigits().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
-            for (int i = 0; i < node.Kids.Count; i++) Read(node.Kids[i], $"{place}/{node.Kids[i].Name}{i}");
+            for (int i = 0; i < node.Children.Count; i++) Read(node.Children[i], $"{place}/{node.Children[i].Name}{i}");
         }
     }
 

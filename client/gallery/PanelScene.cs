@@ -17,7 +17,7 @@ sealed class PanelScene(Panel panel) : Scene
         string language = LocalizationUtil.Table!.Language;
         if (panel is CharacterSelectionManager) return LocalMatch.Choose(MatchModeType.AIMatching, seed: 7, language);
         if (panel.GetType().Namespace != typeof(GameScene).Namespace) return new PanelScene(panel);
-        var match = LocalMatch.Make(GameData.Heroes[0], MatchModeType.Practice, 0, seed: 7, language);
+        var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.Practice, 0, seed: 7, language);
         match.Root.Add(new Node()).Attach(new Opening(panel.Table));
         return match;
     }
@@ -36,17 +36,18 @@ sealed class PanelScene(Panel panel) : Scene
         if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..])
             card.Show(friend.User.Id, "", friend.User.Nickname, 14);
         else if (panel is ClaimRewardsView presents)
-            presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(GearPage.Piece(202)!, 4), RewardHeroInfo.Of("石墩_1")!],
+            presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(HeirloomSets.FindHeirloom(202)!, 4),
+                RewardHeroInfo.Of("石墩_1")!],
                 static _ => Task.FromResult(true));
         else if (panel is InsufficientVoucherView offer) offer.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
         else if (panel is RoomView && UserManager.Instance is { friendInfos: [var mate, ..] } player)
         {
             var seats = GameLobby.Instance.Team.Seats;
             (seats[0], seats[1]) = (new(mate.User.Id, mate.User.Nickname, false, true), new(player.ObjectId, player.UserName, true, true));
-            GameLobby.Instance.Tell();
+            GameLobby.Instance.NotifyChanged();
             panel.Open();
         }
-        else if (panel is HeroDetails cat) cat.Show(GameData.Heroes.FirstOrDefault(static hero => !Wardrobe.Has(hero, 0)) ?? GameData.Heroes[0]);
+        else if (panel is HeroDetails cat) cat.Show(GameData.Heroes.FirstOrDefault(static hero => !HeroCollection.Owns(hero, 0)) ?? GameData.Heroes[0]);
         else panel.Open();
     }
 
@@ -58,7 +59,7 @@ sealed class PanelScene(Panel panel) : Scene
         protected override void OnUpdate(float time)
         {
             if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Engine.Fp)Delay) return;
-            Panel.Of(Scene, table)!.Open();
+            Panel.GetOrCreate(Scene, table)!.Open();
             Node.Destroy();
         }
     }

@@ -12,7 +12,7 @@ sealed class RankShowScene : Scene
     static readonly (Rank Before, bool IsWin, int Points)[] matches =
     [
         (new(11, 2, 64, 1, 11), true, 21), (new(14, 4, 64, 1, 14), true, 21), (new(15, 2, 10, 1, 15), false, 8), (new(7, 0, 10, 1, 9), false, 8),
-        (new(12, 2, 100, 1, 12), false, 20), (new(25, 12, 250, 3, 25), true, 35), (Rank.First, false, 8)
+        (new(12, 2, 100, 1, 12), false, 20), (new(25, 12, 250, 3, 25), true, 35), (Rank.Initial, false, 8)
     ];
 
     int next;

@@ -86,36 +86,36 @@ public sealed class SampleAccount : IAsyncDisposable
 
     /// <summary>Lets the same player look at another device.</summary>
     /// <param name="arrive">see <see cref="AnotherDevice"/>, also for the other parameters</param>
-    public Task<T> Elsewhere<T>(string preferences, Func<App, Task<T>> look, Func<App, LoginManager, Task>? arrive = null,
-        Func<Envelope, Func<Task<Answer>>, Task<Answer>>? way = null) =>
+    public Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look, Func<App, LoginManager, Task>? arrive = null,
+        Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null) =>
         AnotherDevice.Look(preferences, Keys, [server.Address], device =>
         {
             Player.iapMode = IapMode.tap;
-            TapIAP.Instance.Use(new TrialStore(device.Preferences));
+            TapIAP.Instance.Connect(new SimulatedStore(device.Preferences));
             return look(device);
         }, arrive, way);
 
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
-    /// <param name="road">see <see cref="Connection.Road"/></param>
+    /// <param name="road">see <see cref="Connection.Interceptor"/></param>
     public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual,
-        Func<Envelope, Func<Task<Answer>>, Task<Answer>>? road = null)
+        Func<Envelope, Func<Task<Response>>, Task<Response>>? road = null)
     {
         var account = new SampleAccount(kind);
         account.server = await Task.Run(() => VelmoraServer.Start(new()
         {
-            Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, LimitSpeed = Speed,
+            Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, RateLimitFactor = Speed,
             Content = static () => Task.FromResult(GameData.Content)
         }));
-        Cloud.Connection = new(account.server.Address) { Patience = answerTimeout, Road = road ?? (static (_, send) => send()) };
+        Cloud.Connection = new(account.server.Address) { RequestTimeout = answerTimeout, Interceptor = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
         if (!await account.Login.Start()) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
-        TapIAP.Instance.Use(new TrialStore(preferences));
+        TapIAP.Instance.Connect(new SimulatedStore(preferences));
         Player.UserName = account.own;
-        await account.server.Give(Player.ObjectId, (Person mine) => mine.nickname = account.own);
-        await account.server.Give(Player.ObjectId, (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
+        await account.server.OverwriteRow(Player.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
+        await account.server.OverwriteRow(Player.ObjectId, (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
         await Task.WhenAll(account.others.Select(account.AddPlayer));
         await account.AcceptFriends();
         Player.isCompletedNoviceGuidance = true;
@@ -123,7 +123,7 @@ public sealed class SampleAccount : IAsyncDisposable
         return account;
     }
 
-    Task Refill() => Task.WhenAll(Own(), SampleRewards.Give(server), Write());
+    Task Refill() => Task.WhenAll(Own(), SampleRewards.AddTo(server), Write());
 
     /// <summary>
     /// Restores what the player may have spent or lost. If it was the player's first week, it isn't any more, and the other way round.
@@ -132,11 +132,11 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         bool isNew = !Player.Account.isfirstWeekRewards;
         foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);
-        await Task.WhenAll([Refill(), .. people.Select(connection => Cloud.Alone(() => connection.Ask(new AskFriendship(Id: Player.ObjectId))))]);
+        await Task.WhenAll([Refill(), .. people.Select(connection => Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))))]);
         await AcceptFriends();
         if (isNew)
-            await server.Give(Player.ObjectId, static (Account account) => (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
-        await Store.ComeIn();
+            await server.OverwriteRow(Player.ObjectId, static (Account account) => (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
+        await Store.LoadAll();
     }
 
     /// <summary>Accepts the first friend requests.</summary>
@@ -152,19 +152,20 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>Adds another player, who sends a friend request.</summary>
     async Task AddPlayer((string Name, int Rank, int Stars, bool IsThere) other)
     {
-        var connection = new Connection(server.Address) { Patience = answerTimeout };
+        var connection = new Connection(server.Address) { RequestTimeout = answerTimeout };
         lock (people) people.Add(connection);
-        var user = await connection.SignIn(DeviceKey.Make(), isNew: true);
+        var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
         ids[other.Name] = user.Id;
-        string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, other)].Folder;
-        await server.Give(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (other.Name, face, 800));
+        string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(others, other)].Folder;
+        await server.OverwriteRow(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (other.Name, face, 800));
         var reached = new Rank(other.Rank, other.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: other.Rank);
-        await server.Give(user.Id, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (other.Name, face, reached));
-        await server.Give<PetStories>(user.Id, stories => SamplePet.Tell(stories, other.Rank));
-        await server.Give(user.Id, (Person person) => (person.nickname, person.avatar, person.win, person.score) = (other.Name, face, 1, 3 + other.Rank % 5));
-        await connection.Ask(new SetPresence(other.IsThere,
+        await server.OverwriteRow(user.Id, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (other.Name, face, reached));
+        await server.OverwriteRow<PetStories>(user.Id, stories => SamplePet.AddStories(stories, other.Rank));
+        await server.OverwriteRow(user.Id,
+            (PlayerProfile person) => (person.nickname, person.avatar, person.win, person.score) = (other.Name, face, 1, 3 + other.Rank % 5));
+        await connection.Request(new SetPresence(other.IsThere,
             new() { ["status"] = (other.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
-        await connection.Ask(new AskFriendship(Id: Player.ObjectId));
+        await connection.Request(new AskFriendship(Id: Player.ObjectId));
     }
 
     async Task Own()
@@ -172,13 +173,13 @@ public sealed class SampleAccount : IAsyncDisposable
         // The last third of the heroes and those on sale are still locked, if they have a price.
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName,
             hero => hero.Index < GameData.Heroes.Length * 2 / 3 && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
-        await server.Give<Account>(Player.ObjectId, account =>
+        await server.OverwriteRow<Account>(Player.ObjectId, account =>
         {
             (account.coin, account.cash, account.voucher, account.unlockHero) = (12480 * Times, 900 * Times, 330, heroes);
             string missing = heroes.First(static hero => !hero.Value).Key;             // a skin for a hero that the player doesn't own yet
             account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1", missing + "_1"]).ToDictionary(static skin => skin, static _ => true);
         });
-        await server.Give<Gear>(Player.ObjectId, gear =>
+        await server.OverwriteRow<HeirloomInventory>(Player.ObjectId, gear =>
         {
             gear.keyCount = 95 * Times;
             gear.infos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
@@ -186,17 +187,17 @@ public sealed class SampleAccount : IAsyncDisposable
             gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
         var reached = new Rank(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
-        await server.Give(Player.ObjectId, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, Player.Avatar, reached));
-        await server.Give<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
-        await server.Give<PetStories>(Player.ObjectId, SamplePet.Tell);
-        await Store.ComeIn();
+        await server.OverwriteRow(Player.ObjectId, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, Player.Avatar, reached));
+        await server.OverwriteRow<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
+        await server.OverwriteRow<PetStories>(Player.ObjectId, SamplePet.AddStories);
+        await Store.LoadAll();
     }
 
     /// <summary>Sends the mails.</summary>
     async Task Write()
     {
         foreach (var (title, text, coins) in mails)
-            await server.Give(Player.ObjectId,
+            await server.OverwriteRow(Player.ObjectId,
                 (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = (title, text, coins > 0 ? 1 : 0, $"{coins}"));
     }
 
@@ -213,12 +214,12 @@ public sealed class SampleAccount : IAsyncDisposable
                 coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
-            string match = await server.Give("", (FinishedMatch all) =>
+            string match = await server.OverwriteRow("", (MatchHistoryDetails all) =>
             {
                 (all.totalScore, all.TeamA, all.TeamB) = ("23/17", PlayerInfo.Join(team[..3]), PlayerInfo.Join(team[3..]));
                 (all.winTeam, all.gameDuration) = (i % 2, 780 + 40 * i);
             });
-            await server.Give(Player.ObjectId, (PlayedMatch line) =>
+            await server.OverwriteRow(Player.ObjectId, (MatchHistoryEntry line) =>
             {
                 (line.userName, line.competitionInfoId, line.heroGuid, line.type) = (Player.UserName, match, Hero(i), modes[i % modes.Length].ToString());
                 (line.isFinish, line.isWin, line.isMvp, line.kda, line.equipmentId) = (true, i % 2 == 0, i % 3 == 0, team[0].kda, team[0].equipmentId);
@@ -237,7 +238,7 @@ public sealed class SampleAccount : IAsyncDisposable
         {
             var config = LocalMatch.Settings(MatchModeType.CreateRoom, 0, seed, "zh-CN");
             using var match = new LocalSession(GameData.Content.NewMatch(config));
-            ReplayDataManager.Watch(match);
+            ReplayDataManager.CollectChecksums(match);
             for (int tick = 0; tick < 20 * match.Setup.TickRate; tick++) match.RunTick();
             ReplayDataManager.ExportDialogReplayAndDB(match);
         }
@@ -245,7 +246,7 @@ public sealed class SampleAccount : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
-        await device.Out();
+        await device.SignOut();
         foreach (var connection in people) await connection.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();

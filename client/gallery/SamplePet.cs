@@ -24,7 +24,7 @@ static class SamplePet
     }
 
     /// <summary>Adds the stories of the player's own cat.</summary>
-    public static void Tell(PetStories stories)
+    public static void AddStories(PetStories stories)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
         stories.meowFriendCircles =
@@ -36,6 +36,6 @@ static class SamplePet
 
     /// <summary>Adds a story of a friend's cat: a race over the roofs.</summary>
     /// <param name="number">gives each friend's story a different time</param>
-    public static void Tell(PetStories stories, int number) =>
+    public static void AddStories(PetStories stories, int number) =>
         stories.meowFriendCircles = [new() { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) }];
 }

@@ -5,26 +5,26 @@ namespace Velmora.Client.Gallery;
 /// <summary>The rewards of the sample account: some weeks into a season, with tasks that are complete, half done and not begun.</summary>
 static class SampleRewards
 {
-    public static async Task Give(VelmoraServer server)
+    public static async Task AddTo(VelmoraServer server)
     {
         var (player, store, today) = (UserManager.Instance.ObjectId, TapDataStorage.Instance, DateTimeUtil.GetBeiJingTime());
-        await server.Give<Account>(player, static account =>
+        await server.OverwriteRow<Account>(player, static account =>
             (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay, account.signInDay, account.signInTime) = (false, 7, 2, ""));
         var tasks = store.Tasks!;
         foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21),
             (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)])
-            tasks.Act(action, count);
-        await server.Give<TodaysTasks>(player, own => (own.day, own.challenges) = (Beijing.Day(today), tasks.challenges));
+            tasks.AddProgress(action, count);
+        await server.OverwriteRow<DailyTaskProgress>(player, own => (own.day, own.challenges) = (Beijing.FormatDay(today), tasks.challenges));
 
-        await server.Give<SeasonPass>(player, static pass =>
+        await server.OverwriteRow<SeasonPass>(player, static pass =>
         {
             (pass.level, pass.exp, pass.isBuyElite) = (1, 0, false);
-            pass.At(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(11 * SeasonPass.maxExp + 920);
+            pass.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(11 * SeasonPass.maxExp + 920);
             (pass.receivedLevels, pass.eliteReceivedLevels) = ([.. Enumerable.Range(1, 10)], []);
             foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3),
                 (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)])
                 pass.Action(action, count);
         });
-        await store.ComeIn();
+        await store.LoadAll();
     }
 }

@@ -8,7 +8,7 @@ sealed class TutorialEditorScene : Scene
     protected override void OnCreate()
     {
         var screen = Root.Add(App.Screens.Build("tutorialeditor"));
-        screen.Attach(new LevelLoader { Level = () => LocalMatch.Lesson(App) });
+        screen.Attach(new LevelLoader { Level = () => LocalMatch.CreateTutorial(App) });
         screen.Attach(new TutorialEditorController()).Saved += (_, script) => Console.WriteLine(script);
     }
 }

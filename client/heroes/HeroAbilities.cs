@@ -9,7 +9,7 @@ sealed class HeroAbilities
 {
     const int Passive = 3;
 
-    static readonly int[] slots = [Passive, 0, 1, 2], levelsOf = [.. Enumerable.Range(1, Passive).Select(CharacterData.MostLevels), 0];
+    static readonly int[] slots = [Passive, 0, 1, 2], levelsOf = [.. Enumerable.Range(1, Passive).Select(CharacterData.GetLevelCount), 0];
 
     [Id] readonly ScrollList abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
@@ -44,11 +44,11 @@ sealed class HeroAbilities
     }
 
     /// <summary>Prepares the images and texts of a hero that the player may look at next.</summary>
-    public void Expect(HeroInfo next)
+    public void Preload(HeroInfo next)
     {
-        if (abilitySlots.Kids is not [var slot, ..]) return;
-        var soon = slot.Scene!.App.Soon;
-        for (int i = 0; i < next.Skills.Length; i++) soon.Look(slot.Find<Widget>("icon"), HeroLooks.OfSkill(next, i));
+        if (abilitySlots.Children is not [var slot, ..]) return;
+        var soon = slot.Scene!.App.Prerenderer;
+        for (int i = 0; i < next.Skills.Length; i++) soon.PrepareLook(slot.Find<Widget>("icon"), HeroLooks.OfSkill(next, i));
         soon.Text(MenuManager.Localization(next.Skills[0].Name), skillName.Style);
         soon.Text(MenuManager.Localization(next.Skills[0].Name + "描述") + "0123456789.", skillDesc.Style);
     }
@@ -71,9 +71,9 @@ sealed class HeroAbilities
     void ShowLevel(Node row, SkillInfo info, int level)
     {
         row.Find<Widget>("lv").Text = Numbers.Level(level);
-        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Of(info.NumberFor(startStats, level));
+        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Format(info.NumberFor(startStats, level));
         row.Find<Widget>("pause").Text = Seconds(info.Cd + info.CdAddPerLevel * (level - 1));
     }
 
-    static string Seconds(Fp time) => Numbers.Exact(time.ToDouble(), "0.##");
+    static string Seconds(Fp time) => Numbers.FormatDecimal(time.ToDouble(), "0.##");
 }

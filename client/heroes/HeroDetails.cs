@@ -29,7 +29,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         stage = new(model, above: 130);
         skills = new(abilities, skill => stage.Perform(performances[skill]));
         carousel = heroSkinContent.Attach(new HeroSkinManager(heroSkinContent, ShowCard, SwitchSkin));
-        (coinPlace, voucherPlace) = (unlockCoinObj.At.X, unlockVoucherObj.At.X);
+        (coinPlace, voucherPlace) = (unlockCoinObj.Position.X, unlockVoucherObj.Position.X);
         ratings.Bind = (row, i) =>
         {
             int mark = i switch { 0 => hero.Marks.Difficulty, 1 => hero.Marks.Damage, 2 => hero.Marks.Survival, _ => hero.Marks.Assist };
@@ -42,15 +42,15 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         unlockHeroBtn.Clicked += () =>
         {
             var wanted = Offered;
-            Unlocking.Ask(Scene, wanted, () =>
+            PurchaseDialog.Ask(Scene, wanted, () =>
             {
                 ShowOffer();
-                if (Offered.Key == wanted.Key) stage.Arrive();              // the player may look at another one by now
+                if (Offered.Key == wanted.Key) stage.CelebratePurchase();              // the player may look at another one by now
             });
         };
         wearBtn.Clicked += () =>
         {
-            Wardrobe.Wear(hero, heroOrSkinIndex);
+            HeroCollection.SelectSkin(hero, heroOrSkinIndex);
             ShowOffer();
         };
         ShowHero();
@@ -62,7 +62,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (hero, this.from) = (shown, from);
         ShowHero();
         Open();
-        if (from != null) App.Calls.After(Widgets, .2f, () => from.Widgets.Visible &= !IsOpen);
+        if (from != null) App.Scheduler.After(Widgets, .2f, () => from.Widgets.Visible &= !IsOpen);
     }
 
     public override void Close()
@@ -74,12 +74,12 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     }
 
     protected override void OnShow() => ShowOffer();
-    protected override void OnNews() => ShowOffer();
+    protected override void OnDataChanged() => ShowOffer();
 
     protected override void OnUpdate(float time)
     {
-        WayOut.Hear(arrowRightBtn, key: Key.C);
-        WayOut.Hear(arrowLeftBtn, key: Key.Z);
+        KeyShortcut.Poll(arrowRightBtn, key: Key.C);
+        KeyShortcut.Poll(arrowLeftBtn, key: Key.Z);
     }
 
     void SwitchHero(int step)
@@ -96,30 +96,30 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (arrowLeftBtn.Enabled, arrowRightBtn.Enabled) = (hero.Index > 0, hero.Index < GameData.Heroes.Length - 1);
         ratings.Refresh();
         skills.Show(hero);
-        heroOrSkinIndex = Wardrobe.Worn(hero);
+        heroOrSkinIndex = HeroCollection.GetSelectedSkin(hero);
         carousel.SetSlidesIndex(heroOrSkinIndex, hero.Skins.Length + 1);
         SwitchSkin(heroOrSkinIndex);
-        App.Calls.Cancel(this);
-        App.Calls.After(this, .1f, Prepare);
+        App.Scheduler.Cancel(this);
+        App.Scheduler.After(this, .1f, Prepare);
     }
 
     /// <summary>Prepares what the player may look at next: the hero's other skins, and the neighbouring heroes.</summary>
     void Prepare()
     {
-        for (int look = 0; look <= hero.Skins.Length; look++) stage.Expect(Wardrobe.Picture(hero, look));
+        for (int look = 0; look <= hero.Skins.Length; look++) stage.Preload(HeroCollection.GetArtName(hero, look));
         foreach (int index in (int[])[hero.Index + 1, hero.Index - 1])
         {
             if (index < 0 || index >= GameData.Heroes.Length) continue;
             var next = GameData.Heroes[index];
-            stage.Expect(Wardrobe.Picture(next, Wardrobe.Worn(next)));
-            skills.Expect(next);
-            App.Soon.Text(MenuManager.Localization(next.HeroName), HeroName.Style);
-            App.Soon.Text(HeroGrid.GetOccupation(next.Role), occupationTxt.Style);
-            if (heroSkinContent.Kids is not [var card, ..]) continue;
+            stage.Preload(HeroCollection.GetArtName(next, HeroCollection.GetSelectedSkin(next)));
+            skills.Preload(next);
+            App.Prerenderer.Text(MenuManager.Localization(next.HeroName), HeroName.Style);
+            App.Prerenderer.Text(HeroGrid.GetOccupation(next.Role), occupationTxt.Style);
+            if (heroSkinContent.Children is not [var card, ..]) continue;
             for (int look = 0; look <= next.Skins.Length; look++)
             {
-                App.Soon.Look(card.Find<Widget>("portraitImg"), CardOf(next, look));
-                App.Soon.Text(NameOf(next, look), card.Find<Widget>("nameTxt").Style);
+                App.Prerenderer.PrepareLook(card.Find<Widget>("portraitImg"), CardOf(next, look));
+                App.Prerenderer.Text(NameOf(next, look), card.Find<Widget>("nameTxt").Style);
             }
         }
     }
@@ -127,7 +127,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     static string NameOf(HeroInfo hero, int look) =>
         look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
 
-    static string CardOf(HeroInfo hero, int look) => "cat/" + Wardrobe.Picture(hero, look);
+    static string CardOf(HeroInfo hero, int look) => "cat/" + HeroCollection.GetArtName(hero, look);
 
     void ShowCard(Node card, int look)
     {
@@ -138,7 +138,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     void SwitchSkin(int look)
     {
         heroOrSkinIndex = look;
-        stage.Show(Wardrobe.Picture(hero, look));
+        stage.Show(HeroCollection.GetArtName(hero, look));
         ShowOffer();
     }
 
@@ -147,7 +147,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     /// <summary>Shows what the player can do with this look: buy it or wear it.</summary>
     void ShowOffer()
     {
-        bool isOwned = Wardrobe.Has(hero, heroOrSkinIndex), isWorn = Wardrobe.Worn(hero) == heroOrSkinIndex;
+        bool isOwned = HeroCollection.Owns(hero, heroOrSkinIndex), isWorn = HeroCollection.GetSelectedSkin(hero) == heroOrSkinIndex;
         var offer = Offered;
         (unlockCoinObj.Visible, unlockVoucherObj.Visible) = (offer.Coins > 0, offer.Vouchers > 0);
         bool isSold = offer.Coins > 0 || offer.Vouchers > 0;
@@ -155,11 +155,11 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (unlockHeroObj.Visible, skinDescribe.Visible) = (!isOwned && isSold, !isOwned && !isSold);
         if (isOwned) return;
         (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) =
-            (Numbers.Of(offer.Coins), Numbers.Of(offer.Vouchers), Numbers.Of(offer.Original));
+            (Numbers.Format(offer.Coins), Numbers.Format(offer.Vouchers), Numbers.Format(offer.Original));
         (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));
-        PriceTag.Dress(unlockCoinObj, offer.Coins <= UserManager.Instance.Coin);
-        PriceTag.Dress(unlockVoucherObj, offer.Vouchers <= UserManager.Instance.Voucher);
+        PriceTag.ApplyStyle(unlockCoinObj, offer.Coins <= UserManager.Instance.Coin);
+        PriceTag.ApplyStyle(unlockVoucherObj, offer.Vouchers <= UserManager.Instance.Voucher);
         // A single price is centred.
-        (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);
+        (unlockCoinObj.Position.X, unlockVoucherObj.Position.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);
     }
 }

@@ -21,7 +21,7 @@ sealed class HeroGrid
         toggles.Bind = (row, i) =>
         {
             ((Widget)row).Text = MenuManager.Localization(roles[i].Term);
-            page.Scene!.App.Screens.Dress((Widget)row, i == role ? "btn_gold_selected" : "btn_blue");
+            page.Scene!.App.Screens.ApplyLook((Widget)row, i == role ? "btn_gold_selected" : "btn_blue");
         };
         toggles.OnTap(i =>
         {

@@ -10,23 +10,23 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
     const float Height = 500;               // of the stage, in units of the drawings
 
     readonly App app = drawn.Scene!.App;
-    Figure? figure;
+    PuppetNode? figure;
 
     /// <param name="look">such as "dianmao", or "dianmao_1" for the hero's first skin</param>
     public void Show(string look)
     {
-        var puppet = app.Looks.Get("puppets/" + look);
+        var puppet = app.PuppetFiles.Get("puppets/" + look);
         if (figure == null)
         {
-            figure = Figure.InPlaceOf(drawn, puppet);
+            figure = PuppetNode.Replace(drawn, puppet);
             // Scale the hero from the feet.
-            figure.At.Y += figure.Size.Y * (1 - figure.Pivot.Y);
+            figure.Position.Y += figure.Size.Y * (1 - figure.Pivot.Y);
             figure.Pivot.Y = 1;
             figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
         }
-        else figure.Player.Look = puppet;
+        else figure.Player.Puppet = puppet;
         Perform("show");
-        float room = Height + above * Height / figure.Size.Y, fits = Math.Min(1, room / -puppet.Cover("show").Y);
+        float room = Height + above * Height / figure.Size.Y, fits = Math.Min(1, room / -puppet.GetBounds("show").Y);
         app.Tweens.Run(figure, .25f, t => figure.Scale = fits * (.9f + .1f * t), Ease.OutBack);
     }
 
@@ -36,12 +36,12 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
     }
 
     /// <summary>Celebrates that the player now owns the hero or the skin.</summary>
-    public void Arrive()
+    public void CelebratePurchase()
     {
         Perform("cheers");
-        Glory.Shine(figure!);
+        GlowEffect.Shine(figure!);
     }
 
     /// <summary>Prepares the images of a hero that may come next.</summary>
-    public void Expect(string look) => app.Soon.Look(app.Looks.Get("puppets/" + look), figure!.Size.Y / Height);
+    public void Preload(string look) => app.Prerenderer.PrepareLook(app.PuppetFiles.Get("puppets/" + look), figure!.Size.Y / Height);
 }

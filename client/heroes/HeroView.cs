@@ -9,13 +9,13 @@ public sealed class HeroView() : Panel("heroes")
 
     protected override void OnCreate()
     {
-        grid = new(Widgets, hero => Of<HeroDetails>(Scene).Show(hero, from: this), ShowLock);
+        grid = new(Widgets, hero => GetOrCreate<HeroDetails>(Scene).Show(hero, from: this), ShowLock);
         grid.Open();
     }
 
     static void ShowLock(Node card, HeroInfo hero)
     {
-        bool isFree = Wardrobe.IsFree(hero), isLocked = !Wardrobe.Has(hero) && !isFree;
+        bool isFree = HeroCollection.IsFree(hero), isLocked = !HeroCollection.Owns(hero) && !isFree;
         (card.Find("unLock").Visible, card.Find("shadow").Visible, card.Find("limitedExemption").Visible) = (isLocked, isLocked, isFree);
     }
 
@@ -25,12 +25,12 @@ public sealed class HeroView() : Panel("heroes")
         base.Open();
     }
 
-    protected override void OnNews() => grid.Refresh();
+    protected override void OnDataChanged() => grid.Refresh();
 
     /// <summary>Also runs when the player returns from the details of a hero, who may have been bought there.</summary>
     protected override void OnShow()
     {
         grid.Refresh();
-        App.Calls.After(Widgets, .5f, () => Of<HeroDetails>(Scene));            // prepares the next page before it is needed
+        App.Scheduler.After(Widgets, .5f, () => GetOrCreate<HeroDetails>(Scene));            // prepares the next page before it is needed
     }
 }

@@ -12,15 +12,15 @@ public sealed class SelectionHero : Component, IQuestion
     public Action<HeroInfo>? SelectionAction;
 
     /// <summary>Returns the scene's dialog. The first call creates it.</summary>
-    public static SelectionHero Of(Scene scene, Action<HeroInfo> chosen)
+    public static SelectionHero GetOrCreate(Scene scene, Action<HeroInfo> chosen)
     {
-        var picker = scene.Root.ComponentBelow<SelectionHero>();
+        var picker = scene.Root.GetComponentInChildren<SelectionHero>();
         if (picker == null)
         {
             var page = scene.App.Screens.Build("heroes");
             page.Visible = false;
             picker = scene.Root.Add(page).Attach(new SelectionHero());
-            Purse.AddTo(page);
+            BalanceBar.AddTo(page);
         }
         picker.SelectionAction = chosen;
         return picker;
@@ -30,7 +30,7 @@ public sealed class SelectionHero : Component, IQuestion
     {
         IdAttribute.Bind(this, Node);
         back.Clicked += ChangeActive;
-        back.Attach(new WayOut());
+        back.Attach(new KeyShortcut());
         grid = new(Node, hero =>
         {
             SelectionAction?.Invoke(hero);

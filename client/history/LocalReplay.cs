@@ -25,7 +25,7 @@ public sealed class LocalReplay : Component
         try
         {
             string? db = Text(ReplayDataManager.Db), sums = Text(ReplayDataManager.Checksum);
-            var content = db == null || db == ReplayDataManager.Kept
+            var content = db == null || db == ReplayDataManager.PackedData
                 ? GameData.Content : Content.Load(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
             using var file = File.OpenRead(FileOf(ReplayDataManager.Replay));
             var log = TickLog.Load(file, new MatchRules(), out byte[] config);
@@ -43,12 +43,12 @@ public sealed class LocalReplay : Component
     /// <summary>Plays the replay from the beginning. The selection of heroes is skipped.</summary>
     public void Play(App app)
     {
-        var session = new ReplaySession(setup, log) { Skips = static frame => frame.Global.Status < GamePlayStatus.Prepare };
+        var session = new ReplaySession(setup, log) { ShouldSkip = static frame => frame.Global.Status < GamePlayStatus.Prepare };
         var again = new LocalReplay(setup, log, sums) { session = session };
         session.TickClosed += again.Compare;
         var scene = new GameScene(session);
         scene.Root.Attach(again);
-        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e => session.Speed = scene.World.Pace = ((FloatData)e.eventParams!).value));
+        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e => session.Speed = scene.World.TimeScale = ((FloatData)e.eventParams!).value));
         scene.Root.Attach(new Listener(EventTypeName.REPLAY_SLIDER, e => session.JumpTo(((FloatData)e.eventParams!).value)));
         app.Scenes.Load(scene);
     }

@@ -15,12 +15,13 @@ static class MatchRows
     public static void ShowEquipment(this Node row, string ids)
     {
         string[] icons = [.. ids.Split('/').Select(static id => int.TryParse(id, NumberStyles.None, CultureInfo.InvariantCulture, out int index) ? index : 0)
-            .Where(static index => index > 0).Select(static index => GameData.Goods.Any(info => info.Index == index) ? "item/" + index : "")];
+            .Where(static index => index > 0).Select(static index => GameData.ShopEquipment.Any(info => info.Index == index) ? "item/" + index : "")];
         var slots = row.Find<ScrollList>("equipImgs");
         (slots.Count, slots.Bind) = (Inventory.MAX_ITEMS, (slot, i) => slot.Find<Widget>("item").Look = i < icons.Length ? icons[i] : "");
         slots.Refresh();
     }
 
     public static string GetGameMode(string type) =>
-        Enum.TryParse<MatchModeType>(type, out var mode) && Enum.IsDefined(mode) ? MenuManager.Localization(MatchMode.Of(mode).Name) : Typed.Line(type);
+        Enum.TryParse<MatchModeType>(type, out var mode) && Enum.IsDefined(mode)
+            ? MenuManager.Localization(MatchMode.Of(mode).Name) : PlayerText.ToSingleLine(type);
 }

@@ -35,8 +35,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     protected override void OnCreate()
     {
         list.Bind = (row, i) => Show(row, records[i]);
-        list.OnPress(i => ShowDetail(records[i]));
-        list.OnPress(i => ShowDetail(records[i]), "detailBtn");
+        list.OnTapAsync(i => ShowDetail(records[i]));
+        list.OnTapAsync(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
         hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Player.hideRecord, static isOn => Store.SetUserCustomPermissions(isOn)));
@@ -54,7 +54,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     {
         string player = wanted != "" ? wanted : Player.ObjectId;
         hideRecordToggle.Visible = player == Player.ObjectId;
-        if (player != userId) _ = Cloud.Alone(() => Load(player));
+        if (player != userId) _ = Cloud.RunAndLogErrors(() => Load(player));
     }
 
     protected override void OnHide() => wanted = "";
@@ -69,7 +69,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         userId = player;
         Fill([]);
         bool isHidden = player != Player.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.hideRecord;
-        var found = isHidden ? [] : await Waiting.Until(Node, () => Store.GetCompetitionRecord(player, MaxMatches, 0));
+        var found = isHidden ? [] : await LoadingOverlay.Load(Node, () => Store.GetCompetitionRecord(player, MaxMatches, 0));
         if (load != loads || IsDestroyed) return;
         if (found == null) userId = "";
         else
@@ -89,7 +89,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     static void Show(Node row, Row record)
     {
-        var match = record.As<PlayedMatch>();
+        var match = record.As<MatchHistoryEntry>();
         bool isWin = match.isWin, isMvp = match.isMvp;
         row.Find<Widget>("heroIconImg").ShowHero(match.heroGuid);
         row.Find<Widget>("side").Look = "fill/" + (isWin ? Won : Lost);
@@ -98,7 +98,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         result.Text = MenuManager.Localization(!match.isFinish ? "未计入" : isWin ? "胜利" : "失败");
         result.Style = result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) };
         row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
-        row.Find<Widget>("kdaTxt").Text = Typed.Line(match.kda.Replace("/", " / "));
+        row.Find<Widget>("kdaTxt").Text = PlayerText.ToSingleLine(match.kda.Replace("/", " / "));
         row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(DateTimeUtil.Local(record.UpdatedAt), DateTimeUtil.GetLocalTime());
         row.ShowEquipment(match.equipmentId);
         row.Find("detailBtn").Visible = match.isFinish;
@@ -107,7 +107,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     async Task ShowDetail(Row record)
     {
         string player = userId;
-        var match = await Waiting.For(Node, Store.GetCompetitionInfo(record.As<PlayedMatch>().competitionInfoId));
-        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) Say("暂无详细信息");
+        var match = await LoadingOverlay.For(Node, Store.GetCompetitionInfo(record.As<MatchHistoryEntry>().competitionInfoId));
+        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) ShowToast("暂无详细信息");
     }
 }

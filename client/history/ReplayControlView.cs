@@ -61,10 +61,10 @@ public sealed class ReplayControlView : Component
         Show();
     }
 
-    public void OnReload() => Scene.Root.Component<LocalReplay>()?.Play(App);
+    public void OnReload() => Scene.Root.GetComponent<LocalReplay>()?.Play(App);
 
     void Show() =>
-        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), Numbers.Exact(speed, "0.##") + "×");
+        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), Numbers.FormatDecimal(speed, "0.##") + "×");
 
     void Send(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 }

@@ -14,7 +14,7 @@ public static class ReplayDataManager
     /// <summary>The running matches, each with a checksum for every second so far, by tick.</summary>
     static readonly PerGame<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> running = new(static () => []);
 
-    static readonly PerGame<string> ownFolderPath = new(static () => HomePath.Of("Replay"));
+    static readonly PerGame<string> ownFolderPath = new(static () => UserFolder.Combine("Replay"));
     public static string folderPath { get => ownFolderPath.Value; set => ownFolderPath.Value = value; }
 
     static readonly PerGame<bool> ownSupportReplay = new();
@@ -23,7 +23,7 @@ public static class ReplayDataManager
     public static bool supportReplay { get => ownSupportReplay.Value; set => ownSupportReplay.Value = value; }
 
     /// <summary>Starts collecting checksums when a match begins.</summary>
-    public static void Watch(Session game)
+    public static void CollectChecksums(Session game)
     {
         if (!supportReplay || game is ReplaySession) return;
         var sums = new SortedDictionary<int, ulong>();
@@ -35,12 +35,12 @@ public static class ReplayDataManager
     }
 
     /// <summary>Maximum number of replays. If the disk is full, fewer are kept.</summary>
-    public const int Most = 50;
+    public const int MaxReplays = 50;
 
     const int Seconds = 10;
 
     /// <summary>The folders of all replays, newest first. Their names are times of equal length.</summary>
-    public static string[] Films => !Directory.Exists(folderPath) ? []
+    public static string[] Replays => !Directory.Exists(folderPath) ? []
         : [.. Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null).OrderDescending(StringComparer.Ordinal)];
 
     /// <summary>Returns the local time at which a replay was saved; null if the folder isn't a replay.</summary>
@@ -55,8 +55,8 @@ public static class ReplayDataManager
         running.Value.Remove(game);
         try
         {
-            while (!TrySave(game, sums, extension)) Directory.Delete(Films[^1], recursive: true);
-            foreach (string old in Films.Skip(Most)) Directory.Delete(old, recursive: true);
+            while (!TrySave(game, sums, extension)) Directory.Delete(Replays[^1], recursive: true);
+            foreach (string old in Replays.Skip(MaxReplays)) Directory.Delete(old, recursive: true);
         }
         catch (Exception error) when (error is IOException or UnauthorizedAccessException) { Log.Error("Saving the replay failed: " + error.Message); }
     }
@@ -70,7 +70,7 @@ public static class ReplayDataManager
         {
             Directory.CreateDirectory(unfinished);
             using (var file = File.Create(FileOf(Replay))) game.Recording.Save(file, ((RuntimeConfig)game.Setup.Config).ToByteArray());
-            File.WriteAllText(FileOf(Db), Kept);
+            File.WriteAllText(FileOf(Db), PackedData);
             if (sums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(sums));
             Directory.Move(unfinished, folder);
             Log.Message("save replay file success. File path:" + Path.GetDirectoryName(folderPath));
@@ -79,15 +79,15 @@ public static class ReplayDataManager
         catch (IOException)
         {
             if (Directory.Exists(unfinished)) Directory.Delete(unfinished, recursive: true);
-            if (Films.Length > 0 && new DriveInfo(folderPath).AvailableFreeSpace < Full) return false;
+            if (Replays.Length > 0 && new DriveInfo(folderPath).AvailableFreeSpace < Full) return false;
             throw;
         }
 
         string FileOf(string name) => Path.Combine(unfinished, name + extension);
     }
 
-    static readonly Lazy<string> kept = new(static () => JsonSerializer.Serialize(GameData.Content.Pack()));
+    static readonly Lazy<string> kept = new(static () => JsonSerializer.Serialize(GameData.Content.GetSharedFiles()));
 
     /// <summary>The data of this version. Each replay contains them, because a later version may have others.</summary>
-    internal static string Kept => kept.Value;
+    internal static string PackedData => kept.Value;
 }

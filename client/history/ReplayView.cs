@@ -14,7 +14,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     {
         content.Bind = (row, i) =>
             row.Find<Widget>("nameTxt").Text = ReplayDataManager.TimeOf(folders[i])!.Value.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
-        content.OnPress(i => OnReplay(folders[i]), "replayBtn");
+        content.OnTapAsync(i => OnReplay(folders[i]), "replayBtn");
         content.OnTap(i => OnDelete(folders[i]), "deleteBtn");
     }
 
@@ -22,7 +22,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
 
     void UpdateList()
     {
-        folders = ReplayDataManager.Films;
+        folders = ReplayDataManager.Replays;
         (content.Count, empty.Visible) = (folders.Length, folders.Length == 0);
         content.Refresh();
     }
@@ -34,13 +34,13 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
         isReading = true;
         try
         {
-            var replay = await Waiting.For(Node, Task.Run(() => LocalReplay.Read(folder)));
+            var replay = await LoadingOverlay.For(Node, Task.Run(() => LocalReplay.Read(folder)));
             if (!IsDestroyed && IsOpen) replay.Play(App);
         }
         catch (InvalidDataException error)
         {
             Engine.Log.Error($"Replay {folder} can't be played: {error.Message}");
-            Say("这段录像打不开了");
+            ShowToast("这段录像打不开了");
         }
         finally { isReading = false; }
     }

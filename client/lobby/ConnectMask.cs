@@ -19,29 +19,29 @@ sealed class ConnectMask : Component
         mask = Scene.Root.Add(Scene.Root.Find("connectMask"));
         (rejoinTxt, noLineTxt, goHomeBtn) = (mask.Find("rejoinTxt"), mask.Find<Widget>("noLineTxt"), mask.Find("goHomeBtn"));
         noLine = noLineTxt.Text;
-        Figure.InPlaceOf((Widget)mask.Kids[1], App.Looks.Get("puppets/cat"), "walk");
+        PuppetNode.Replace((Widget)mask.Children[1], App.PuppetFiles.Get("puppets/cat"), "walk");
         ((Widget)goHomeBtn).Clicked += () =>
         {
             GUISoundManager.Instance?.PlayBackReturnSound();
             GameLobby.Instance.GoHome();
         };
-        goHomeBtn.Attach(new WayOut());
+        goHomeBtn.Attach(new KeyShortcut());
     }
 
     protected override void OnUpdate(float time)
     {
-        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true } or { gameHasStarted: true, IsCutOff: true };
+        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true } or { gameHasStarted: true, IsOffline: true };
         if (isBlocked && !mask.Visible) waited = 0;
         mask.Visible = isBlocked;
         if (!isBlocked) return;
         mask.ToFront();
         waited += time;
-        bool isCutOff = MenuManager.Instance is { IsCutOff: true };
-        goHomeBtn.Visible = isCutOff && waited >= Patience;                     // before that, the player can't see the penalty for leaving
+        bool isOffline = MenuManager.Instance is { IsOffline: true };
+        goHomeBtn.Visible = isOffline && waited >= Patience;                     // before that, the player can't see the penalty for leaving
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
-        noLineTxt.Visible = isCutOff && (isMatch || !Cloud.Line.IsAway);        // the offline banner says the same
-        noLineTxt.Text = isMatch ? MenuManager.Localization(Match.WayHome.Price) : noLine;
-        rejoinTxt.Visible = !isCutOff && MenuManager.Instance is { IsRejoining: true };
+        noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);        // the offline banner says the same
+        noLineTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.Price) : noLine;
+        rejoinTxt.Visible = !isOffline && MenuManager.Instance is { IsRejoining: true };
         mask.Alpha = !rejoinTxt.Visible && waited < Patience ? 0 : 1;
     }
 }

@@ -21,25 +21,25 @@ public sealed class GameLobby : IRoomListener
     float kept;
 
     /// <summary>The search that the player has just left. Its match may have begun before the client knew.</summary>
-    internal LobbyState.Search? CalledOff { get; set; }
+    internal LobbyState.Search? CancelledSearch { get; set; }
 
     GameLobby()
     {
-        Guide = new(() => State, this, client => State.Seek(this, client), TurnAway);
+        Navigator = new(() => State, this, client => State.FindRoom(this, client), LeaveWithError);
         (Team, Rooms) = (new(this), new(this));
-        (Talk, Into, Gates, Doing) = (new(this), new(this), new(this), new(this));
+        (Chat, MatchEntry, ModeAccess, Presence) = (new(this), new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
-        Outbox.Instance.Ended += TellFailure;
+        Outbox.Instance.Completed += TellFailure;
         Outbox.Instance.Delayed += TellDelay;
     }
 
-    void TellFailure(PostedChange letter, Answer answer) => SayAnywhere(Outbox.Failure(letter, answer));
-    void TellDelay() => SayAnywhere(Reason.TooMuch);
+    void TellFailure(PostedChange letter, Response response) => SayAnywhere(Outbox.GetErrorMessage(letter, response));
+    void TellDelay() => SayAnywhere(ErrorTexts.TooMuch);
 
     void SayAnywhere(string term)
     {
-        if (App != null) MessagesUI.Tell(App, term);
-        else Say(term);
+        if (App != null) MessagesUI.ShowToast(App, term);
+        else ShowToast(term);
     }
 
     static UserManager Player => UserManager.Instance;
@@ -48,13 +48,13 @@ public sealed class GameLobby : IRoomListener
     public LobbyState State { get; private set; } = new LobbyState.Home();
 
     public App? App { get; private set; }
-    public Guide Guide { get; }
+    public RoomNavigator Navigator { get; }
     public TeamRoom Team { get; }
-    public OwnRooms Rooms { get; }
-    public RoomMessages Talk { get; }
-    public IntoMatch Into { get; }
-    public Gates Gates { get; }
-    public Doing Doing { get; }
+    public CustomRooms Rooms { get; }
+    public RoomMessages Chat { get; }
+    public MatchEntry MatchEntry { get; }
+    public ModeAccess ModeAccess { get; }
+    public PresenceReporter Presence { get; }
 
     /// <summary>The current mode, or the last one.</summary>
     public MatchModeType Mode { get; private set; }
@@ -63,15 +63,15 @@ public sealed class GameLobby : IRoomListener
     public int Side => State switch
     {
         LobbyState.Match match => match.Side,
-        LobbyState.OwnRoom when Guide.Room != null => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId),
+        LobbyState.CustomRoom when Navigator.Room != null => UIMain.Client!.LocalPlayer.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId),
         _ => 0
     };
 
     /// <summary>Null while no match is searched.</summary>
-    public SearchRoom? Search { get; internal set; }
+    public SearchProgress? Search { get; internal set; }
 
     /// <summary>How many players are in rooms.</summary>
-    public int Crowd { get; private set; }
+    public int OnlinePlayerCount { get; private set; }
 
     /// <summary>Raised when something changes that screens show.</summary>
     public event Action? Changed;
@@ -82,12 +82,12 @@ public sealed class GameLobby : IRoomListener
     /// <summary>Starts the lobby. A player whose client was closed in a match goes on there.</summary>
     public void Open(App app)
     {
-        if (App != app) App?.Calls.Cancel(this);
+        if (App != app) App?.Scheduler.Cancel(this);
         App = app;
-        if (!app.Calls.IsWaiting(this, step)) app.Calls.Every(this, 0, step);
-        Cloud.Line.Watch(app);
+        if (!app.Scheduler.IsScheduled(this, step)) app.Scheduler.Every(this, 0, step);
+        Cloud.Connectivity.Watch(app);
         if (State is not LobbyState.Match || RunningMatches.Current != null) return;
-        Into.Again();
+        MatchEntry.ReturnToMatch();
         isNews = true;
     }
 
@@ -96,14 +96,14 @@ public sealed class GameLobby : IRoomListener
     {
         if (State is LobbyState.Match { Where: "" }) return;
         hasRecalled = true;
-        if (State is not LobbyState.Home || Guide.Here != null || Guide.Recall(App!.Preferences) is not var (state, here)) return;
-        Guide.Here = here;
-        if (state is LobbyState.Match) Into.Again();
+        if (State is not LobbyState.Home || Navigator.Here != null || RoomNavigator.Recall(App!.Preferences) is not var (state, here)) return;
+        Navigator.Here = here;
+        if (state is LobbyState.Match) MatchEntry.ReturnToMatch();
         Enter(state);
     }
 
     /// <summary>Sends what was pressed before the client was closed. The player reads here if that fails.</summary>
-    public Task Deliver() => Outbox.Instance.Deliver();
+    public Task SendPendingChanges() => Outbox.Instance.Deliver();
 
     /// <summary>Ends the lobby of a player who signs out. Their friends stop waiting. The device still remembers a running match.</summary>
     /// <returns>a task that ends when the server knows</returns>
@@ -112,24 +112,24 @@ public sealed class GameLobby : IRoomListener
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
         var farewell = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
-        App?.Calls.Cancel(this);
-        Outbox.Instance.Ended -= TellFailure;
+        App?.Scheduler.Cancel(this);
+        Outbox.Instance.Completed -= TellFailure;
         Outbox.Instance.Delayed -= TellDelay;
-        (State, Search, Guide.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
+        (State, Search, Navigator.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
         return farewell;
     }
 
     void Step(float time)
     {
-        bool wasCutOff = Guide.IsCutOff;
-        Guide.Step(time);
+        bool wasCutOff = Navigator.IsOffline;
+        Navigator.Step(time);
         Team.Step();
-        if (isNews && Guide.Room is { } told) Hear(told);
-        Search?.Pass(time);
-        if (wasCutOff != Guide.IsCutOff) Tell();
-        if (SeesEnd) GoesOnWithoutRoom();
-        Almanac.Instance.Step(time);
-        Doing.Tell();
+        if (isNews && Navigator.Room is { } told) Hear(told);
+        Search?.AddWaitingTime(time);
+        if (wasCutOff != Navigator.IsOffline) NotifyChanged();
+        if (SeesEnd) ContinueWithoutRoom();
+        DataRefresher.Instance.Step(time);
+        Presence.Update();
         if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
     }
 
@@ -137,43 +137,43 @@ public sealed class GameLobby : IRoomListener
     void Hear(Online.Room room)
     {
         isNews = false;
-        Talk.Read(room);
-        State.Hear(this, room);
-        Tell();
+        Chat.Read(room);
+        State.OnRoomChanged(this, room);
+        NotifyChanged();
     }
 
-    public void Take(LobbyEvent happened)
+    public void Handle(LobbyEvent happened)
     {
-        var next = State.After(happened, Me);
+        var next = State.GetNext(happened, Me);
         if (ReferenceEquals(next, State)) return;
-        if (happened is Begins) Into.ComesBack = false;
-        if (happened is IsOff { Why: var why }) Say(why);
-        else if (next is LobbyState.Home { Why: var reason }) Say(reason);
+        if (happened is MatchStarted) MatchEntry.IsReturning = false;
+        if (happened is Rejected { Message: var why }) ShowToast(why);
+        else if (next is LobbyState.Home { Why: var reason }) ShowToast(reason);
         Enter(next);
     }
 
     /// <summary>Leads the player away from a place that they can't enter, and tells them why. An outdated client is told where to update.</summary>
-    public void TurnAway(string why)
+    public void LeaveWithError(string reason)
     {
-        Take(new IsOff(why));
-        if (why == Reason.Outdated && App?.Scenes.Find<MainMenu>() is { } home) _ = Cloud.Alone(() => AccessGate.TellToUpdate(home));
-        if (why == Gates.NotYet) _ = Cloud.Alone(Gates.LookAgain);
+        Handle(new Rejected(reason));
+        if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
+        if (reason == ModeAccess.CannotSearchMessage) _ = Cloud.RunAndLogErrors(ModeAccess.ReloadSuspension);
     }
 
     void Enter(LobbyState next)
     {
         var before = State;
-        (State, Mode, CalledOff, isNews) = (next, next.ModeAfter(Mode), null, true);
+        (State, Mode, CancelledSearch, isNews) = (next, next.GetNextMode(Mode), null, true);
         Log.Message($"Lobby: {before.GetType().Name} -> {next}");
         before.End(this, next);
         next.Begin(this, before);
         Keep();
-        Tell();
+        NotifyChanged();
     }
 
     /// <summary>Leaves the room of a match that goes on: a room that players have opened ends with its match, so that its key opens the next one.</summary>
     /// <returns>whether the player is in such a match</returns>
-    public bool GoesOnWithoutRoom()
+    public bool ContinueWithoutRoom()
     {
         if (RunningMatches.Current == null || State is not LobbyState.Match { Opened: not null } seen) return false;
         if (seen.Where != "") Enter(seen with { Where = "" });
@@ -187,54 +187,54 @@ public sealed class GameLobby : IRoomListener
     void Keep()
     {
         (kept, sawEnd) = (KeptEvery, SeesEnd);
-        if (hasRecalled) Guide.Keep(App!.Preferences, sawEnd ? new LobbyState.Home() : State);
+        if (hasRecalled) Navigator.Save(App!.Preferences, sawEnd ? new LobbyState.Home() : State);
     }
 
     /// <summary>Tells the screens to refresh.</summary>
-    public void Tell() => Changed?.Invoke();
+    public void NotifyChanged() => Changed?.Invoke();
 
     /// <summary>Shows a message as soon as there is a menu.</summary>
-    public void Say(string term)
+    public void ShowToast(string term)
     {
-        if (term != "") SayRaw(MenuManager.Localization(term));
+        if (term != "") ShowRawToast(MenuManager.Localization(term));
     }
 
-    public void SayRaw(string text)
+    public void ShowRawToast(string text)
     {
         unread.Enqueue(text);
-        ReadTo(MenuManager.Instance?.MessagesUI);
+        ShowPendingToasts(MenuManager.Instance?.MessagesUI);
     }
 
     /// <summary>Returns whether the player has a connection, and tells them if not.</summary>
-    public bool HasLine()
+    public bool RequireConnection()
     {
-        if (Guide.IsCutOff) TellNoLine();
-        return !Guide.IsCutOff;
+        if (Navigator.IsOffline) TellNoLine();
+        return !Navigator.IsOffline;
     }
 
     /// <summary>Returns the player's room. Null: there is no connection to it, and the player is told so.</summary>
-    public Online.Room? Hearing()
+    public Online.Room? RequireRoom()
     {
-        var room = Guide.IsCutOff ? null : Guide.Room;
+        var room = Navigator.IsOffline ? null : Navigator.Room;
         if (room == null) TellNoLine();
         return room;
     }
 
     void TellNoLine()
     {
-        if (App != null) MessagesUI.Tell(App, Reason.NoLine);
+        if (App != null) MessagesUI.ShowToast(App, ErrorTexts.NoConnection);
     }
 
     /// <param name="term">with a place for the name</param>
-    public void SayOf(string term, string name) => SayRaw(string.Format(MenuManager.Localization(term), $"[{RichText.Plain(name)}]"));
+    public void ShowToastWithName(string term, string name) => ShowRawToast(string.Format(MenuManager.Localization(term), $"[{RichText.Escape(name)}]"));
 
-    public void ReadTo(MessagesUI? messages)
+    public void ShowPendingToasts(MessagesUI? messages)
     {
         while (messages != null && unread.TryDequeue(out var text)) messages.AddMessageRaw(text, "", MessageLevel.None);
     }
 
     /// <summary>Notes that the player watches, because there was no seat in the match.</summary>
-    public void Watch()
+    public void BecomeSpectator()
     {
         if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match) Enter(match with { Side = MenuManager.ObserverTeamId });
     }
@@ -242,23 +242,23 @@ public sealed class GameLobby : IRoomListener
     /// <summary>Leads a spectator back to the room. The match goes on.</summary>
     public void StopWatching()
     {
-        if (State is LobbyState.Match { Opened: { } room, Where: not "" }) Take(new IsOver(room with { HasSeen = true }));
+        if (State is LobbyState.Match { Opened: { } room, Where: not "" }) Handle(new MatchLeft(room with { HasSeen = true }));
     }
 
     /// <summary>Leads the player out of a match.</summary>
     /// <param name="back">null: home</param>
-    public void Leave(WayBack? back)
+    public void Leave(ReturnPlan? back)
     {
         if (State is not LobbyState.Match match) return;
-        foreach (string late in back?.Late ?? []) SayOf("{0}没来参加对局", Team.NameOf(late));
-        string room = Guide.Here?.Room ?? "";
-        if (back == null) Take(new IsOver(new LobbyState.Home()));
-        else if (back.SearchesAgain) Take(new IsOver(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));
-        else if (back.TeamRoom == "") Take(new IsOver(new LobbyState.Home("返回房间失败")));
+        foreach (string late in back?.Late ?? []) ShowToastWithName("{0}没来参加对局", Team.NameOf(late));
+        string room = Navigator.Here?.Room ?? "";
+        if (back == null) Handle(new MatchLeft(new LobbyState.Home()));
+        else if (back.SearchesAgain) Handle(new MatchLeft(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));
+        else if (back.TeamRoom == "") Handle(new MatchLeft(new LobbyState.Home("返回房间失败")));
         else
         {
-            Take(new IsOver(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number)));
-            Team.ComeFrom(room, back.LineUp, back.Late);
+            Handle(new MatchLeft(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number)));
+            Team.SetPreviousRoom(room, back.LineUp, back.Late);
         }
     }
 
@@ -266,35 +266,35 @@ public sealed class GameLobby : IRoomListener
     public void GoHome()
     {
         if (State is LobbyState.Match) Leave(null);
-        while (State is not (LobbyState.Home or LobbyState.Match)) Take(new Leaves());
+        while (State is not (LobbyState.Home or LobbyState.Match)) Handle(new WentBack());
     }
 
-    string Asked => Guide.Here?.Room ?? State.RoomByName();
+    string Asked => Navigator.Here?.Room ?? State.RoomByName();
 
     // ---- what comes from the server
 
-    void IRoomListener.OnConnectedToMaster() => Guide.Connected();
+    void IRoomListener.OnConnectedToMaster() => Navigator.OnConnected();
 
     void IRoomListener.OnJoinedRoom()
     {
-        Guide.Entered(UIMain.Client!.CurrentRoom!.Name);
+        Navigator.OnEntered(UIMain.Client!.CurrentRoom!.Name);
         isNews = true;
         Keep();
-        if (Guide.Room is not { } room) return;
-        State.Greet(this, room);
-        Talk.Resume(room);
+        if (Navigator.Room is not { } room) return;
+        State.OnJoined(this, room);
+        Chat.Resume(room);
     }
 
     void IRoomListener.OnLeftRoom()
     {
-        var left = Guide.Here;
-        Guide.Left();
-        if (!UIMain.Client!.IsExpected || CalledOff is not { } search || left?.For != search.Place) return;
-        Guide.Here = left with { IsKept = false };
-        Take(new CantStop(search));
+        var left = Navigator.Here;
+        Navigator.OnLeft();
+        if (!UIMain.Client!.IsAwaitedInMatch || CancelledSearch is not { } search || left?.For != search.DestinationKey) return;
+        Navigator.Here = left with { IsKept = false };
+        Handle(new CancelledTooLate(search));
     }
 
-    void IRoomListener.OnDisconnected(DisconnectCause cause) => Guide.Lost(cause);
+    void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 
     /// <summary>Returns whether the refusal is normal: rooms end, and connections break.</summary>
     static bool IsExpected(JoinFailure code) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
@@ -304,17 +304,17 @@ public sealed class GameLobby : IRoomListener
     void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message)
     {
         if (!IsExpected(code))
-            Analytics.Track("#OnJoinRoomFailed", new() { ["#lastRoomName"] = Asked, ["#errorCode"] = Numbers.Of((int)code), ["#message"] = message });
-        Guide.Refused(code, Asked);
+            Analytics.Track("#OnJoinRoomFailed", new() { ["#lastRoomName"] = Asked, ["#errorCode"] = Numbers.Format((int)code), ["#message"] = message });
+        Navigator.OnRefused(code, Asked);
     }
-    void IRoomListener.OnJoinRandomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");
-    void IRoomListener.OnCreateRoomFailed(int code, string message) => Guide.Refused((JoinFailure)code, Asked);
+    void IRoomListener.OnJoinRandomFailed(int code, string message) => Navigator.OnRefused((JoinFailure)code, "");
+    void IRoomListener.OnCreateRoomFailed(int code, string message) => Navigator.OnRefused((JoinFailure)code, Asked);
 
-    void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => Crowd = lobbies.Sum(static lobby => lobby.PlayerCount);
-    void IRoomListener.OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Team.Found(players);
+    void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => OnlinePlayerCount = lobbies.Sum(static lobby => lobby.PlayerCount);
+    void IRoomListener.OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Team.OnPlayersFound(players);
     void IRoomListener.OnJoinedLobby() => Rooms.Forget();
     void IRoomListener.OnLeftLobby() => Rooms.Forget();
-    void IRoomListener.OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) => Rooms.See(rooms);
+    void IRoomListener.OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) => Rooms.SetListedRooms(rooms);
 
     void IRoomListener.OnPlayerEnteredRoom(RoomPlayer player) => isNews = true;
     void IRoomListener.OnMasterClientSwitched(RoomPlayer master) => isNews = true;
@@ -322,5 +322,5 @@ public sealed class GameLobby : IRoomListener
 
     void IRoomListener.OnPlayerLeftRoom(RoomPlayer player) => isNews = true;
     void IRoomListener.OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => isNews = true;
-    void IRoomListener.OnSaid() => isNews = true;
+    void IRoomListener.OnMessagesChanged() => isNews = true;
 }

@@ -11,7 +11,7 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
     public const string Key = "inviteable";
 
     /// <summary>Maximum characters of all invitations together.</summary>
-    public const int Longest = 180;
+    public const int MaxLength = 180;
 
     const char Separator = '|';
 

@@ -32,13 +32,13 @@ public sealed class Invitations(Node requestDot) : Component
 
     protected override void OnCreate()
     {
-        App.Calls.Every(this, 0, Step);                      // also during a match, so that friends learn that the player can't come
-        _ = Cloud.Alone(InitFriendsInfo);
+        App.Scheduler.Every(this, 0, Step);                      // also during a match, so that friends learn that the player can't come
+        _ = Cloud.RunAndLogErrors(InitFriendsInfo);
     }
 
     protected override void OnDestroy()
     {
-        if (connection != null) connection.Resumed -= Miss;
+        if (connection != null) connection.Reconnected -= Miss;
     }
 
     void Miss() => hasMissed = true;
@@ -48,14 +48,14 @@ public sealed class Invitations(Node requestDot) : Component
         if (hasMissed)
         {
             hasMissed = false;
-            _ = Cloud.Alone(Refresh);
+            _ = Cloud.RunAndLogErrors(Refresh);
         }
-        if (waiting.Value.Count > 0 && !GameLobby.Instance.Doing.IsFree) DeclineAll();
+        if (waiting.Value.Count > 0 && !GameLobby.Instance.Presence.IsFree) DeclineAll();
     }
 
     async Task Refresh()
     {
-        await Friends.LookForRequests();
+        await Friends.LoadRequests();
         await Friends.RefreshFriendInfos();
         HandleAllFriends();
     }
@@ -68,12 +68,12 @@ public sealed class Invitations(Node requestDot) : Component
 
     async Task InitFriendsInfo()
     {
-        if (!await LoginManager.KnownTo(this)) return;
-        (connection = Cloud.Connection).Resumed += Miss;
+        if (!await LoginManager.WaitForPlayer(this)) return;
+        (connection = Cloud.Connection).Reconnected += Miss;
         Friends.AddFriendStatusChangedDelegate(OnRichPresenceChanged);
-        Panel.Of<ChatView>(Scene).Init();
+        Panel.GetOrCreate<ChatView>(Scene).Init();
         HandleAllFriends();
-        await Friends.LookForRequests();
+        await Friends.LoadRequests();
     }
 
     protected override void OnUpdate(float time)
@@ -114,7 +114,7 @@ public sealed class Invitations(Node requestDot) : Component
     }
 
     /// <summary>Tells each friend with a presence change of its own, because friends only see the last of several quick changes.</summary>
-    static void Decline(FriendRecord friend) => _ = Cloud.Alone(() => Friends.SetRichPresenceAwait(Declined, friend.User.Id));
+    static void Decline(FriendRecord friend) => _ = Cloud.RunAndLogErrors(() => Friends.SetRichPresenceAwait(Declined, friend.User.Id));
 
     static void DeclineAll()
     {
@@ -126,7 +126,7 @@ public sealed class Invitations(Node requestDot) : Component
     {
         if (IsDestroyed) return;
         if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
-            _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
+            _ = Cloud.RunAndLogErrors(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Player.ObjectId) HandleDecline(friend);
         else HandlePresence(friend, presence);
     }
@@ -141,10 +141,10 @@ public sealed class Invitations(Node requestDot) : Component
     void HandleInvitation(FriendRecord friend, Invitation invitation)
     {
         var lobby = GameLobby.Instance;
-        if (!lobby.Doing.IsFree) Decline(friend);
+        if (!lobby.Presence.IsFree) Decline(friend);
         // Both have invited each other, so they must agree on one of the rooms.
-        else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
-            lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
+        else if (lobby.Team.HasInvited(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
+            lobby.ShowToastWithName("{0}也邀请了你，你的房间等着", friend.User.Nickname);
         else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again) waiting.Value[again] = (friend, invitation);
         else waiting.Value.Add((friend, invitation));
     }
@@ -153,8 +153,8 @@ public sealed class Invitations(Node requestDot) : Component
     void HandleDecline(FriendRecord friend)
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
-        lobby.Team.Uncall(friend.User.Id);
-        lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Plain(friend.User.Nickname)), "", MessageLevel.None);
+        lobby.Team.CancelInvitation(friend.User.Id);
+        lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Escape(friend.User.Nickname)), "", MessageLevel.None);
     }
 
     /// <summary>Goes to the friend's room, and declines all other invitations.</summary>
@@ -163,7 +163,7 @@ public sealed class Invitations(Node requestDot) : Component
         var (_, invitation) = call;
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
         var mode = (MatchModeType)invitation.Mode;
-        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : Gates.LackOfCredit(mode);
+        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : ModeAccess.FindCreditProblem(mode);
         if (refusal != null)
         {
             lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
@@ -171,7 +171,7 @@ public sealed class Invitations(Node requestDot) : Component
         }
         DeclineAll();
         Panel.CloseAll(Scene);
-        if (Scene.Root.Component<NoticeView>() is { } news) news.Popup.Visible = false;
+        if (Scene.Root.GetComponent<NoticeView>() is { } news) news.Popup.Visible = false;
         lobby.Follow(invitation.Room, mode);
     }
 }

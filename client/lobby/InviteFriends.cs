@@ -27,9 +27,9 @@ sealed class InviteFriends : Component
         pages.Changed += _ => Refresh();
         friendsParent.Bind = ShowFriend;
         friendsParent.OnTap(i => Invite(friends[i]), "inviteBtn");
-        friendsParent.OnTap(i => Panel.Of<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
-        friendsParent.OnTap(i => ShowCard(friends[i], friendsParent.MiddleOf(i)), "avatarImg");
-        recentlyParent.OnTap(i => ShowCard(met[i], recentlyParent.MiddleOf(i)), "avatarImg");
+        friendsParent.OnTap(i => Panel.GetOrCreate<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
+        friendsParent.OnTap(i => ShowCard(friends[i], friendsParent.GetEntryCentre(i)), "avatarImg");
+        recentlyParent.OnTap(i => ShowCard(met[i], recentlyParent.GetEntryCentre(i)), "avatarImg");
         recentlyParent.Bind = ShowMet;
         recentlyParent.OnTap(i => Befriend(met[i].User.Id), "addFriendBtn");
     }
@@ -39,16 +39,16 @@ sealed class InviteFriends : Component
         pages.Show(0);
         Refresh();
         Lobby.needUpdateFriendList = true;
-        _ = Cloud.Alone(TapFriendsAPI.Instance.LookAtFriends);
+        _ = Cloud.RunAndLogErrors(TapFriendsAPI.Instance.ReloadFriends);
     }
 
     protected override void OnHide() => Lobby.needUpdateFriendList = false;
 
     protected override void OnUpdate(float time)
     {
-        if (Lobby.Team is { HasRoom: true, Wanted: { } friend } team)
+        if (Lobby.Team is { HasRoom: true, PendingInvitee: { } friend } team)
         {
-            team.Wanted = null;
+            team.PendingInvitee = null;
             Invite(friend);
         }
         if ((updateStatusCd -= time) > 0) return;
@@ -75,11 +75,11 @@ sealed class InviteFriends : Component
     {
         var friend = friends[i];
         string id = friend.User.Id;
-        var here = MenuManager.Room?.Player(id);
-        bool isHere = here != null, isCalled = friend.Online && Lobby.Team.HasCalled(id);
+        var here = MenuManager.Room?.FindPlayer(id);
+        bool isHere = here != null, isCalled = friend.Online && Lobby.Team.HasInvited(id);
         row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
         var face = row.Find<Widget>("avatarImg");
-        face.ShowFace(friend.User.Avatar);
+        face.ShowAvatar(friend.User.Avatar);
         face.Alpha = friend.Online ? 1 : .5f;
         int level = Player.RankOf(id);
         var status = row.Find<Widget>("statusTxt");
@@ -88,34 +88,34 @@ sealed class InviteFriends : Component
         status.Text = here is { IsInactive: true } ? FriendStatus.Presence(false)
             : isCalled ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
-            !isHere && !Lobby.IsCutOff && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || isCalled);
+            !isHere && !Lobby.IsOffline && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || isCalled);
     }
 
     void ShowMet(Node row, int i)
     {
         var user = met[i].User;
-        row.Find<Widget>("nameTxt").Text = Screen.Text.RichText.Plain(user.Nickname);
-        row.Find<Widget>("avatarImg").ShowFace(user.Avatar);
+        row.Find<Widget>("nameTxt").Text = Screen.Text.RichText.Escape(user.Nickname);
+        row.Find<Widget>("avatarImg").ShowAvatar(user.Avatar);
         row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !befriended.Contains(user.Id);
     }
 
     public void ShowCard(FriendRecord who, Vector2 place)
     {
-        if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, level: null);
+        if (Node.IsShown) Panel.GetOrCreate<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, level: null);
     }
 
     /// <summary>Handles a tap on an empty seat: shows that friends can be invited here, or opens the page to find some.</summary>
-    public void ShowWhom()
+    public void HandleEmptySeatTap()
     {
         pages.Show(0);
-        if (Player.friendInfos.Count == 0) Panel.Of<FriendsView>(Scene).Open();
+        if (Player.friendInfos.Count == 0) Panel.GetOrCreate<FriendsView>(Scene).Open();
         else Lobby.MessagesUI?.AddMessage("从名单里邀请一位好友吧", "", MessageLevel.None);
     }
 
     void Invite(FriendRecord friend)
     {
-        if (!GameLobby.Instance.HasLine()) return;
-        string? refusal = Lobby.Team.HasJustCalled(friend.User.Id) ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
+        if (!GameLobby.Instance.RequireConnection()) return;
+        string? refusal = Lobby.Team.HasJustInvited(friend.User.Id) ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
         if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
         Refresh();
     }

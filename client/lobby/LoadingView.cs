@@ -11,10 +11,10 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
 
     protected override void OnCreate()
     {
-        foreach (var still in runners.Kids.Cast<Widget>().ToArray())
+        foreach (var still in runners.Children.Cast<Widget>().ToArray())
         {
             string cat = still.Look.Split('/', ':')[1];
-            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + cat), "walk").Player.Rate = WalkingSpeed;
+            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + cat), "walk").Player.Rate = WalkingSpeed;
         }
     }
 
@@ -22,6 +22,6 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
     {
         tips.Begin();
         tips.Next();                          // skips the number of players in the lobby, which is no advice
-        tipTxt_1.Text = tips.Say(tips.Next(), 0);
+        tipTxt_1.Text = tips.GetText(tips.Next(), 0);
     }
 }

@@ -40,15 +40,15 @@ public sealed class LobbyPages(Widget play) : Component
         if (play.Enabled != isSearching) return;
         play.Enabled = !isSearching;
         play.Find("light").Parent!.Visible = !isSearching;
-        App.Screens.Dress(play, isSearching ? "btn_play_disabled" : "btn_play");
-        if (!isSearching && !Lobby.gameHasStarted && MatchMode.Of(Lobby.modeType).Foes == Foes.Bots) Panel.Of<ModeView>(Scene).Open();
+        App.Screens.ApplyLook(play, isSearching ? "btn_play_disabled" : "btn_play");
+        if (!isSearching && !Lobby.gameHasStarted && MatchMode.Of(Lobby.modeType).Opponents == Opponents.Bots) Panel.GetOrCreate<ModeView>(Scene).Open();
     }
 
     void Follow<T>(ref T? panel, bool isThere) where T : Panel, new()
     {
         if (isThere == (panel?.IsOpen ?? false)) return;
-        panel ??= Panel.Of<T>(Scene);
-        if (isThere && panel is RoomListView or RoomPanel && before is { } other && other != panel) other.TurnTo(panel);
+        panel ??= Panel.GetOrCreate<T>(Scene);
+        if (isThere && panel is RoomListView or RoomPanel && before is { } other && other != panel) other.SwitchTo(panel);
         else if (isThere) panel.Open();
         else panel.Widgets.Visible = false;                   // Close would also leave the room
         search?.Widgets.ToFront();

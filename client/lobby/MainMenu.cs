@@ -27,8 +27,8 @@ public sealed class MainMenu : Scene
     protected override void OnCreate()
     {
         home = Root.Add(App.Screens.Build("menu"));
-        foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray())
-            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
+        foreach (var still in home.Find("heroes").Children.Cast<Widget>().ToArray())
+            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         foreach (var (widget, table) in panels) OpenOnTap(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
         OpenOnTap(home.Find<Widget>("Player"), "profile");
@@ -46,52 +46,52 @@ public sealed class MainMenu : Scene
         home.Find<Widget>("settings").Clicked += settings.SetActive;
         settings.Widgets.Find<Widget>("language").Clicked += Root.Find("LanguageView")
             .Attach(new LanguageView(() => App.Scenes.Load(new LoginScene()))).OnChangeActive;
-        settings.Widgets.Find<Widget>("layoutBtn").Clicked += () => LayoutVisit.Begin(App);
+        settings.Widgets.Find<Widget>("layoutBtn").Clicked += () => LayoutEditorSession.Begin(App);
         Root.Attach(new GUIFeedbacksManager { Home = home });
-        var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });
+        var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.GetOrCreate(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
-        lobby.Unbalanced += begin => PopUpUI.Of(this)
-            .ShowPopUp("提示", MenuManager.Room?.Properties.Get(InRoom.HasBots) == true ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗", "开始", "取消", begin);
+        lobby.IncompleteStartRequested += begin => PopUpUI.GetOrCreate(this)
+            .ShowPopUp("提示", MenuManager.Room?.Properties.Get(RoomProperties.HasBots) == true ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗", "开始", "取消", begin);
         Root.Attach(new LobbyPages(play));
         Root.Attach(new ConnectMask());
-        Root.Attach(new FirstLesson());
-        Root.Attach(new ServerQuestion());
+        Root.Attach(new TutorialStarter());
+        Root.Attach(new LoginRetryPrompt());
         Root.Attach(new NoticeView { Popup = home.Find("notice") });
         home.Find("noticeText").Attach(new LinkOpener());
         home.Attach(new MenuBar(home));
         home.Attach(new Player(home));
         home.Attach(new MenuLeaderboard(home));
-        Rankings.Of(this);
+        Rankings.GetOrCreate(this);
         Root.Attach(new RewardsAtHome(home));
         Root.Attach(new Invitations(home.Find("friendsBtn").Find("redDot")));
-        Purse.AddTo(home);
+        BalanceBar.AddTo(home);
     }
 
-    SuspensionPopUp Suspension => Root.ComponentBelow<SuspensionPopUp>() ?? PopUpUI.AddTo<SuspensionPopUp>(this);
+    SuspensionPopUp Suspension => Root.GetComponentInChildren<SuspensionPopUp>() ?? PopUpUI.AddTo<SuspensionPopUp>(this);
 
     protected override void OnStart()
     {
         Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame));  // or the first press would wait for them
-        Root.Component<SettingView>()!.Init();
+        Root.GetComponent<SettingView>()!.Init();
         MenuManager.Instance!.Open();
-        App.Calls.After(home, 1, () => Panel.Of<HeroView>(this));           // drawing all heroes takes a moment
+        App.Scheduler.After(home, 1, () => Panel.GetOrCreate<HeroView>(this));           // drawing all heroes takes a moment
         Publisher.ShowFloatingWindow(true);
-        _ = Cloud.Alone(TellOfDamage);
+        _ = Cloud.RunAndLogErrors(TellOfDamage);
     }
 
     static async Task TellOfDamage()
     {
         if (await Cloud.Damage() is not { } damage) return;
-        MenuManager.Instance?.popUp?.ShowPopUp("提示", damage.From is { } from ? new Sentence("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))
+        MenuManager.Instance?.popUp?.ShowPopUp("提示", damage.BackupTime is { } from ? new LocalizedText("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))
             : "你的存档损坏了，只能重新开始，旧文件还留着", "确定", "");
     }
 
     /// <summary>Makes a button open a panel. All these panels show data of the player, so they wait until it is loaded.</summary>
-    void OpenOnTap(Widget button, string table) => button.OnTap(async () =>
+    void OpenOnTap(Widget button, string table) => button.OnTapAsync(async () =>
     {
         int press = ++presses;
-        await Waiting.Beside(home, LoginManager.Record);
-        if (IsLatest(press) && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
+        await LoadingOverlay.ForNonBlocking(home, LoginManager.PlayerLoaded);
+        if (IsLatest(press) && LoginManager.Instance is not { HasFailed: true }) Panel.GetOrCreate(this, table)!.Open();
     });
 
     /// <summary>Returns whether the player has neither pressed another button since then nor left the home screen.</summary>
@@ -101,7 +101,7 @@ public sealed class MainMenu : Scene
     void AlignWithoutGaps(params string[] ids)
     {
         var buttons = ids.Select(home.Find).ToArray();
-        home.Attach(new NoGaps(buttons[^1].At - buttons[^2].At, buttons));
+        home.Attach(new CollapsingRow(buttons[^1].Position - buttons[^2].Position, buttons));
     }
 
     /// <summary>Moves a light across the button from time to time. At the button's rounded ends it is invisible.</summary>
@@ -110,16 +110,17 @@ public sealed class MainMenu : Scene
         var light = play.Find<Widget>("light");
         float width = light.Parent!.Size.X + light.Size.X;
         var motion = play.Attach(
-            new Animator().Add("PlayButtonShine", .7f, t => (light.Visible, light.Alpha, light.At.X) = (t < 1, MathF.Sin(MathF.PI * t), width * (t - .5f))));
+            new Animator().Add("PlayButtonShine", .7f,
+                t => (light.Visible, light.Alpha, light.Position.X) = (t < 1, MathF.Sin(MathF.PI * t), width * (t - .5f))));
         play.Attach(new PlayButtonShineAnim { anim = motion });
     }
 
     void Play()
     {
         int press = ++presses;
-        Root.Component<FirstLesson>()!.Before(() =>
+        Root.GetComponent<TutorialStarter>()!.RunAfterTutorial(() =>
         {
-            if (IsLatest(press)) Panel.Of<ModeView>(this).Open();
+            if (IsLatest(press)) Panel.GetOrCreate<ModeView>(this).Open();
         });
     }
 }

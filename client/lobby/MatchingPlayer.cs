@@ -31,7 +31,7 @@ public sealed class MatchingPlayer
         invite.Clicked += invited;
         avatrImg.Clicked += async () =>
         {
-            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId) showCard(found, avatrImg.Place.Middle);
+            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId) showCard(found, avatrImg.Bounds.Middle);
         };
         ClearUserInfo();
     }
@@ -51,16 +51,16 @@ public sealed class MatchingPlayer
         var player = UserManager.Instance;
         if (id == player.ObjectId)
         {
-            (nameTxt.Text, nameTxt.Style) = (RichText.Plain(player.UserName), style with { Colour = ownColour });
+            (nameTxt.Text, nameTxt.Style) = (RichText.Escape(player.UserName), style with { Colour = ownColour });
             ShowCat(player.Avatar);
         }
         else if (await TeamRoom.GetFriendUserInfo(id) is { } found && id == userId)
         {
-            nameTxt.Text = RichText.Plain(found.User.Nickname);
+            nameTxt.Text = RichText.Escape(found.User.Nickname);
             ShowCat(found.User.Avatar);
             addFriendBtn.Visible = !TeamRoom.IsFriend(id);
         }
-        int level = await Faces.Rank(id);
+        int level = await PlayerAvatars.Rank(id);
         if (id == userId) ShowRank(level);
     }
 
@@ -71,15 +71,15 @@ public sealed class MatchingPlayer
         stage.Look = isTaken ? "stage" : "seat";
         avatrImg.Visible = glow.Visible = isTaken;
         addFriendBtn.Visible = false;
-        stage.Solid = invite.Visible = !isTaken;
-        (nameTxt.Text, nameTxt.Style) = (RichText.Plain(nickname), style);
+        stage.TakesTouches = invite.Visible = !isTaken;
+        (nameTxt.Text, nameTxt.Style) = (RichText.Escape(nickname), style);
         if (isTaken) ShowCat("");
         ShowRank(level);
         if (!isTaken) (homeownerIcon.Visible, canvasGroup.Alpha) = (false, 1);
     }
 
     /// <summary>Shows the cat from the player's avatar. Players with a picture of their own get the default cat.</summary>
-    void ShowCat(string face) => figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.Own.Length..] : "cat");
+    void ShowCat(string face) => figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.AddressPrefix.Length..] : "cat");
 
     void ShowRank(int level)
     {

@@ -17,7 +17,7 @@ public sealed class MatchingPopUp(GameLobby lobby)
 
     /// <summary>The button is shown even if the client is offline.</summary>
     public bool HasCancel => Search != null;
-    public bool CanCancel => Search is { } search && (search.Party == null || lobby.Search!.Waited > CancelAfter || lobby.Guide.IsCutOff);
+    public bool CanCancel => Search is { } search && (search.Party == null || lobby.Search!.Waited > CancelAfter || lobby.Navigator.IsOffline);
 
     /// <summary>Friends can leave the team room for the home screen during the search, and return to it.</summary>
     public bool HasLobbyReturn => Search?.Party != null && lobby.Team.IsShown;
@@ -27,8 +27,8 @@ public sealed class MatchingPopUp(GameLobby lobby)
     {
         if (!CanCancel) return;
         GUISoundManager.Instance?.PlayCancelMatchingSound();
-        if (lobby.Guide.Room is { } room) lobby.Search!.Report(room, "取消匹配", room.PlayerCount);
-        lobby.Take(new Leaves());
+        if (lobby.Navigator.Room is { } room) lobby.Search!.Report(room, "取消匹配", room.PlayerCount);
+        lobby.Handle(new WentBack());
     }
 
     public void ToLobby()

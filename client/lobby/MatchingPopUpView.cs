@@ -18,7 +18,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     protected override void OnCreate()
     {
         search = MenuManager.Instance!.PopUp;
-        Widgets.Find("MatchingPopUpView").Attach(new SearchSigns());
+        Widgets.Find("MatchingPopUpView").Attach(new SearchIndicator());
         roomReturnBtn.Clicked += () => search.ToRoom();
     }
 
@@ -30,7 +30,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
         ShowCurrent();
     }
 
-    string Say(int line) => tips.Say(line, MenuManager.Instance!.lobbyPlayerCount);
+    string Say(int line) => tips.GetText(line, MenuManager.Instance!.lobbyPlayerCount);
 
     /// <summary>Shows the current text, with the next one below it.</summary>
     void ShowCurrent()
@@ -38,7 +38,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
         tipsCD = ReadingTime;
         (tip, next) = (next, tips.Next());
         (shown.Visible, coming.Visible, shown.Text, coming.Text) = (true, true, Say(tip), Say(next));
-        (shown.At, coming.At) = (shown.At with { Y = 0 }, coming.At with { Y = LineHeight });
+        (shown.Position, coming.Position) = (shown.Position with { Y = 0 }, coming.Position with { Y = LineHeight });
     }
 
     protected override void OnUpdate(float time)
@@ -48,8 +48,8 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
         roomReturnBtn.Visible = search.HasRoomReturn;
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
         if (!ticker.Visible || (tipsCD -= time) > 0) return;
-        float left = coming.At.Y * MathF.Pow(1 - Share, time * FrameRate);
-        (shown.At, coming.At) = (shown.At with { Y = left - LineHeight }, coming.At with { Y = left });
+        float left = coming.Position.Y * MathF.Pow(1 - Share, time * FrameRate);
+        (shown.Position, coming.Position) = (shown.Position with { Y = left - LineHeight }, coming.Position with { Y = left });
         if (left > 1) return;
         (shown, coming) = (coming, shown);
         ShowCurrent();

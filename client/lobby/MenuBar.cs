@@ -15,7 +15,7 @@ public sealed class MenuBar(Node home) : Component
     {
         bar = home.Find("MenuBar");
         (more, news) = (home.Find<Widget>("moreBtn"), bar.Find<Widget>("news"));
-        step = bar.Find(buttons[1]).At.X - bar.Find(buttons[0]).At.X;
+        step = bar.Find(buttons[1]).Position.X - bar.Find(buttons[0]).Position.X;
         margin = bar.Size.X - step * buttons.Length;
         more.Clicked += () =>
         {
@@ -23,16 +23,16 @@ public sealed class MenuBar(Node home) : Component
             Fit();
         };
         bar.Find<Widget>("help").Clicked += OnClick;
-        news.Clicked += () => Scene.Root.Component<NoticeView>()?.ShowNotice();
+        news.Clicked += () => Scene.Root.GetComponent<NoticeView>()?.ShowNotice();
         var close = home.Find("notice").Find<Widget>("close");
-        close.Clicked += () => Scene.Root.Component<NoticeView>()?.ClosePopup();
-        close.Attach(new WayOut());
-        bar.Find<Widget>("language").Clicked += () => Scene.Root.ComponentBelow<LanguageView>()?.OnChangeActive();
+        close.Clicked += () => Scene.Root.GetComponent<NoticeView>()?.ClosePopup();
+        close.Attach(new KeyShortcut());
+        bar.Find<Widget>("language").Clicked += () => Scene.Root.GetComponentInChildren<LanguageView>()?.OnChangeActive();
     }
 
     protected override void OnUpdate(float time)
     {
-        if (bar.Visible) WayOut.Hear(more, over: news);
+        if (bar.Visible) KeyShortcut.Poll(more, over: news);
     }
 
     /// <summary>Makes the bar as wide as its visible buttons.</summary>
@@ -40,7 +40,7 @@ public sealed class MenuBar(Node home) : Component
     {
         var shown = buttons.Select(bar.Find).Where(static button => button.Visible).ToArray();
         bar.Size.X = margin + step * shown.Length;
-        for (int i = 0; i < shown.Length; i++) shown[i].At.X = step * (i - (shown.Length - 1) / 2f);
+        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = step * (i - (shown.Length - 1) / 2f);
     }
 
     /// <summary>Tells the player that there is no help page yet.</summary>

@@ -16,7 +16,7 @@ public partial class MenuManager
     public static string matchVersion { get; } = typeof(MenuManager).Assembly.GetName().Version!.ToString(3);
 
     /// <summary>The team number of a spectator.</summary>
-    public const int ObserverTeamId = InPlayer.Watches;
+    public const int ObserverTeamId = PlayerProperties.SpectatorSide;
 
     readonly GameLobby lobby = GameLobby.Instance;
     Task goesOn = Task.CompletedTask;
@@ -33,10 +33,10 @@ public partial class MenuManager
     public MatchModeType modeType => lobby.Mode;
     public int TeamSize => MatchMode.Of(modeType).TeamSize;
     public int TeamID => lobby.Side;
-    public int lobbyPlayerCount => lobby.Crowd;
+    public int lobbyPlayerCount => lobby.OnlinePlayerCount;
 
     public bool isMatching => lobby.State is LobbyState.Search;
-    [ForPartners] public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
+    [PartnerApi] public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
     public bool gameHasStarted => lobby.State is LobbyState.Match;
 
     /// <summary>The player is in no room, search or match.</summary>
@@ -44,10 +44,10 @@ public partial class MenuManager
 
     public TeamRoom Team => lobby.Team;
     public MatchingPopUp PopUp { get; } = new(GameLobby.Instance);
-    public PlayerRecords? Records => lobby.Into.Records;
+    public PlayerRecords? Records => lobby.MatchEntry.Records;
 
     /// <summary>The player was in this match before. At first it hurries through what they have seen.</summary>
-    public bool ComesBack => lobby.Into.ComesBack;
+    public bool IsReturning => lobby.MatchEntry.IsReturning;
 
     /// <summary>Raised when something changes that screens show.</summary>
     public event Action? Changed;
@@ -57,67 +57,67 @@ public partial class MenuManager
     {
         LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
         // the way there and back leads over the list
-        LobbyState.List or LobbyState.OwnRoom { Mode: MatchModeType.CreateRoom } when !lobby.Guide.HasArrived => MenuPage.RoomList,
-        _ when !lobby.Guide.HasArrived => MenuPage.Home,
+        LobbyState.List or LobbyState.CustomRoom { Mode: MatchModeType.CreateRoom } when !lobby.Navigator.HasArrived => MenuPage.RoomList,
+        _ when !lobby.Navigator.HasArrived => MenuPage.Home,
         LobbyState.Team => MenuPage.TeamRoom,
-        LobbyState.OwnRoom => MenuPage.Room,
+        LobbyState.CustomRoom => MenuPage.Room,
         LobbyState.List => MenuPage.RoomList,
         _ => MenuPage.Home
     };
 
     /// <summary>The player is on the way to a room, and nothing else can be pressed.</summary>
-    public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.OwnRoom or LobbyState.List, Guide.HasArrived: false };
+    public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.CustomRoom or LobbyState.List, Navigator.HasArrived: false };
 
     /// <summary>The player is on the way back into a match.</summary>
-    public bool IsRejoining => lobby.State is LobbyState.Match && ComesBack && Records == null;
+    public bool IsRejoining => lobby.State is LobbyState.Match && IsReturning && Records == null;
 
     /// <summary>The connection has been broken for some time.</summary>
-    public bool IsCutOff => lobby.Guide.IsCutOff;
+    public bool IsOffline => lobby.Navigator.IsOffline;
 
     /// <summary>Called when the main menu is there.</summary>
     public void Open()
     {
         lobby.Open(App);
-        lobby.Changed += Tell;
-        lobby.Gates.Suspended += ShowSuspension;
-        lobby.Rooms.Unbalanced += AskToBegin;
-        goesOn = Cloud.Alone(GoOn);
-        lobby.ReadTo(MessagesUI);
+        lobby.Changed += NotifyChanged;
+        lobby.ModeAccess.Suspended += ShowSuspension;
+        lobby.Rooms.IncompleteStartRequested += AskToBegin;
+        goesOn = Cloud.RunAndLogErrors(GoOn);
+        lobby.ShowPendingToasts(MessagesUI);
     }
 
     /// <summary>Reads where the player was, and whether they have to wait for their next match. Nothing begins before that is known.</summary>
     async Task GoOn()
     {
-        if (!await LoginManager.KnownTo(this)) return;
+        if (!await LoginManager.WaitForPlayer(this)) return;
         lobby.Recall();
-        if (WasLate) lobby.Gates.IsSuspended();
-        WasLate = false;
+        if (HasMissedMatch) lobby.ModeAccess.IsSuspended();
+        HasMissedMatch = false;
         if (Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
     /// <summary>Called when the menu ends. The lobby lives on.</summary>
     void Close()
     {
-        lobby.Changed -= Tell;
-        lobby.Gates.Suspended -= ShowSuspension;
-        lobby.Rooms.Unbalanced -= AskToBegin;
+        lobby.Changed -= NotifyChanged;
+        lobby.ModeAccess.Suspended -= ShowSuspension;
+        lobby.Rooms.IncompleteStartRequested -= AskToBegin;
     }
 
     void ShowSuspension(float seconds) => Suspended?.Invoke(seconds);
-    void AskToBegin(Action begin) => Unbalanced?.Invoke(begin);
+    void AskToBegin(Action begin) => IncompleteStartRequested?.Invoke(begin);
 
     /// <summary>Tells the screens to refresh.</summary>
-    internal void Tell() => Changed?.Invoke();
+    internal void NotifyChanged() => Changed?.Invoke();
 
     /// <summary>
-    /// Hides the menu under a match. Nothing below opens, starts, or takes keys and touches. What must go on there is called by <see cref="App.Calls"/>.
+    /// Hides the menu under a match. Nothing below opens, starts, or takes keys and touches. What must go on there is called by <see cref="App.Scheduler"/>.
     /// </summary>
-    internal void Cover()
+    internal void HideBehindMatch()
     {
         Panel.CloseAll(Scene);                                  // no field takes the keys of the match, and no dialog waits for its end
         Scene.Root.Visible = false;
         MessagesUI = null;                                      // messages wait for the next menu
-        Tell();
+        NotifyChanged();
     }
 
     // ---- ways in
@@ -129,28 +129,29 @@ public partial class MenuManager
 
     public void PlayQualifying() => PlayGame((int)MatchModeType.Qualifying);
     public void LadderMatching() => Go(MatchModeType.LadderMatching);
-    [ForPartners] public void AIMatchPlay() => Go(MatchModeType.AIMatching);
+    [PartnerApi] public void AIMatchPlay() => Go(MatchModeType.AIMatching);
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
     /// <summary>
     /// Begins a mode. The server answers first whether the player may search; a practice match needs no answer. The press counts only while the page
     /// is in front on which it was made. In a gallery nothing begins.
     /// </summary>
-    void Go(MatchModeType mode) => _ = Press.Run(App, async () =>
+    void Go(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
         int mine = ++wanted;
         var page = Panel.PageOf(Scene);
-        bool isKnown = Gates.IsAlone(mode) || await Waiting.Beside(Node, IsKnown()) && IsWanted() && await lobby.Into.MayBegin(Node);
-        if (isKnown && IsWanted() && lobby.Gates.Admits(mode) && await MayWait(mode) && IsWanted()) Begin(mode);
-        else if (mine == wanted && IsAtHome) Team.Wanted = null;
+        bool isKnown = ModeAccess.IsLocalOnly(mode) || await LoadingOverlay.ForNonBlocking(Node, IsKnown()) && IsWanted()
+            && await lobby.MatchEntry.CanSearch(Node);
+        if (isKnown && IsWanted() && lobby.ModeAccess.CheckAccess(mode) && await MayWait(mode) && IsWanted()) Begin(mode);
+        else if (mine == wanted && IsAtHome) Team.PendingInvitee = null;
 
         bool IsWanted() => mine == wanted && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
     });
 
     void Begin(MatchModeType mode)
     {
-        if (mode == MatchModeType.NoviceGuidance) Match.LocalMatch.Teach(App);
-        else lobby.Take(new Goes(Gates.Of(mode)));
+        if (mode == MatchModeType.NoviceGuidance) Match.LocalMatch.StartTutorial(App);
+        else lobby.Handle(new PlaceChosen(ModeAccess.GetInitialState(mode)));
     }
 
     /// <summary>The ladder has no bots, so a search may find nobody. The player reads that before it begins.</summary>
@@ -158,12 +159,12 @@ public partial class MenuManager
     async Task<bool> MayWait(MatchModeType mode)
     {
         if (mode != MatchModeType.LadderMatching) return true;
-        if (Cloud.IsAlone)
+        if (Cloud.HasOwnServer)
         {
-            lobby.Say("天梯赛要凑齐六位玩家，而你现在是一个人玩，没有人能加入");
+            lobby.ShowToast("天梯赛要凑齐六位玩家，而你现在是一个人玩，没有人能加入");
             return false;
         }
-        int online = await Waiting.Beside(Node, Cloud.OrNone(static () => Cloud.Connection.Ask(new CountPlayers())));
+        int online = await LoadingOverlay.ForNonBlocking(Node, Cloud.OrDefault(static () => Cloud.Connection.Request(new CountPlayers())));
         if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
             return await popUp.Ask("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
         ExcellentPerformance();
@@ -182,33 +183,33 @@ public partial class MenuManager
     async Task<bool> IsKnown()
     {
         await goesOn;
-        return await LoginManager.Record;
+        return await LoginManager.PlayerLoaded;
     }
 
     /// <summary>Enters the room to which a friend has invited the player.</summary>
     public void Follow(string room, MatchModeType mode)
     {
         Team.Forget();                                          // the friends of the last room won't come here
-        lobby.Take(new Goes(new LobbyState.Team(mode, room, IsGuest: true)));
+        lobby.Handle(new PlaceChosen(new LobbyState.Team(mode, room, IsGuest: true)));
     }
 
     /// <summary>Returns whether a friend is free, and there is or will be a seat for them.</summary>
-    public bool CanPlayWith(FriendRecord friend) => FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.Player(friend.User.Id) == null);
+    public bool CanInvite(FriendRecord friend) => FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.FindPlayer(friend.User.Id) == null);
 
     /// <summary>Invites a friend, and opens a team room if the player is in none.</summary>
-    public void PlayWith(FriendRecord friend)
+    public void InviteFriend(FriendRecord friend)
     {
-        Team.Wanted = friend;
+        Team.PendingInvitee = friend;
         if (IsAtHome) PlayGame((int)MatchModeType.Matching);
     }
 
     /// <summary>Goes one step back.</summary>
-    public void Leave() => lobby.Take(new Leaves());
+    public void Leave() => lobby.Handle(new WentBack());
 
     // ---- rooms that players open themselves
 
     /// <summary>The player can choose or open a room. Not while they enter one.</summary>
-    public bool IsInLobby => lobby is { State: LobbyState.List, Guide.HasArrived: true };
+    public bool IsInLobby => lobby is { State: LobbyState.List, Navigator.HasArrived: true };
 
     public IReadOnlyCollection<RoomEntry> OpenRooms => lobby.Rooms.Open;
 
@@ -217,52 +218,53 @@ public partial class MenuManager
     /// <param name="wrong">what the player reads if no room has this key</param>
     /// <param name="listed">the room that was chosen in the list; null: any with this key</param>
     public void JoinByKey(string key, string wrong, string? listed = null) =>
-        Enter(new(MatchModeType.CreateRoom, InRoom.NameBy(key), IfNone: wrong, Listed: listed));
+        Enter(new(MatchModeType.CreateRoom, RoomProperties.NameForKey(key), IfNone: wrong, Listed: listed));
 
     /// <param name="roomKey">six digits; "0": anybody may enter</param>
     public void CreateRoom(string roomKey) =>
-        Enter(new(MatchModeType.CreateRoom, Door.IsKey(roomKey) ? InRoom.NameBy(roomKey) : Guid.NewGuid().ToString(), roomKey));
+        Enter(new(MatchModeType.CreateRoom, RoomListEntry.IsKey(roomKey) ? RoomProperties.NameForKey(roomKey) : Guid.NewGuid().ToString(), roomKey));
 
     /// <summary>Enters any open room.</summary>
     public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
     public void OnCreateRoomClick() => CreateRoom("0");
 
-    void Enter(LobbyState.OwnRoom room) => lobby.Take(new Goes(room));
+    void Enter(LobbyState.CustomRoom room) => lobby.Handle(new PlaceChosen(room));
 
     /// <summary>Returns the key of a private room; empty: anybody may enter.</summary>
-    public string GetRoomKey() => Room is { } room && InRoom.IsLocked(room.Properties) ? room.Properties.Get(InRoom.Lock) : "";
+    public string GetRoomKey() => Room is { } room && RoomProperties.IsLocked(room.Properties) ? room.Properties.Get(RoomProperties.AccessCode) : "";
 
-    public int CountTeam(int team) => OwnRooms.Count(Room, team);
+    public int CountTeam(int team) => CustomRooms.Count(Room, team);
     public void SwitchTeam() => lobby.Rooms.SwitchTeam();
-    public void SwitchObserver() => lobby.Rooms.Watch();
-    public void ChangeFillAiState() => lobby.Rooms.Flip(InRoom.HasBots, InRoom.AreClones);
-    public void ChangeCloneState() => lobby.Rooms.Flip(InRoom.AreClones, InRoom.HasBots);
+    public void SwitchObserver() => lobby.Rooms.BecomeSpectator();
+    public void ChangeFillAiState() => lobby.Rooms.Flip(RoomProperties.HasBots, RoomProperties.AreClones);
+    public void ChangeCloneState() => lobby.Rooms.Flip(RoomProperties.AreClones, RoomProperties.HasBots);
 
     /// <summary>Raised when a custom room isn't full, with the call that begins its match anyway.</summary>
-    public event Action<Action>? Unbalanced;
+    public event Action<Action>? IncompleteStartRequested;
 
     public void StartGame() => lobby.Rooms.Start();
 
     // ---- words
 
     /// <summary>What was said in the room, the newest last.</summary>
-    public IReadOnlyList<string> RoomTalk => lobby.Talk.Lines;
-    public void Say(string text) => lobby.Talk.Say(text);
+    public IReadOnlyList<string> RoomTalk => lobby.Chat.Lines;
+    public void Say(string text) => lobby.Chat.Say(text);
 
     /// <summary>Chooses a hero on the selection screen, while it is there, and locks it.</summary>
-    [ForPartners] public Action<int, bool>? ChoseHeroEvent { get; set; }
+    [PartnerApi] public Action<int, bool>? ChoseHeroEvent { get; set; }
 
-    public Action<RoomPlayer, string>? CharacterSelectionChat { get => lobby.Talk.SaidChoosing; set => lobby.Talk.SaidChoosing = value; }
+    public Action<RoomPlayer, string>? CharacterSelectionChat { get => lobby.Chat.HeroSelectionMessageReceived; set =>
+        lobby.Chat.HeroSelectionMessageReceived = value; }
 
     // ---- out of a match
 
     static readonly PerPlayer<bool> wasLate = new();
 
     /// <summary>The player wasn't ready for the last match. The next menu tells them what follows.</summary>
-    public static bool WasLate { get => wasLate.Value; set => wasLate.Value = value; }
+    public static bool HasMissedMatch { get => wasLate.Value; set => wasLate.Value = value; }
 
     /// <summary>Returns where the player goes if the current match is over now. Null: home.</summary>
-    public WayBack? WayFromHere(string[] late, bool searchesAgain) =>
+    public ReturnPlan? GetReturnPlan(string[] late, bool searchesAgain) =>
         lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain)
             ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;
 }

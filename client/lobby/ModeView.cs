@@ -21,15 +21,15 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         foreach (var mode in Enum.GetValues<MatchModeType>().Where(static mode => mode != MatchModeType.NoviceGuidance))
         {
             string widget = JsonNamingPolicy.CamelCase.ConvertName($"{mode}");
-            if (Widgets.Seek(widget) != null) StartOnTap(widget, mode);
+            if (Widgets.FindOrNull(widget) != null) StartOnTap(widget, mode);
         }
-        Widgets.Find<Widget>("qualifyingBtn").Clicked += () => Of<QualifyingView>(Scene).Open();
-        Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => Of<QualifyingView>(Scene).OpenLadder();
-        noviceGuidance.Clicked += () => LocalMatch.Teach(App);
+        Widgets.Find<Widget>("qualifyingBtn").Clicked += () => GetOrCreate<QualifyingView>(Scene).Open();
+        Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => GetOrCreate<QualifyingView>(Scene).OpenLadder();
+        noviceGuidance.Clicked += () => LocalMatch.StartTutorial(App);
         ladderInfo.Clicked += ShowLadder;
         var close = LadderPopup.Find<Widget>("close");
         close.Clicked += ShowLadder;
-        close.Attach(new WayOut());
+        close.Attach(new KeyShortcut());
     }
 
     void StartOnTap(string widget, MatchModeType mode) => Widgets.Find<Widget>(widget).Clicked += () => MenuManager.Instance?.PlayGame((int)mode);

@@ -29,7 +29,7 @@ public sealed class Player(Node home) : Component
         (LevelNumText, PlayerLvlText) = (home.Find<Widget>("LevelNumText"), home.Find<Widget>("PlayerLvlText"));
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         creditScoreTxt = home.Find<Widget>("creditScoreTxt");
-        creditScoreTxt.Attach(new Explanation(home.Find("creditScoreRuleDetail")));
+        creditScoreTxt.Attach(new Tooltip(home.Find("creditScoreRuleDetail")));
         // Whoever fills the others shows them.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
@@ -40,7 +40,7 @@ public sealed class Player(Node home) : Component
         home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, () =>
         {
             ShowName();
-            _ = Cloud.Alone(Rankings.Of(Scene).Init);
+            _ = Cloud.RunAndLogErrors(Rankings.GetOrCreate(Scene).Init);
         });
         // The settings have one, too: there the way leads to the community.
         discordRedDots = [home.Find("discordRedDots"), Scene.Root.Find("discordRedDots2")];
@@ -48,12 +48,12 @@ public sealed class Player(Node home) : Component
         if (GUIFeedbacksManager.Instance is { } panels) panels.Closed += () =>
         {
             ShowName();
-            _ = Cloud.Alone(ShowDots);
+            _ = Cloud.RunAndLogErrors(ShowDots);
         };
         ShowName();
         ShowPack();
-        home.Attach(new FirstName(ShowName));
-        _ = Cloud.Alone(InitUserInfo);
+        home.Attach(new FirstNamePrompt(ShowName));
+        _ = Cloud.RunAndLogErrors(InitUserInfo);
     }
 
     protected override void OnUpdate(float time)
@@ -68,26 +68,26 @@ public sealed class Player(Node home) : Component
 
     void ShowName()
     {
-        NameText.Text = RichText.Plain(Own.UserName);
+        NameText.Text = RichText.Escape(Own.UserName);
         if (Own.Avatar.Length > 0) AsyncImageDownload.Instance.SetAsyncImage(Own.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
     }
 
     /// <summary>Each answer shows as soon as it is there. Home may have gone by then: what has been read stays known, and no widget is touched.</summary>
     async Task InitUserInfo()
     {
-        if (!await LoginManager.KnownTo(this)) return;
+        if (!await LoginManager.WaitForPlayer(this)) return;
         ShowName();
         ShowPack();
-        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitShareInfo, ShowDots]).Select(Cloud.Alone));
+        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitShareInfo, ShowDots]).Select(Cloud.RunAndLogErrors));
     }
 
     void OnPlayerXpChange(LevelInfo info)
     {
         float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
-        (PlayerLvlText.Text, LevelNumText.Text) = (Numbers.Of(Math.Min(info.playerLevel, HighestShown)), $"{info.currentXp}/{info.nextLevelXP}");
+        (PlayerLvlText.Text, LevelNumText.Text) = (Numbers.Format(Math.Min(info.playerLevel, HighestShown)), $"{info.currentXp}/{info.nextLevelXP}");
         (PlayerLvlBar.Size.X, PlayerLvlEnd.Visible) = (width, width > EndWidth);
-        PlayerLvlEnd.At.X = PlayerLvlBar.At.X + width;
-        if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.News.LevelUp);
+        PlayerLvlEnd.Position.X = PlayerLvlBar.Position.X + width;
+        if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.LevelUp);
     }
 
     // ---- credit: how reliable he is towards others. It comes back with time, and goes when a match is judged
@@ -98,7 +98,8 @@ public sealed class Player(Node home) : Component
         if (IsDestroyed) return;
         creditScoreTxt.Visible = true;
         ShowCredit();
-        if (GameLobby.Instance.State is LobbyState.Team team && Gates.LackOfCredit(team.Mode) is { } refusal) GameLobby.Instance.Take(new IsOff(refusal));
+        if (GameLobby.Instance.State is LobbyState.Team team && ModeAccess.FindCreditProblem(team.Mode) is { } refusal)
+            GameLobby.Instance.Handle(new Rejected(refusal));
     }
 
     void ShowCredit() => creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
@@ -148,10 +149,10 @@ public sealed class Player(Node home) : Component
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
         InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
         home.Find("chestKeys").Visible = true;
-        home.Find("chestWaits").Visible = TreasureChest.Waiting > 0;
-        var chests = TreasureChest.Now;                         // a big one costs no keys
+        home.Find("chestWaits").Visible = TreasureChest.OpenableCount > 0;
+        var chests = TreasureChest.CurrentStage;                         // a big one costs no keys
         home.Find<Widget>("chestKeysTxt").Text =
-            chests.IsFull ? $"{chests.Opened}/{chests.Need}" : $"{Math.Min(chests.Keys, ChestStage.KeysOfChest)}/{ChestStage.KeysOfChest}";
-        dailyGiftPackRedDots.Visible = !TakeDailyGift.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
+            chests.IsFull ? $"{chests.Opened}/{chests.SmallChestsNeeded}" : $"{Math.Min(chests.Keys, ChestStage.KeysPerChest)}/{ChestStage.KeysPerChest}";
+        dailyGiftPackRedDots.Visible = !ClaimDailyCoins.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
     }
 }

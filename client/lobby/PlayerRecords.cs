@@ -51,14 +51,14 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     }
 
     /// <summary>Changes the hero in practice, where that is possible at any time.</summary>
-    public void Become(int hero) => Each(player => WithHero(player, hero, null, isLock: true));
+    public void SwitchHero(int hero) => Each(player => WithHero(player, hero, null, isLock: true));
 
-    public int PageOf(string hero) => GearPage.Worn(hero, preferences);
+    public int GetHeirloomSet(string hero) => HeirloomSets.GetSelectedSet(hero, preferences);
 
     /// <summary>Gives the hero another set of heirlooms.</summary>
-    public void UsePage(string hero, int page)
+    public void SelectHeirloomSet(string hero, int page)
     {
-        GearPage.Wear(hero, page, preferences);
+        HeirloomSets.SelectSet(hero, page, preferences);
         Each(player => Wear(player, hero));
     }
 
@@ -84,15 +84,15 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
 
     static AssetRef<EntityPrototype> Look(HeroInfo hero, int? chosen)
     {
-        int skin = chosen ?? Wardrobe.Worn(hero);
+        int skin = chosen ?? HeroCollection.GetSelectedSkin(hero);
         return skin >= 1 && skin <= hero.Skins.Length ? hero.Skins[skin - 1].Prototype : hero.Prototype;
     }
 
     RuntimePlayer Wear(RuntimePlayer player, string hero)
     {
         List<AttributeInfo> totals = [];
-        if (Player.Gear.inheritPageInfos.Count > 0) GearPage.GetInheritPageInfo(Player.Gear.inheritPageInfos[PageOf(hero)].ids, out totals);
-        return Heirlooms.Wear(player, totals);
+        if (Player.Gear.inheritPageInfos.Count > 0) HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[GetHeirloomSet(hero)].ids, out totals);
+        return Heirlooms.ApplyTo(player, totals);
     }
 
     void Send(int slot, RuntimePlayer player)
@@ -108,7 +108,7 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         {
             HeroIndex = player.HeroIndex, Lock = player.Lock, IsConfirmStartGame = player.IsConfirmStartGame,
             Skin = hero == null ? 0 : 1 + Array.FindIndex(hero.Skins, skin => skin.Prototype.Equals(player.HeroPrototype)),
-            Page = hero == null ? 0 : PageOf(hero.HeroName)
+            Page = hero == null ? 0 : GetHeirloomSet(hero.HeroName)
         };
     }
 }

@@ -17,7 +17,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     /// <summary>Avatars of bots. All players see the same ones.</summary>
     readonly string[] strangers = Faces(new(session.Verified.Config.Seed));
 
-    static string[] Faces(Random chance) => RandomAvatarData.GetRandomAvatars(chance, 2 * TeamSize);
+    static string[] Faces(Random random) => RandomAvatarData.GetRandomAvatars(random, 2 * TeamSize);
 
     Frame Frame => session.Verified;
 
@@ -29,10 +29,10 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public int Players => (int)Frame.Config.PlayersCount;
 
     /// <summary>The match knows the player, and they haven't confirmed yet.</summary>
-    public bool CanConfirm => !IsSaying && !HasConfirmed && Own != null;
+    public bool CanConfirm => !IsConfirming && !HasConfirmed && Own != null;
 
     /// <summary>The player has confirmed, and the match doesn't know it yet.</summary>
-    public bool IsSaying => hasSaid && !HasConfirmed;
+    public bool IsConfirming => hasSaid && !HasConfirmed;
     public bool HasConfirmed { get; private set; }
     bool hasSaid;
 
@@ -43,7 +43,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public bool IsOver { get; private set; }
 
     /// <summary>The player was the one who refused, or didn't confirm.</summary>
-    public bool IsToBlame { get; private set; }
+    public bool HasCausedCancellation { get; private set; }
 
     /// <summary>Three of one team, then three of the other.</summary>
     public Seat[] Seats { get; } = new Seat[2 * TeamSize];
@@ -105,16 +105,16 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     void Leave()
     {
         IsOver = true;
-        IsToBlame = Own == null || LobbySystem.HasCalledOff(Frame, session.LocalSlots[0]);
-        if (!IsToBlame)
+        HasCausedCancellation = Own == null || LobbySystem.HasCalledOff(Frame, session.LocalSlots[0]);
+        if (!HasCausedCancellation)
         {
             string[] late = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot && (slot < 0 || LobbySystem.HasCalledOff(Frame, slot))) ?? []];
-            GameLobby.Instance.Leave(lobby.WayFromHere(late, searchesAgain: late.Length == 0));
+            GameLobby.Instance.Leave(lobby.GetReturnPlan(late, searchesAgain: late.Length == 0));
             return;
         }
         // The server decides on the suspension. Its length can be shown at once.
-        TapDataStorage.Instance.ForeseeSuspension();
-        MenuManager.WasLate = true;
+        TapDataStorage.Instance.PredictSuspension();
+        MenuManager.HasMissedMatch = true;
         GameLobby.Instance.Leave(null);
     }
 }

@@ -10,7 +10,7 @@ public sealed class RoomListView() : Panel("rooms")
     [Id] readonly ScrollList content = null!;
     [Id] readonly Node emptyRooms = null!;
     [Id] readonly Widget quickJoin = null!, privateRoom = null!, createRoom = null!;
-    List<Door> doors = [];
+    List<RoomListEntry> doors = [];
     KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
     MenuManager lobby = null!;
     string locked = "";
@@ -19,8 +19,8 @@ public sealed class RoomListView() : Panel("rooms")
     protected override void OnCreate()
     {
         lobby = MenuManager.Instance!;
-        privateRoomView = Inside("privateRoomView", new KeyDialog("inputField"));
-        joinPrivateRoomView = Inside("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
+        privateRoomView = AddWindow("privateRoomView", new KeyDialog("inputField"));
+        joinPrivateRoomView = AddWindow("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
         privateRoomView.On("onCreatePrivateRoom", OnCreatePrivateRoom);
         privateRoomView.On("onJoinPrivateRoom", OnJoinPrivateRoom);
         joinPrivateRoomView.On("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", locked));
@@ -46,7 +46,7 @@ public sealed class RoomListView() : Panel("rooms")
 
     void UpdateRoomList()
     {
-        doors = Door.Of(lobby.OpenRooms);
+        doors = RoomListEntry.Of(lobby.OpenRooms);
         (content.Count, emptyRooms.Visible) = (doors.Count, lobby.IsInLobby && doors.Count == 0);
         content.Refresh();
     }
@@ -63,7 +63,7 @@ public sealed class RoomListView() : Panel("rooms")
     {
         var door = doors[i];
         row.Alpha = door.IsRunning ? .5f : 1;
-        row.Find<Widget>("roomName").Text = door.Name == null ? MenuManager.Localization("房间 ") + door.Number : RichText.Plain(door.Name);
+        row.Find<Widget>("roomName").Text = door.Name == null ? MenuManager.Localization("房间 ") + door.Number : RichText.Escape(door.Name);
         row.Find("lockObj").Visible = door.IsLocked;
         row.Find<Widget>("playerCount").Text = door.IsRunning ? MenuManager.Localization("游戏中") : $"{door.Players}/{door.MaxPlayers}";
         row.Find("joinRoom").Visible = !door.IsRunning;
@@ -72,7 +72,7 @@ public sealed class RoomListView() : Panel("rooms")
         if (door.IsRunning) playTime.Text = DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0, (DateTimeUtil.GetTimestamp() - door.Since) / 1000));
     }
 
-    void Join(Door door)
+    void Join(RoomListEntry door)
     {
         if (!door.IsLocked)
         {
@@ -107,7 +107,7 @@ public sealed class KeyDialog(string input) : Panel("")
 
     protected override void OnCreate()
     {
-        field = new(Widgets.Find<Widget>(input), InRoom.KeyLength);
+        field = new(Widgets.Find<Widget>(input), RoomProperties.AccessCodeLength);
         field.Changed += text => { if (!text.All(char.IsAsciiDigit)) field.Set(string.Concat(text.Where(char.IsAsciiDigit))); };
     }
 
@@ -117,6 +117,6 @@ public sealed class KeyDialog(string input) : Panel("")
     public void On(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
     {
         // The dialog stays open until the player is in the room, so that they can try another key.
-        if ((Door.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) Say(refusal);
+        if ((RoomListEntry.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) ShowToast(refusal);
     };
 }

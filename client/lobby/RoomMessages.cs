@@ -17,40 +17,40 @@ public sealed class RoomMessages(GameLobby lobby)
     (string Room, long Number) read;
 
     /// <summary>What was said in the room, the newest last. The player's own words are grey until the room has them. Friends who search talk on.</summary>
-    public IReadOnlyList<string> Lines => [.. said, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Plain(text)}{Sending}</color>")];
+    public IReadOnlyList<string> Lines => [.. said, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
 
-    static string Name => RichText.Plain(UserManager.Instance.UserName);
-    string Sending => lobby.Guide.IsCutOff ? $"  ({MenuManager.Localization("正在发送")})" : "";
+    static string Name => RichText.Escape(UserManager.Instance.UserName);
+    string Sending => lobby.Navigator.IsOffline ? $"  ({MenuManager.Localization("正在发送")})" : "";
 
     /// <summary>Is told what a player says while heroes are chosen.</summary>
-    public Action<RoomPlayer, string>? SaidChoosing { get; set; }
+    public Action<RoomPlayer, string>? HeroSelectionMessageReceived { get; set; }
 
     /// <summary>Reads what is new in the room.</summary>
     public void Read(Online.Room room)
     {
         bool isFirst = read.Room != room.Name;
         if (isFirst) read = (room.Name, 0);
-        foreach (var word in room.Said.Where(word => word.Number > read.Number).ToArray())
+        foreach (var word in room.RecentMessages.Where(word => word.Number > read.Number).ToArray())
         {
             read.Number = word.Number;
             if (word.UserId == UserManager.Instance.ObjectId) unsent.Remove(word.Text);
             if (string.IsNullOrWhiteSpace(word.Text) || UserManager.Instance.HasBlocked(word.UserId)) continue;
-            var player = room.Player(word.UserId);
-            if (word.Key == InPlayer.Says.Name) Show(word, player);
+            var player = room.FindPlayer(word.UserId);
+            if (word.Key == PlayerProperties.ChatText.Name) Show(word, player);
             else if (isFirst) continue;                         // what was meant for that moment
-            else if (word.Key == InPlayer.Hinders.Name) lobby.Team.TellHindrance(word.Text);
-            else if (player != null) SaidChoosing?.Invoke(player, SensitiveWordsManager.Mask(word.Text));
+            else if (word.Key == PlayerProperties.SearchObstacle.Name) lobby.Team.ReportSearchObstacle(word.Text);
+            else if (player != null) HeroSelectionMessageReceived?.Invoke(player, SensitiveWordsManager.Mask(word.Text));
         }
     }
 
     /// <summary>Strangers who share a search don't read along.</summary>
     /// <param name="player">null: the speaker has left</param>
-    void Show(RoomWord word, RoomPlayer? player)
+    void Show(RoomMessage word, RoomPlayer? player)
     {
         if (lobby.Team.Party is { } party && !party.All.Contains(word.UserId)) return;
-        int side = lobby.State is LobbyState.OwnRoom ? player?.Properties.Get(InPlayer.Side) ?? InPlayer.Watches : 0;
+        int side = lobby.State is LobbyState.CustomRoom ? player?.Properties.Get(PlayerProperties.Side) ?? PlayerProperties.SpectatorSide : 0;
         string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
-        said.Add($"<color={colour}>{RichText.Plain(word.NickName)}：</color>{RichText.Plain(SensitiveWordsManager.Mask(word.Text))}");
+        said.Add($"<color={colour}>{RichText.Escape(word.NickName)}：</color>{RichText.Escape(SensitiveWordsManager.Mask(word.Text))}");
         if (said.Count > MaxLines) said.RemoveAt(0);
     }
 
@@ -58,23 +58,23 @@ public sealed class RoomMessages(GameLobby lobby)
     public void Say(string text)
     {
         unsent.Add(text);
-        Say(InPlayer.Says, text);
-        lobby.Tell();
+        Say(PlayerProperties.ChatText, text);
+        lobby.NotifyChanged();
     }
 
-    public static void Say(Key<string> key, string text) => UIMain.Client?.LocalPlayer.SetProperties(new() { { key, text } });
+    public static void Say(PropertyKey<string> key, string text) => UIMain.Client?.LocalPlayer.SetProperties(new() { { key, text } });
 
     /// <summary>Sends what the room doesn't have. The player has just entered it.</summary>
     public void Resume(Online.Room room)
     {
         Read(room);
-        foreach (string text in unsent) Say(InPlayer.Says, text);
+        foreach (string text in unsent) Say(PlayerProperties.ChatText, text);
     }
 
     /// <summary>Forgets all lines: the player goes to another room.</summary>
     public void Clear()
     {
-        if (unsent.Count > 0) lobby.Say(TapChatAPI.Lost);
+        if (unsent.Count > 0) lobby.ShowToast(TapChatAPI.Lost);
         unsent.Clear();
         said.Clear();
     }

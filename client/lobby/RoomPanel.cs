@@ -26,11 +26,11 @@ public sealed class RoomPanel() : Panel("room")
     {
         lobby = MenuManager.Instance!;
         benches = [Build("teamA"), Build("teamB")];
-        watchers = [.. observers.Kids.Skip(1).ToArray().Select(ring =>
-            observers.Add(new Widget { At = ring.At, Size = ring.Size, Drawn = ring.Drawn, Anchor = ring.Anchor, Pivot = ring.Pivot }))];
+        watchers = [.. observers.Children.Skip(1).ToArray().Select(ring =>
+            observers.Add(new Widget { Position = ring.Position, Size = ring.Size, DesignSize = ring.DesignSize, Anchor = ring.Anchor, Pivot = ring.Pivot }))];
         observers.Find<Widget>("o0").Look = "portrait_ring";
-        observers.Find("o0").Alpha = observers.Kids[2].Alpha;
-        Widgets.Attach(new RoomTalk());
+        observers.Find("o0").Alpha = observers.Children[2].Alpha;
+        Widgets.Attach(new RoomChatView());
         change.Clicked += lobby.SwitchTeam;
         observers.Clicked += lobby.SwitchObserver;
         fillAi.Clicked += lobby.ChangeFillAiState;
@@ -43,15 +43,15 @@ public sealed class RoomPanel() : Panel("room")
     Place[] Build(string bench)
     {
         var node = Widgets.Find(bench);
-        float top = node.Kids[1].At.Y, step = node.Kids[2].At.Y - top;
-        var at = node.Kids[1].At;
-        foreach (var sample in node.Kids.Skip(1).ToArray()) sample.Destroy();
+        float top = node.Children[1].Position.Y, step = node.Children[2].Position.Y - top;
+        var at = node.Children[1].Position;
+        foreach (var sample in node.Children.Skip(1).ToArray()) sample.Destroy();
         return [.. Enumerable.Range(0, Bench).Select(i => new Place((Widget)Put("seat", i), Put("free", i)))];
 
         Node Put(string part, int i)
         {
             var made = node.Add(App.Screens.Part("room", part));
-            made.At = at with { Y = top + i * step };
+            made.Position = at with { Y = top + i * step };
             return made;
         }
     }
@@ -66,18 +66,18 @@ public sealed class RoomPanel() : Panel("room")
 
     void Refresh()
     {
-        start.Enabled = change.Enabled = observers.Enabled = fillAi.Enabled = clone.Enabled = !lobby.IsCutOff;
+        start.Enabled = change.Enabled = observers.Enabled = fillAi.Enabled = clone.Enabled = !lobby.IsOffline;
         if (MenuManager.Room is not { } room) return;
         var has = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
-        roomName.Text = isCustom ? RichText.Plain(has.Get(InRoom.Title)) : MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
+        roomName.Text = isCustom ? RichText.Escape(has.Get(RoomProperties.Title)) : MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
         // Before the room has assigned the host to a team, it would refuse to start because nobody plays.
-        start.Visible = isMaster && !has.Get(InRoom.HasBegun) && UIMain.Client!.LocalPlayer.Properties.Has(InPlayer.Side);
-        Switch(fillAi, has.Get(InRoom.HasBots), "填充AI", "不填充AI");
-        Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");
+        start.Visible = isMaster && !has.Get(RoomProperties.HasStarted) && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
+        Switch(fillAi, has.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
+        Switch(clone, has.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < benches.Length; team++)
             for (int i = 0; i < Bench; i++) Seat(benches[team][i], Nth(room, team, i), i < lobby.TeamSize);
         for (int i = 0; i < watchers.Length; i++)
@@ -89,20 +89,20 @@ public sealed class RoomPanel() : Panel("room")
 
         void Switch(Widget button, bool isOn, string on, string off)
         {
-            (button.Visible, button.Enabled) = (isCustom, isMaster && !lobby.IsCutOff);
-            App.Screens.Dress(button, isOn ? "btn_gold_selected" : "btn_cream");
+            (button.Visible, button.Enabled) = (isCustom, isMaster && !lobby.IsOffline);
+            App.Screens.ApplyLook(button, isOn ? "btn_gold_selected" : "btn_cream");
             button.Text = MenuManager.Localization(isOn ? on : off);
         }
     }
 
     static RoomPlayer? Nth(Online.Room room, int team, int number) =>
-        room.Players.Where(player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
+        room.Players.Where(player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
 
     /// <summary>Shows a player's avatar. It is half transparent while the player's connection is broken.</summary>
     static void Show(Node place, Widget face, RoomPlayer player)
     {
         place.Alpha = player.IsInactive ? .5f : 1;
-        face.ShowFace(player.Properties.Get(InPlayer.Face));
+        face.ShowAvatar(player.Properties.Get(PlayerProperties.AvatarUrl));
     }
 
     static void Seat(Place place, RoomPlayer? player, bool exists)
@@ -111,7 +111,7 @@ public sealed class RoomPanel() : Panel("room")
         if (player == null) return;
         place.Seat.Look = player.IsLocal ? "row_dark_selected" : "row_dark";
         var name = place.Seat.Find<Widget>("name");
-        name.Text = RichText.Plain(player.NickName);
+        name.Text = RichText.Escape(player.NickName);
         name.Style = name.Style with { Colour = player.IsLocal ? ownColour : Color.White };
         Show(place.Seat, place.Seat.Find<Widget>("avatar"), player);
         place.Seat.Find("crown").Visible = player.IsMasterClient;

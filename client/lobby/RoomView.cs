@@ -16,9 +16,10 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         lobby = MenuManager.Instance!;
         lobby.matchingRoomView = Widgets;
         var friends = Widgets.Attach(new InviteFriends());
-        Widgets.Attach(new RoomTalk());
-        search.Attach(new SearchSigns());
-        players = [.. Enumerable.Range(0, 3).Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend, friends.ShowCard, friends.ShowWhom))];
+        Widgets.Attach(new RoomChatView());
+        search.Attach(new SearchIndicator());
+        players = [.. Enumerable.Range(0, 3)
+            .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend, friends.ShowCard, friends.HandleEmptySeatTap))];
         startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
         lobby.Changed += Refresh;
         Refresh();
@@ -35,8 +36,8 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         base.Close();
         lobby.Leave();
         // Go one step back, even if the player came here straight from a match.
-        if (lobby.modeType == MatchModeType.Qualifying) Of<QualifyingView>(Scene).Open();
-        else Of<ModeView>(Scene).Open();
+        if (lobby.modeType == MatchModeType.Qualifying) GetOrCreate<QualifyingView>(Scene).Open();
+        else GetOrCreate<ModeView>(Scene).Open();
     }
 
     void Refresh()
@@ -49,7 +50,7 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         }
         closeBtn.Enabled = !team.isMatching;
         search.Visible = lobby.PopUp.IsShown;
-        (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.Leads, team.CanStart && !lobby.IsCutOff);
+        (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.IsLeader, team.CanStart && !lobby.IsOffline);
         for (int i = 0; i < players.Length; i++)
             if (team.Seats[i] is { } member) players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack ? 1 : .5f);
             else players[i].ClearUserInfo();

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>The texts that a waiting player reads: first the number of players in the lobby, then advice in random order.</summary>
-public sealed class Tips(Random chance)
+public sealed class Tips(Random random)
 {
     static readonly string[] all =
     [
@@ -19,13 +19,14 @@ public sealed class Tips(Random chance)
     public void Begin()
     {
         next = 0;
-        chance.Shuffle(order);
+        random.Shuffle(order);
     }
 
     /// <summary>Returns the number of the next text.</summary>
     public int Next() => next++ % (order.Length + 1);
 
     /// <param name="inLobby">number of players in the lobby, which may change while the text is shown</param>
-    public string Say(int line, int inLobby) => line != Lobby ? MenuManager.Localization(order[line - 1])
-        : inLobby <= SearchRoom.FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
+    public string GetText(int line, int inLobby) => line != Lobby ? MenuManager.Localization(order[line - 1])
+        : inLobby <= SearchProgress.MaxHiddenPlayerCount ? MenuManager.Localization("对战小贴士")
+            : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
 }

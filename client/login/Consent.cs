@@ -13,7 +13,7 @@ sealed class Consent(Node popUpPrivacy, Action agreed) : Component
         popUpPrivacy.Find<Widget>("PrivacyCancel").Clicked += PrivacyCancel;
         var page = popUpPrivacy.Find<Widget>("privateContent");
         page.Visible = Cloud.Edition.PrivacyPage.Length > 0;
-        page.Clicked += () => App.Browse(Cloud.Edition.PrivacyPage);
+        page.Clicked += () => App.OpenWebPage(Cloud.Edition.PrivacyPage);
     }
 
     public void Ask() => popUpPrivacy.Visible = true;
@@ -28,6 +28,6 @@ sealed class Consent(Node popUpPrivacy, Action agreed) : Component
     void PrivacyCancel()
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
-        PopUpUI.Of(Scene).ShowPopUp("提示", "不同意此协议，我们将无法为您提供服务，并立刻退出游戏。", "我再想想", "不同意", null, App.Close);
+        PopUpUI.GetOrCreate(Scene).ShowPopUp("提示", "不同意此协议，我们将无法为您提供服务，并立刻退出游戏。", "我再想想", "不同意", null, App.Close);
     }
 }

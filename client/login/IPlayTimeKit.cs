@@ -4,7 +4,7 @@ namespace Velmora.Client;
 public interface IPlayTimeKit
 {
     /// <summary>Sets the callback for the service's decisions, which may come at any time and repeatedly. It replaces an earlier one.</summary>
-    void Init(StoreTerms store, Action<int, string> callback);
+    void Init(StorePlatformSettings store, Action<int, string> callback);
 
     /// <summary>Starts the check of the player who has signed in. The callback receives the result.</summary>
     void Startup(string userId);
@@ -24,7 +24,7 @@ sealed class NoPlayTimeKit : IPlayTimeKit
 
     public int AgeRange => 18;
 
-    public void Init(StoreTerms store, Action<int, string> callback) => this.callback = callback;
+    public void Init(StorePlatformSettings store, Action<int, string> callback) => this.callback = callback;
     public void Startup(string userId) => callback?.Invoke(PlayTime.MayPlay, "");
     public void EnterGame() { }
     public void LeaveGame() { }

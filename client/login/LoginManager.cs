@@ -26,10 +26,10 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>
     /// Completes with true when the player's records have been loaded; failed attempts don't end it. While nobody is signed in, it is false.
     /// </summary>
-    public static Task<bool> Record => known.Value.Task;
+    public static Task<bool> PlayerLoaded => known.Value.Task;
 
-    /// <summary>Waits for <see cref="Record"/>. Returns false if the component has been destroyed in the meantime.</summary>
-    public static async Task<bool> KnownTo(Component part) => await Record && !part.IsDestroyed;
+    /// <summary>Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed in the meantime.</summary>
+    public static async Task<bool> WaitForPlayer(Component part) => await PlayerLoaded && !part.IsDestroyed;
 
     static TaskCompletionSource<bool> Nobody()
     {
@@ -46,64 +46,64 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     public SignIn Device => device;
 
     /// <summary>Whether the last attempt has failed, so that nothing is known about the player.</summary>
-    public bool IsCutOff { get; private set; }
+    public bool HasFailed { get; private set; }
 
-    /// <summary>The server's reason if the last attempt has failed, see <see cref="Refused"/>.</summary>
-    public int Refusal { get; private set; } = Refused.NoAnswer;
+    /// <summary>The server's reason if the last attempt has failed, see <see cref="CloudError"/>.</summary>
+    public int Refusal { get; private set; } = CloudError.NoResponse;
 
     /// <summary>Whether a player has signed in, or is signing in, and may play.</summary>
-    public bool IsWelcome { get; private set; }
+    public bool HasPlayer { get; private set; }
 
     /// <summary>Signs in with the account of this device, or with a new one.</summary>
     /// <returns>false if this attempt has failed</returns>
     public Task<bool> Start() => Enter(SignInPatiently);
 
     /// <summary>Continues after a sign-in. Where the playing time of children is limited, that is checked first.</summary>
-    public void Welcome()
+    public void OnSignedIn()
     {
         Engine.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
         if (PlayTime.IsNeeded) PlayTime.Kit.Startup(Player.ObjectId);
-        else _ = Go();
+        else _ = LoadPlayer();
     }
 
     /// <summary>Loads the records of a player who has signed in and may play.</summary>
-    public Task<bool> Go() => Enter(static () => Task.CompletedTask);
+    public Task<bool> LoadPlayer() => Enter(static () => Task.CompletedTask);
 
-    public Task<bool> Again() => Player.ObjectId.Length > 0 ? Go() : Start();
+    public Task<bool> TryAgain() => Player.ObjectId.Length > 0 ? LoadPlayer() : Start();
 
     /// <summary>Signs the player out on any screen, and shows the login screen.</summary>
     public async Task Logout(App app, bool isThirdPartyExit = false)
     {
-        var leaving = Leave(isThirdPartyExit);
+        var leaving = SignOut(isThirdPartyExit);
         if (app.Scenes.Find<LoginScene>() == null) app.Scenes.Load(new LoginScene());
         await leaving;
     }
 
     /// <summary>Signs the player out and leaves their room.</summary>
     /// <param name="isThirdPartyExit">whether the publisher has signed the player out, and needn't be told</param>
-    public async Task Leave(bool isThirdPartyExit = false)
+    public async Task SignOut(bool isThirdPartyExit = false)
     {
         signInCount++;
-        IsWelcome = false;
+        HasPlayer = false;
         if (!isThirdPartyExit) Publisher.Logout();
         known.Value = Nobody();                                        // only screens that are about to close still wait for the old records
         var farewell = GameLobby.Instance.Close();
-        Game.Current.ChangePlayer();
-        await device.Out(farewell);
-        IsCutOff = false;
+        GameInstance.Current.ChangePlayer();
+        await device.SignOut(farewell);
+        HasFailed = false;
     }
 
     async Task<bool> Enter(Func<Task> signIn)
     {
         int number = ++signInCount;
-        (IsWelcome, IsCutOff, Refusal) = (true, false, Refused.NoAnswer);
-        if (Record.IsCompleted) known.Value = new();
-        Kept.Device = preferences;                                     // the home screen reads the player's choices as soon as the account is known
-        TakeEdition();
+        (HasPlayer, HasFailed, Refusal) = (true, false, CloudError.NoResponse);
+        if (PlayerLoaded.IsCompleted) known.Value = new();
+        DeviceStorage.Device = preferences;                                     // the home screen reads the player's choices as soon as the account is known
+        ApplyEdition();
         bool isThere = false;
-        await Cloud.Alone(async () =>
+        await Cloud.RunAndLogErrors(async () =>
         {
-            await Cloud.Connection.Address();                      // the client's own server may still be starting
+            await Cloud.Connection.GetAddress();                      // the client's own server may still be starting
             try { await signIn(); }
             catch (CloudException refusal)
             {
@@ -113,21 +113,21 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             PendingPurchase.Begin(preferences);
             await ReadRecords();
             if (number != signInCount) return;
-            _ = GameLobby.Instance.Deliver();                      // not earlier: by a wrong device clock the changes might be too old
-            Analytics.About(Player.ObjectId, Player.UserName);
+            _ = GameLobby.Instance.SendPendingChanges();                      // not earlier: by a wrong device clock the changes might be too old
+            Analytics.SetPlayer(Player.ObjectId, Player.UserName);
             isThere = true;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);
             await EnterMainMenu();
         });
         if (number != signInCount) return false;
-        IsCutOff = !isThere;
+        HasFailed = !isThere;
         if (isThere) known.Value.TrySetResult(true);
         return isThere;
     }
 
     /// <summary>Applies the edition's settings. Outside China the players choose the region themselves.</summary>
-    public void TakeEdition()
+    public void ApplyEdition()
     {
         Enum.TryParse(Cloud.Edition.Channel, out Player.appChannel);
         Enum.TryParse(Cloud.Edition.Payment, out Player.iapMode);
@@ -136,7 +136,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     /// <summary>Signs in, with several attempts in case the server is just starting or the connection is bad.</summary>
     Task SignInPatiently() =>
-        Retry.Run(() => device.OfThisDevice(), Attempts, TimeSpan.Zero, static refusal => refusal is CloudException { Code: Refused.NoAnswer });
+        Retry.Run(() => device.WithDeviceAccount(), Attempts, TimeSpan.Zero, static refusal => refusal is CloudException { Code: CloudError.NoResponse });
 
     /// <summary>Shows friends that the player is online.</summary>
     static async Task EnterMainMenu()
@@ -146,7 +146,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await friends.InitFriendInfos();
         await friends.ClearAllRichPresence();
         await friends.SetRichPresence("appVersion", MenuManager.matchVersion);
-        GameLobby.Instance.Doing.Forget();
-        GameLobby.Instance.Doing.Tell();
+        GameLobby.Instance.Presence.Forget();
+        GameLobby.Instance.Presence.Update();
     }
 }

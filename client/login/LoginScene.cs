@@ -27,8 +27,8 @@ public sealed class LoginScene : Scene
     protected override void OnCreate()
     {
         var screen = Root.Add(App.Screens.Build("login"));
-        foreach (var still in screen.Find("cats").Kids.Cast<Widget>().ToArray())
-            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
+        foreach (var still in screen.Find("cats").Children.Cast<Widget>().ToArray())
+            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         (startButton, logoutButton) = (screen.Find<Widget>("startButton"), screen.Find<Widget>("logoutButton"));
         startButton.Clicked += EnterMainMenu;
         logoutButton.Clicked += OnLogoutButtonClick;
@@ -36,17 +36,17 @@ public sealed class LoginScene : Scene
         screen.Find<Widget>("AgeIcon").Clicked += () => ShowAge(true);
         var close = screen.Find("PopUpAge").Find<Widget>("close");
         close.Clicked += () => ShowAge(false);
-        close.Attach(new WayOut());
+        close.Attach(new KeyShortcut());
         var policy = screen.Find<Widget>("privateButton");
         policy.Visible = Edition.IsRegionCN && Edition.PrivacyPage.Length > 0;
-        policy.Clicked += () => App.Browse(Edition.PrivacyPage);
+        policy.Clicked += () => App.OpenWebPage(Edition.PrivacyPage);
         Root.Attach(new GUISoundManager());
-        App.Sound.Volume = SettingView.SoundOf(App);
+        App.Sound.Volume = SettingView.GetSoundVolume(App);
         Root.Attach(new Ambience("ui/Garden"));
         buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
-        consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Press.Run(App, LoginProcess)));
-        Root.Attach(new ServerQuestion());
-        Login.TakeEdition();
+        consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = PressHandler.Run(App, LoginProcess)));
+        Root.Attach(new LoginRetryPrompt());
+        Login.ApplyEdition();
         if (ServerView.IsNeeded) region = Root.Attach(new ServerView(screen));
         startButton.Visible = logoutButton.Visible = false;
 
@@ -57,16 +57,16 @@ public sealed class LoginScene : Scene
     {
         var logo = Root.Find("logoFeedbacks");
         App.Tweens.Run(logo, LogoTime, t => logo.Scale = .6f + .4f * t, Screen.Motion.Ease.OutBack);
-        App.Calls.After(logo, LogoTime, () => _ = Cloud.Alone(OnLogoFeedbackComplete));
-        if (Notice != null) PopUpUI.Of(this).ShowPopUp("提示", Notice, "确定", "");
+        App.Scheduler.After(logo, LogoTime, () => _ = Cloud.RunAndLogErrors(OnLogoFeedbackComplete));
+        if (Notice != null) PopUpUI.GetOrCreate(this).ShowPopUp("提示", Notice, "确定", "");
     }
 
     async Task OnLogoFeedbackComplete()
     {
-        if (!await AccessGate.CheckIfCanAccess(this) || Root.IsDestroyed) return;
+        if (!await VersionCheck.CheckIfCanAccess(this) || Root.IsDestroyed) return;
         Publisher.Init();
         // If players can't choose how to sign in, the account of this device signs in by itself, unless the player has signed out.
-        if (Login.IsWelcome) isOpen = true;
+        if (Login.HasPlayer) isOpen = true;
         else if (consent.IsNeeded) consent.Ask();
         else await LoginProcess();
     }
@@ -78,9 +78,9 @@ public sealed class LoginScene : Scene
         try
         {
             if (!Edition.UsePlatformSdk || Login.Device.IsSignedOut) return;
-            if (Edition.IsTestUser) await Login.Device.OfThisDevice(isTestUser: true);
+            if (Edition.IsTestUser) await Login.Device.WithDeviceAccount(isTestUser: true);
             else if (Edition.Channel is "vesk" or "oru" || !await Login.Device.Resume()) return;
-            Login.Welcome();
+            Login.OnSignedIn();
         }
         finally { isOpen = true; }
     }
@@ -88,7 +88,7 @@ public sealed class LoginScene : Scene
     /// <summary>Shows the current state, because players also sign in and out without this screen.</summary>
     protected override void OnUpdate(float time)
     {
-        bool isReady = isOpen && Login.IsWelcome, isSignedIn = UserManager.Instance.ObjectId.Length > 0;
+        bool isReady = isOpen && Login.HasPlayer, isSignedIn = UserManager.Instance.ObjectId.Length > 0;
         if (isReady && !startButton.Visible) App.Tweens.Run(startButton, FadeTime, t => startButton.Alpha = t);
         startButton.Visible = isReady;
         logoutButton.Visible = isReady || isOpen && isSignedIn;
@@ -107,11 +107,11 @@ public sealed class LoginScene : Scene
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         Publisher.EnterMainMenu();
         App.Tweens.Run(Root, FadeTime, t => Root.Alpha = 1 - t / 2);
-        App.Calls.After(Root, FadeTime, () => App.Scenes.Load(new MainMenu()));
+        App.Scheduler.After(Root, FadeTime, () => App.Scenes.Load(new MainMenu()));
     }
 
     void OnLogoutButtonClick()
     {
-        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(App, () => Waiting.For(Root, Login.Leave())));
+        PopUpUI.GetOrCreate(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = PressHandler.Run(App, () => LoadingOverlay.For(Root, Login.SignOut())));
     }
 }

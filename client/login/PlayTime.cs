@@ -8,7 +8,7 @@ namespace Velmora.Client;
 /// </summary>
 public static class PlayTime
 {
-    public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050, HidesWhoHeIs = 9002;
+    public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050, IdentityWithheld = 9002;
     const int OldestChild = 7;
 
     static readonly PerGame<App?> app = new();
@@ -50,7 +50,7 @@ public static class PlayTime
                 Log.Message("玩家登录后判断当前玩家可以进行游戏");
                 Kit.EnterGame();
                 // The service may repeat this for somebody who plays already, or respond after the player has given up.
-                if (!Login.IsWelcome && UserManager.Instance.ObjectId.Length > 0) _ = Login.Go();
+                if (!Login.HasPlayer && UserManager.Instance.ObjectId.Length > 0) _ = Login.LoadPlayer();
                 break;
             case Leaves:
                 Log.Message("退出游戏");
@@ -58,16 +58,16 @@ public static class PlayTime
                 break;
             case Switches:
                 Log.Message("切换账号");
-                _ = Cloud.Alone(() => Login.Logout(app.Value!));
+                _ = Cloud.RunAndLogErrors(() => Login.Logout(app.Value!));
                 break;
             case MayNotPlay:
                 Log.Message("用户当前无法进行游戏");
                 break;
             case TimeIsUp:
                 Log.Message("时长限制");
-                _ = Cloud.Alone(Quit);
+                _ = Cloud.RunAndLogErrors(Quit);
                 break;
-            case HidesWhoHeIs:
+            case IdentityWithheld:
                 Log.Message("实名过程中点击了关闭实名窗");
                 Ask("提示", "根据国家政策规定，未完成实名认证的用户无法进行游戏。");
                 break;
@@ -78,20 +78,20 @@ public static class PlayTime
     static void Ask(string title, string message)
     {
         var scene = app.Value!.Scenes.All[^1];
-        PopUpUI.Of(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",
-            () => _ = Press.Run(scene.App, () => Login.Logout(scene.App)), () => _ = Press.Run(scene.App, Quit));
+        PopUpUI.GetOrCreate(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",
+            () => _ = PressHandler.Run(scene.App, () => Login.Logout(scene.App)), () => _ = PressHandler.Run(scene.App, Quit));
     }
 
     static async Task Quit()
     {
-        await Login.Leave();
+        await Login.SignOut();
         Close();
     }
 
     static void Close()
     {
         Kit.LeaveGame();
-        Analytics.About("", "");
+        Analytics.SetPlayer("", "");
         app.Value!.Close();
     }
 }

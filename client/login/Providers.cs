@@ -19,9 +19,9 @@ static class Providers
     };
 
     /// <summary>Returns a stand-in for the provider, which only asks for a name.</summary>
-    static Provider OnTrial(string provider) => (scene, signIn) => NewNameView.Of(scene).Ask(provider, "", async typed =>
+    static Provider OnTrial(string provider) => (scene, signIn) => NewNameView.GetOrCreate(scene).Ask(provider, "", async typed =>
     {
-        if (PlayerName.Cut(typed) is not { Length: > 0 } name) return false;
+        if (PlayerName.Truncate(typed) is not { Length: > 0 } name) return false;
         await signIn(new(name, "", name));
         return true;
     });

@@ -12,7 +12,7 @@ namespace Velmora.Client;
 public static class Publisher
 {
     /// <summary>Events that the publisher is told about.</summary>
-    public enum News { NewPlayer = 1, InMenu, LevelUp, SignedOut }
+    public enum PlayerEvent { NewPlayer = 1, InMenu, LevelUp, SignedOut }
 
     sealed record PlayerInfo(string? userId, string? token, string? nickname, string? headPortraitUrl);
 
@@ -20,7 +20,7 @@ public static class Publisher
 
     static readonly PerGame<Action<string, string[]>?> own = new();
 
-    /// <summary>Calls a method of the program. Builds for a publisher set it. The program's responses go to <see cref="Hear"/>.</summary>
+    /// <summary>Calls a method of the program. Builds for a publisher set it. The program's responses go to <see cref="HandleMessage"/>.</summary>
     public static Action<string, string[]>? Bridge { get => own.Value; set => own.Value = value; }
 
     static bool IsVesk => Cloud.Edition.Channel == "vesk";
@@ -35,9 +35,9 @@ public static class Publisher
             (Bridge ?? throw new NotSupportedException("no publisher's program is connected"))(method, values);
             return true;
         }
-        catch (Exception fault)
+        catch (Exception exception)
         {
-            if (complaint != null) Log.Error(complaint + fault.Message);
+            if (complaint != null) Log.Error(complaint + exception.Message);
             return false;
         }
     }
@@ -61,7 +61,7 @@ public static class Publisher
 
     public static void EnterMainMenu()
     {
-        SyncPlayerInfoOru(News.InMenu);
+        SyncPlayerInfoOru(PlayerEvent.InMenu);
         if (IsVesk && !isLogged.Value) Login();
     }
 
@@ -70,7 +70,7 @@ public static class Publisher
         if (IsVesk) Call("LogoutVesk");
         if (!IsOru) return;
         Call("LogoutOru");
-        SyncPlayerInfoOru(News.SignedOut);
+        SyncPlayerInfoOru(PlayerEvent.SignedOut);
     }
 
     /// <summary>Shows the program's window in the menu, and hides it during a match.</summary>
@@ -80,7 +80,7 @@ public static class Publisher
         if (IsOru) Call(isShown ? "ShowFloatView" : "HideFloatView");
     }
 
-    public static void SyncPlayerInfoOru(News type)
+    public static void SyncPlayerInfoOru(PlayerEvent type)
     {
         if (!IsOru) return;
         string number = ((int)type).ToString(CultureInfo.InvariantCulture);
@@ -89,7 +89,7 @@ public static class Publisher
     }
 
     /// <summary>Handles a call from the program.</summary>
-    public static Task Hear(App app, string method, string text) => Cloud.Alone(async () =>
+    public static Task HandleMessage(App app, string method, string text) => Cloud.RunAndLogErrors(async () =>
     {
         switch (method)
         {
@@ -112,8 +112,9 @@ public static class Publisher
     });
 
     /// <summary>Simulates the program's response in editions with stand-ins.</summary>
-    internal static Task Pretend(App app, string platform, ProviderAccount who) =>
-        Hear(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess", JsonSerializer.Serialize(new PlayerInfo(who.Id, who.Token, who.Name, who.Face)));
+    internal static Task SimulateSignIn(App app, string platform, ProviderAccount who) =>
+        HandleMessage(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess",
+            JsonSerializer.Serialize(new PlayerInfo(who.Id, who.Token, who.Name, who.Face)));
 
     static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the program has sent no player");
 

@@ -15,19 +15,19 @@ public sealed partial class LoginManager
     async Task ReadRecords()
     {
         var who = Player.CurrentUser;
-        if (!await Store.ComeIn() && !await Retry.Later(Store.ComeIn, () => ReferenceEquals(who, Player.CurrentUser)))
-            throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+        if (!await Store.LoadAll() && !await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(who, Player.CurrentUser)))
+            throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
         var account = Player.Account;
         Player.UserName = account.userName;
-        if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance) _ = Store.Do(new FinishLesson());
+        if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance) _ = Store.Execute(new CompleteTutorial());
         Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.isCompletedNoviceGuidance;
-        await Cloud.Alone(ShowFace);
+        await Cloud.RunAndLogErrors(ShowFace);
     }
 
     /// <summary>Gives players without an avatar one of the cats.</summary>
     static async Task ShowFace()
     {
-        if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveFace(Player.Avatar = RandomAvatarData.GetRandomAvatar()));
+        if (Player.Avatar.Length == 0) await Cloud.Connection.Request(new SetAvatar(Player.Avatar = RandomAvatarData.GetRandomAvatar()));
         if (Player.Account.userAvatar != Player.Avatar) await Store.SaveAvatar();
     }
 }

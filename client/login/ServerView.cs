@@ -35,7 +35,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
         regionServer.Clicked += OnChangeActive;
         var close = serverSelectView.Find<Widget>("close");
         close.Clicked += OnChangeActive;
-        close.Attach(new WayOut());
+        close.Attach(new KeyShortcut());
         for (int i = 0; i < serverList.Length; i++)
         {
             string region = serverList[i];
@@ -49,7 +49,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     protected override void OnUpdate(float time)
     {
-        search?.Service();
+        search?.DispatchEvents();
         regionServer.Visible = IsWaitedFor;
         bool isBlocked = IsWaitedFor && search != null && Player.FixedRegion.Length == 0 && waited < MaxWait;
         fetchingServerMask.Visible = connectMask.Visible = isBlocked;
@@ -88,7 +88,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     void Show()
     {
         regionText.Text = Player.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Player.FixedRegion) : LocalizationUtil.Localization("选择中");
-        for (int i = 0; i < serverList.Length; i++) App.Screens.Dress(Button(i), serverList[i] == Player.FixedRegion ? "btn_gold" : "btn_cream");
+        for (int i = 0; i < serverList.Length; i++) App.Screens.ApplyLook(Button(i), serverList[i] == Player.FixedRegion ? "btn_gold" : "btn_cream");
     }
 
     Widget Button(int number) => serverSelectView.Find<Widget>($"serverButton{number + 1}");

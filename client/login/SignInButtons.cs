@@ -13,7 +13,7 @@ sealed class SignInButtons(Node row) : Component
 
     protected override void OnCreate()
     {
-        row.Find<Widget>("tapLogin").OnTap(() => Enter(OnLoginClicked));
+        row.Find<Widget>("tapLogin").OnTapAsync(() => Enter(OnLoginClicked));
         foreach (var (button, platform) in providers) row.Find<Widget>(button).Clicked += () => OnProviderClicked(platform);
         row.Visible = false;
     }
@@ -34,8 +34,8 @@ sealed class SignInButtons(Node row) : Component
         row.Find("tapLogin").Visible = Has(Cloud.Edition, "tapLogin");
         foreach (var (button, platform) in providers)
             row.Find(button).Visible = (IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null) && Has(Cloud.Edition, button);
-        var shown = row.Kids.Where(static button => button.Visible).ToArray();
-        for (int i = 0; i < shown.Length; i++) shown[i].At.X = Step * (i - (shown.Length - 1) / 2f);
+        var shown = row.Children.Where(static button => button.Visible).ToArray();
+        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = Step * (i - (shown.Length - 1) / 2f);
     }
 
     static bool Has(Edition edition, string button) => button switch
@@ -49,10 +49,10 @@ sealed class SignInButtons(Node row) : Component
 
     static async Task OnLoginClicked()
     {
-        await Login.Device.OfThisDevice(Cloud.Edition.IsTestUser, isOwn: true);
+        await Login.Device.WithDeviceAccount(Cloud.Edition.IsTestUser, isOwn: true);
         // The store's stand-in accepts any token when the client asks for the player's avatar.
-        if (Cloud.Edition.HasStandIns) Login.Device.Keep("trial", "trial", UserManager.Instance.ObjectId);
-        Login.Welcome();
+        if (Cloud.Edition.HasStandIns) Login.Device.SaveStoreTokens("trial", "trial", UserManager.Instance.ObjectId);
+        Login.OnSignedIn();
     }
 
     void OnProviderClicked(string platform)
@@ -60,7 +60,7 @@ sealed class SignInButtons(Node row) : Component
         if (IsPublisher(platform) && Publisher.Bridge != null) Publisher.Login();
         else
             Providers.Of(platform)!(Scene,
-                who => Enter(() => IsPublisher(platform) ? Publisher.Pretend(App, platform, who)
+                who => Enter(() => IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, who)
                     : Login.ThirdPartyLogin(who.Id, who.Token, who.Name, who.Face, platform)));
     }
 
@@ -73,7 +73,7 @@ sealed class SignInButtons(Node row) : Component
         catch (CloudException refusal)
         {
             Engine.Log.Error($"Login Error:{refusal.Code} message:{refusal.Message}");
-            if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp("提示", Reason.Of(refusal.Code), "确定", "");
+            if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp("提示", ErrorTexts.GetMessage(refusal.Code), "确定", "");
         }
     }
 }

@@ -8,13 +8,13 @@ public sealed partial class LoginManager
     /// <param name="url">the avatar's URL</param>
     public async Task ThirdPartyLogin(string userId, string token, string name, string url, string platform)
     {
-        if (await device.With(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn },
-            PlayerName.Cut(name)))
+        if (await device.WithPlatform(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn },
+            PlayerName.Truncate(name)))
         {
             Player.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
-            Publisher.SyncPlayerInfoOru(Publisher.News.NewPlayer);
-            await Cloud.Connection.Ask(new SaveFace(Player.Avatar));
+            Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.NewPlayer);
+            await Cloud.Connection.Request(new SetAvatar(Player.Avatar));
         }
-        Welcome();
+        OnSignedIn();
     }
 }

@@ -9,10 +9,10 @@ namespace Velmora.Client.Match;
 /// <summary>Coordinates a match: finds the local hero, shows messages and opens panels.</summary>
 public sealed partial class GameManager : Component
 {
-    static readonly Living<GameManager> instance = new();
+    static readonly SingletonComponent<GameManager> instance = new();
     public static GameManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
-    sealed class Seen
+    sealed class ViewerState
     {
         public readonly List<EntityRef> Heroes = [], EnemyHeroes = [];
 
@@ -23,7 +23,7 @@ public sealed partial class GameManager : Component
         public int Team;
     }
 
-    static readonly PerGame<Seen> seen = new(static () => new());
+    static readonly PerGame<ViewerState> seen = new(static () => new());
 
     /// <summary>
     /// All heroes in the order of the frame, and those of the opposing team. They only change when a hero
@@ -36,7 +36,7 @@ public sealed partial class GameManager : Component
     public bool isMirrorFlip => ((GameScene)Scene).World.IsMirrored;
 
     /// <summary>The role of the local player's hero.</summary>
-    [ForPartners] public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;
+    [PartnerApi] public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;
 
     protected override void OnCreate() => Instance = this;
 
@@ -47,7 +47,7 @@ public sealed partial class GameManager : Component
 
     /// <summary>Leaves the match at the player's request.</summary>
     /// <param name="back">the room in which the player's team searched for this match; null to return to the main menu</param>
-    public static void Leave(App app, WayBack? back = null)
+    public static void Leave(App app, ReturnPlan? back = null)
     {
         GameLobby.Instance.Leave(back);
         if (MatchSimulation.Session is { } match)
@@ -111,8 +111,8 @@ public sealed partial class GameManager : Component
     public static string NameOf(Frame frame, EntityRef hero)
     {
         ref readonly var player = ref frame.Get<PlayerData>(hero);
-        return frame.Config.MatchModeType != MatchModeType.LadderMatching ? RichText.Plain(player.Nickname.ToString())
-            : MenuManager.Localization("天梯玩家") + Numbers.Of((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
+        return frame.Config.MatchModeType != MatchModeType.LadderMatching ? RichText.Escape(player.Nickname.ToString())
+            : MenuManager.Localization("天梯玩家") + Numbers.Format((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
     }
 
     /// <summary>Returns the view of an entity, or null.</summary>

@@ -25,8 +25,8 @@ public sealed class GameScene(Session session) : Scene
     protected override void OnCreate()
     {
         RunningMatches.Add(session);
-        ReplayDataManager.Watch(session);
-        World = Root.Add(new World { Grow = Vector2.One, Size = Stage.Design, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
+        ReplayDataManager.CollectChecksums(session);
+        World = Root.Add(new World { Grow = Vector2.One, Size = Stage.DesignSize, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
         World.Ground = new(World, App.Art);
         World.Add(new FogEffect { Size = Root.Size });
         World.Attach(new TopDownCameraController());
@@ -37,18 +37,19 @@ public sealed class GameScene(Session session) : Scene
         Canvas = Root.Add(App.Screens.Build("hud"));
         Canvas.Ids = ["Canvas", .. Canvas.Ids];
         // The table contains a sample fight for previews. The real one replaces it.
-        foreach (string sample in (string[])["world", "calm", "calmBars", "fight", "fightBars"]) Canvas.Seek(sample)?.Destroy();
+        foreach (string sample in (string[])["world", "calm", "calmBars", "fight", "fightBars"]) Canvas.FindOrNull(sample)?.Destroy();
         Canvas.Attach(new GameManager());
-        MatchParts.AttachTo(this);
+        MatchComponents.AttachTo(this);
     }
 
     // Runs before all components, so that they show the state of this rendered frame.
     protected override void OnUpdate(float time)
     {
         session.Update(time);
-        if (session.Lost is not { } why || session.Verified.Global.Status == GamePlayStatus.Finished) return;      // a finished match stays on screen
-        Log.Warning("Can't rejoin the match, returning to the lobby: " + why);
-        GameLobby.Instance.Take(new IsOff(LobbyState.Match.WhyOver(why)));
+        if (session.DisconnectReason is not { } reason || session.Verified.Global.Status == GamePlayStatus.Finished)
+            return;      // a finished match stays on screen
+        Log.Warning("Can't rejoin the match, returning to the lobby: " + reason);
+        GameLobby.Instance.Handle(new Rejected(LobbyState.Match.GetEndMessage(reason)));
         App.Scenes.Load(Next());
     }
 
@@ -57,9 +58,9 @@ public sealed class GameScene(Session session) : Scene
     /// </summary>
     protected override void OnDestroy()
     {
-        if (RunningMatches.Current == session && (session.Lost != null || session.Verified.Global.Status == GamePlayStatus.Finished))
+        if (RunningMatches.Current == session && (session.DisconnectReason != null || session.Verified.Global.Status == GamePlayStatus.Finished))
             ReplayDataManager.ExportDialogReplayAndDB(session);
-        if (GameLobby.Instance.State is LobbyState.Match) session.Expect();
+        if (GameLobby.Instance.State is LobbyState.Match) session.ReserveSeat();
         RunningMatches.Shutdown(session);
     }
 }

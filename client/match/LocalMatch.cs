@@ -7,13 +7,14 @@ namespace Velmora.Client.Match;
 public static class LocalMatch
 {
     /// <summary>Starts the tutorial, the player's first match: alone against one bot.</summary>
-    public static void Teach(App app) => app.Scenes.Load(Lesson(app));
+    public static void StartTutorial(App app) => app.Scenes.Load(CreateTutorial(app));
 
-    public static GameScene Lesson(App app) => Make(GameData.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
+    public static GameScene CreateTutorial(App app) =>
+        CreateScene(GameData.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
 
     /// <param name="hero">the player's hero; null for a match between bots, one of which the camera follows</param>
     /// <param name="played">seconds of play to skip before the match is shown</param>
-    public static GameScene Make(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN", int played = 0)
+    public static GameScene CreateScene(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN", int played = 0)
     {
         var config = Settings(mode, hero == null ? 0 : 1, seed, language);
         config.GameNetMode = GameNetMode.Local;
@@ -32,7 +33,7 @@ public static class LocalMatch
     }
 
     /// <summary>Starts practice or the tutorial. Neither needs other players or a server.</summary>
-    public static Session Practise(MatchModeType mode, int played, string language)
+    public static Session StartPractice(MatchModeType mode, int played, string language)
     {
         var config = Settings(mode, 1, Random.Shared.Next(), language);
         (config.GameNetMode, config.LobbyTime, config.TotalField) = (GameNetMode.Local, RuntimeConfig.ChoosingTime, played);

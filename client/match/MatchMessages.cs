@@ -13,7 +13,7 @@ public sealed partial class GameManager
     /// <summary>Heroes whose players the local player has muted.</summary>
     public readonly List<EntityRef> Estoppel = [];
 
-    void Hear()
+    void SubscribeToEvents()
     {
         var events = MatchSimulation.Session!.Events;
         events.Subscribe<EventMessageBroadcast>(this, e => OnMessageBroadcast(e));
@@ -22,20 +22,20 @@ public sealed partial class GameManager
         events.Subscribe<EventSurrenderMessage>(this, e => OnSurrenderMessage(e));
         events.Subscribe<EventHangUpPrompt>(this, e => OnHangUpPrompt(e));
         events.Subscribe<EventRaise>(this, e => OnRaise(e));
-        _ = HearFriends();
+        _ = SubscribeToChat();
     }
 
     /// <summary>Subscribes to chat messages. Signing in may take longer than the start of the match, or even the whole match.</summary>
-    async Task HearFriends()
+    async Task SubscribeToChat()
     {
-        await LoginManager.Record;
+        await LoginManager.PlayerLoaded;
         if (!IsDestroyed) await TapChatAPI.Instance.AddListener(OnOthersMessage);
     }
 
     /// <summary>Shows a private message. Also called after the match, until another subscriber takes over.</summary>
-    public void OnOthersMessage(string talk, FriendRecord friend, string content, long timestamp)
+    public void OnOthersMessage(string conversation, FriendRecord friend, string content, long timestamp)
     {
-        if (ChatRoom.Of(talk) != null || IsDestroyed || UserManager.Instance.HasBlocked(friend.User.Id)) return;
+        if (ChatRoom.Of(conversation) != null || IsDestroyed || UserManager.Instance.HasBlocked(friend.User.Id)) return;
         signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
     }
 
@@ -65,8 +65,8 @@ public sealed partial class GameManager
             case InputMessageType.Attack: Signal("attack", "发起进攻"); break;
             case InputMessageType.Defend: Signal("defend", "开始撤退"); break;
             case InputMessageType.Gather: Signal("gather", "请求集合"); break;
-            case InputMessageType.QuickMessage when (uint)message.Index < (uint)Scheme.quickMessageString.Length:
-                Signal("quick_" + message.Index, Scheme.quickMessageString[message.Index]);
+            case InputMessageType.QuickMessage when (uint)message.Index < (uint)QuickChatSet.quickMessageString.Length:
+                Signal("quick_" + message.Index, QuickChatSet.quickMessageString[message.Index]);
                 break;
             case InputMessageType.Message: ShowText(frame, owner, message.Content.ToString(), isSameTeam, isAll); break;
             case InputMessageType.Emoticon: signalView.ShowEmoticon(owner, message.Index); break;
@@ -85,11 +85,12 @@ public sealed partial class GameManager
     {
         // In matches with strangers, new players don't see their team's chat.
         if (UserManager.Instance.isRookie
-            && GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode } && MatchMode.Of(mode).Foes == Foes.Strangers
+            && GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode }
+            && MatchMode.Of(mode).Opponents == Opponents.Strangers
             && isSameTeam && !IsLocalPlayer(owner, true))
             return;
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
-        content = RichText.Plain(SensitiveWordsManager.Mask(content));
+        content = RichText.Escape(SensitiveWordsManager.Mask(content));
         signalView!.ShowMessage(isSameTeam
             ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")}){LocalizationUtil.Colon}</color>{content}"
             : $"<color={Foe}>{name}-{hero}{LocalizationUtil.Colon}</color>{content}");
@@ -123,7 +124,7 @@ public sealed partial class GameManager
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
     {
-        if (!MatchSimulation.IsWatching && MatchMode.Of(MatchSimulation.ModeType).Foes == Foes.Strangers
+        if (!MatchSimulation.IsWatching && MatchMode.Of(MatchSimulation.ModeType).Opponents == Opponents.Strangers
             && e.UserId.ToString() == UserManager.Instance.ObjectId)
             Show("hangUpPrompt", true);
     }

@@ -26,16 +26,16 @@ public sealed partial class GameManager
 
     protected override void OnStart()
     {
-        statisticsView = Node.Component<StatisticsView>();
-        settingView = Node.Component<SettingView>();
-        surrenderView = Node.Component<SurrenderView>();
-        raiseView = Node.Component<RaiseView>();
-        signalView = Node.Component<SignalView>();
+        statisticsView = Node.GetComponent<StatisticsView>();
+        settingView = Node.GetComponent<SettingView>();
+        surrenderView = Node.GetComponent<SurrenderView>();
+        raiseView = Node.GetComponent<RaiseView>();
+        signalView = Node.GetComponent<SignalView>();
         HideObjects = Node.FindAll<Node>("HideObjects");
         foreach (var panel in HideObjects) panel.Visible = false;
-        App.Soon.Panel(Node);
+        App.Prerenderer.PreparePanel(Node);
         Estoppel.Clear();
-        Hear();
+        SubscribeToEvents();
         signalView?.Init();
     }
 
@@ -47,7 +47,7 @@ public sealed partial class GameManager
         ref readonly var vote = ref frame.Global.Vote(team);
         if (global.Status == GamePlayStatus.Game)
         {
-            surrenderView?.Wait(SurrenderVotes.Wait(frame, team));
+            surrenderView?.Wait(SurrenderVotes.GetSecondsToNextVote(frame, team));
             statisticsView?.SetMiniHeroItemInfo();
         }
         if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } own)
@@ -59,7 +59,7 @@ public sealed partial class GameManager
     }
 
     /// <summary>Shows or hides a panel. If it is missing, the others still work.</summary>
-    void Show(string part, bool isShown) => Faults.Spare(part, () => Scene.Root.Find(part).Visible = isShown);
+    void Show(string part, bool isShown) => ErrorReporter.RunGuarded(part, () => Scene.Root.Find(part).Visible = isShown);
 
     void ShowPanels(Frame frame)
     {
@@ -70,7 +70,7 @@ public sealed partial class GameManager
         Show("ObserverView", MatchSimulation.Mode == RunMode.Spectating);
         Show("PracticeSettingView", frame.Config.MatchModeType == MatchModeType.Practice && !isWatching);
         Show("SoloRuleView", frame.Config.MatchModeType == MatchModeType.Solo);
-        if (MatchParts.HasLessons) Show("noviceGuidanceView", true);
+        if (MatchComponents.HasLessons) Show("noviceGuidanceView", true);
         if (frame.Config.MatchModeType == MatchModeType.LadderMatching && !isWatching) raiseView?.Offer();
         foreach (var panel in HideObjects)
         {
@@ -84,12 +84,12 @@ public sealed partial class GameManager
     void SlideIn()
     {
         var calls = Scene.Root.Find("signalView");
-        var edges = new Edges([.. HideObjects, .. calls.Kids]);
+        var edges = new Edges([.. HideObjects, .. calls.Children]);
         App.Tweens.Run(this, SlideTime, t =>
         {
             edges.Shift(1 - t);
             foreach (var panel in HideObjects)
-                if (panel.Grow == Vector2.One && panel != calls) panel.At.Y = Below * (1 - t);
+                if (panel.Grow == Vector2.One && panel != calls) panel.Position.Y = Below * (1 - t);
         }, Ease.Out);
     }
 }

@@ -47,8 +47,8 @@ public sealed class CardDiceManager()
                 new CardSliderManager { EndSlideAnimation = EndSlideAnimation }));
         fish = [new(goldFishForView, () => goldfish, CountTime), new(silverFishForView, () => silverfish, CountTime)];
         (diamonds, hintTextFeedback, plainHint) = (new(diamondForView), new(hintText), hintText.Style.Colour);
-        aboveSlot = marker.At - slot[11].At;                        // their distance in the table
-        ((Widget)button).Touched += touch => { if (touch.Phase == Phase.Down) StopAtOnce(); };
+        aboveSlot = marker.Position - slot[11].Position;                        // their distance in the table
+        ((Widget)button).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopAtOnce(); };
         var press = button.Attach(new InputHandler());
         press.onClick += OnClickDetected;
         press.onLongPress += OnLongPressDetected;
@@ -65,7 +65,7 @@ public sealed class CardDiceManager()
     }
 
     /// <summary>Updates the balances, except during a roll: its fish are added when they arrive.</summary>
-    protected override void OnNews()
+    protected override void OnDataChanged()
     {
         if (!isOpeningCard && !isDrawScroll) (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
     }
@@ -125,7 +125,7 @@ public sealed class CardDiceManager()
         card.ShowBack();
         Tumble();
         int from = Player.CurrentDicePosition;
-        var (outcome, roll) = await TapDataStorage.Instance.Do(new RollDice(from, Player.DiceMultiple));
+        var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(from, Player.DiceMultiple));
         if (IsDestroyed) return;
         if (roll == null) CancelRoll(outcome);
         else Show(from, roll);
@@ -137,9 +137,9 @@ public sealed class CardDiceManager()
         isOpeningCard = false;
         PutMarker(Player.CurrentDicePosition);
         CheckDrawCardAnimation();
-        if (outcome == Outcome.Already) return;
+        if (outcome == Outcome.AlreadyDone) return;
         StopAutoOpen();
-        Say(outcome.Why(Wanted.AtHome));
+        ShowToast(outcome.GetFailureText(FailureTexts.AtHome));
     }
 
     void Show(int from, DiceRoll roll)
@@ -147,9 +147,9 @@ public sealed class CardDiceManager()
         (die, rarity) = (roll.Die, roll.Kind);
         Move(from, roll.Die);
         card.Reveal(roll.Kind, roll.Amount);
-        App.Calls.After(Widgets, Shown, PlayFishFeedbacks);
-        App.Calls.After(Widgets, Drawn, CheckDrawCardAnimation);
-        App.Calls.After(Widgets, Ended, () => isOpeningCard = false);
+        App.Scheduler.After(Widgets, Shown, PlayFishFeedbacks);
+        App.Scheduler.After(Widgets, Drawn, CheckDrawCardAnimation);
+        App.Scheduler.After(Widgets, Ended, () => isOpeningCard = false);
     }
 
     void RefuseRoll()
@@ -199,17 +199,17 @@ public sealed class CardDiceManager()
     void OnClickDiceMultiple()
     {
         if (isAutoOpen) return;
-        Player.DiceMultiple = Household.NextMultiple(Player.DiceMultiple, Player.petInfo.diamond);
+        Player.DiceMultiple = PetHomeRules.NextMultiple(Player.DiceMultiple, Player.petInfo.diamond);
         ShowMultiple();
     }
 
     void ShowMultiple()
     {
-        multipleText.Text = "x" + Numbers.Of(Player.DiceMultiple);
+        multipleText.Text = "x" + Numbers.Format(Player.DiceMultiple);
         Hint(new("奖励 x {0}", Player.DiceMultiple));
     }
 
-    void Hint(Sentence text, bool isShort = false)
+    void Hint(LocalizedText text, bool isShort = false)
     {
         (hintText.Text, hintText.Style) = ($"{text}", hintText.Style with { Colour = isShort ? new(255, 154, 134) : plainHint });
         hintTextFeedback.Stop(App);
@@ -225,7 +225,7 @@ public sealed class CardDiceManager()
         {
             int face = t < 1 || die == 0 ? (int)(t * 7) % 6 + 1 : die;
             if (face != shown) dice.Look = "dice_" + face;
-            (shown, dice.Turn, dice.Scale) = (face, 360 * t, 1 + .3f * 4 * t * (1 - t));
+            (shown, dice.Rotation, dice.Scale) = (face, 360 * t, 1 + .3f * 4 * t * (1 - t));
         }, then: () =>
         {
             if (die == 0 && isOpeningCard) Tumble();                   // no answer yet
@@ -238,13 +238,13 @@ public sealed class CardDiceManager()
         int passed = Math.Min((int)at, squares - 1);
         float share = at - passed;
         Vector2 here = PlaceOf(from + passed), there = PlaceOf(from + passed + 1);
-        marker.At = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
+        marker.Position = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
     }, Ease.Linear, then: () => Bounce(slot[(from + squares) % slot.Length]));
 
     /// <summary>Lets the square give way when the marker lands on it.</summary>
     void Bounce(Widget square) => App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
 
-    void PutMarker(int position) => marker.At = PlaceOf(position);
+    void PutMarker(int position) => marker.Position = PlaceOf(position);
 
-    Vector2 PlaceOf(int position) => slot[position % slot.Length].At + aboveSlot;
+    Vector2 PlaceOf(int position) => slot[position % slot.Length].Position + aboveSlot;
 }

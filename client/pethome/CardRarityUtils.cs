@@ -16,6 +16,6 @@ public static class CardRarityUtils
     };
 
     public static bool IsGoldFishCard(CardRarityEnum kind) => kind is >= GoldFishFew and <= GoldFishPlenty;
-    [ForPartners] public static bool IsFishCard(CardRarityEnum kind) => kind == SilverFish || IsGoldFishCard(kind);
+    [PartnerApi] public static bool IsFishCard(CardRarityEnum kind) => kind == SilverFish || IsGoldFishCard(kind);
     public static bool IsCollectCard(CardRarityEnum kind) => kind >= CollectCommon;
 }

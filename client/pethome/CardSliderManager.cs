@@ -20,7 +20,7 @@ public sealed class CardSliderManager : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        foreach (var sample in strip.Kids.ToArray()) sample.Destroy();
+        foreach (var sample in strip.Children.ToArray()) sample.Destroy();
         for (int i = 0; i < cards.Length; i++) cards[i] = strip.Add(App.Screens.Part("petboard", "sliderCard")).Attach(new SliderCard());
         ((Widget)Node).Clicked += OnClick;
     }
@@ -35,7 +35,7 @@ public sealed class CardSliderManager : Component
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
         App.Tweens.Kill(this);                                         // the last strip may still be fading out
-        (Node.Visible, Node.Solid, Node.Alpha) = (true, true, 1);
+        (Node.Visible, Node.TakesTouches, Node.Alpha) = (true, true, 1);
         (chosenFrame.Alpha, stopHint.Visible) = (1, true);
         Place();
     }
@@ -46,15 +46,15 @@ public sealed class CardSliderManager : Component
         if (isDrawing || rules is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
         (isDrawing, stopHint.Visible) = (true, false);
-        (var outcome, prize) = await TapDataStorage.Instance.Do(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
+        (var outcome, prize) = await TapDataStorage.Instance.Execute(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
         isDrawing = false;
         if (Node.IsDestroyed) return;
         if (prize != null) rules.Stop();
-        else if (outcome == Outcome.Already) FadeOut();                  // drawn on another device
+        else if (outcome == Outcome.AlreadyDone) FadeOut();                  // drawn on another device
         else
         {
             stopHint.Visible = true;
-            MessagesUI.AddTo(Node.Scene!).AddMessage(outcome.Why(Wanted.AtHome), "", MessageLevel.None);
+            MessagesUI.AddTo(Node.Scene!).AddMessage(outcome.GetFailureText(FailureTexts.AtHome), "", MessageLevel.None);
         }
     }
 
@@ -70,7 +70,7 @@ public sealed class CardSliderManager : Component
     {
         for (int i = 0; i < cards.Length; i++)
         {
-            cards[i].Node.At = new(rules!.PlaceOf(i), 0);
+            cards[i].Node.Position = new(rules!.PlaceOf(i), 0);
             if (backs[i] != rules.KindOf(i)) cards[i].ShowBack(backs[i] = rules.KindOf(i));
         }
     }
@@ -85,13 +85,13 @@ public sealed class CardSliderManager : Component
         App.Tweens.Run(chosenFrame, FrameFades, t => chosenFrame.Alpha = 1 - t);
         foreach (var card in cards)
             if (card != chosen) App.Tweens.Run(card, OthersFade, t => card.Node.Alpha = 1 - t);
-        App.Calls.After(Node, PrizeStays, FadeOut);
+        App.Scheduler.After(Node, PrizeStays, FadeOut);
     }
 
     /// <summary>Fades out the strip. The board below can be used at once.</summary>
     void FadeOut()
     {
-        Node.Solid = false;
+        Node.TakesTouches = false;
         EndSlideAnimation?.Invoke();
         App.Tweens.Run(this, Leaving, t => Node.Alpha = 1 - t, then: () => Node.Visible = false);
     }

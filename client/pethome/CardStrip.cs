@@ -5,7 +5,7 @@ namespace Velmora.Client.PetHome;
 /// the distance covered, so a delayed frame changes nothing.
 /// </summary>
 /// <param name="unlocked">which rarities of collection cards can appear</param>
-public sealed class CardStrip(bool[] unlocked, Random chance)
+public sealed class CardStrip(bool[] unlocked, Random random)
 {
     public const int cardCount = 10;
     public const float cardWidth = 192, spacing = 10, Pitch = cardWidth + spacing;
@@ -34,7 +34,7 @@ public sealed class CardStrip(bool[] unlocked, Random chance)
     {
         (distance, braked, targetCardIndex) = (0, 0, -1);
         (IsScrolling, IsDecelerating, IsAtRest) = (true, false, false);
-        for (int i = 0; i < cardCount; i++) (rounds[i], kinds[i]) = (0, Household.GetRandomRarity(unlocked, chance));
+        for (int i = 0; i < cardCount; i++) (rounds[i], kinds[i]) = (0, PetHomeRules.GetRandomRarity(unlocked, random));
         DecelerationX = double.MaxValue;
     }
 
@@ -59,7 +59,7 @@ public sealed class CardStrip(bool[] unlocked, Random chance)
         }
         if (IsDecelerating) Brake(seconds);
         for (int i = 0; i < cardCount; i++)
-            if (RoundOf(i) is var round && round != rounds[i]) (rounds[i], kinds[i]) = (round, Household.GetRandomRarity(unlocked, chance));
+            if (RoundOf(i) is var round && round != rounds[i]) (rounds[i], kinds[i]) = (round, PetHomeRules.GetRandomRarity(unlocked, random));
     }
 
     void Brake(float seconds)

@@ -1,8 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>The state of a cat in terms of the text table: mood, needs, and a wish.</summary>
-/// <param name="Lacks">each term begins with its own comma</param>
-public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
+/// <param name="Needs">each term begins with its own comma</param>
+public sealed record CatState(string Mood, List<string> Needs, string? Wish)
 {
     /// <summary>A cat with less pocket money than this asks for more.</summary>
     const int EnoughMoney = 200;
@@ -10,7 +10,7 @@ public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
     /// <summary>When each cat last asked for more pocket money, by cat ID, so that it doesn't ask all the time.</summary>
     public sealed class Memory : Dictionary<int, long>;
 
-    public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random chance)
+    public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random random)
     {
         var lacks = new List<string>();
         if (food == null) lacks.Add(One("，有点饿", "，想吃东西"));
@@ -19,7 +19,7 @@ public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
         else if (cat.food < 20) lacks.Add("，食物快没了");
 
         if (cat.money < EnoughMoney)
-            if (now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && chance.Next(100) < 30)
+            if (now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && random.Next(100) < 30)
             {
                 catMoneyStateRefreshTime[cat.id] = now;
                 lacks.Add("，想要更多的零花钱");
@@ -29,7 +29,7 @@ public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
         var wishes = Wishes(cat).ToArray();
         return new(cat.emotion switch { >= 100 => "非常愉悦", >= 60 => "心情不错", >= 30 => "心情一般", _ => "情绪低落" }, lacks, wishes.Length > 0 ? One(wishes) : null);
 
-        string One(params ReadOnlySpan<string> of) => of[chance.Next(of.Length)];
+        string One(params ReadOnlySpan<string> of) => of[random.Next(of.Length)];
     }
 
     static IEnumerable<string> Wishes(PetCatInfo cat)

@@ -10,7 +10,7 @@ public sealed class CollectionPopUp() : Panel("", opens: static sounds => sounds
         (title.Text, description.Text, colImage.Look) =
             (MenuManager.Localization(find.name), MenuManager.Localization(find.describe), "item/find_" + find.code);
         rarityText.Text = PetTexts.Labelled("品质：", MenuManager.Localization(CollectionRarityUtils.TransferRarityText(find.rarity)));
-        colValueText.Text = PetTexts.Labelled("收藏值：", Numbers.Of(value));
+        colValueText.Text = PetTexts.Labelled("收藏值：", Numbers.Format(value));
         colScopeText.Text = PetTexts.Labelled("估值：", $"{find.minValue}-{find.maxValue}");
         Open();
     }

@@ -20,7 +20,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
 
     protected override void OnCreate()
     {
-        collectionPopUp = Inside("collectionPopUp", new CollectionPopUp());
+        collectionPopUp = AddWindow("collectionPopUp", new CollectionPopUp());
         _ = new Tabs([toggle0, toggle1]);
         toggle0.Clicked += () => Turn(ShowOwned);
         toggle1.Clicked += () => Turn(ShowAll);
@@ -34,7 +34,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     protected override void OnShow()
     {
         InitCollectionCards();
-        collectTotalValue.Text = PetTexts.Labelled("总收藏值：", Numbers.Of(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
+        collectTotalValue.Text = PetTexts.Labelled("总收藏值：", Numbers.Format(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
         if (encyclopedia.Visible) Filter(rarities.Chosen);
         else ShowOwned();
     }
@@ -70,7 +70,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         plain ??= name.Style;
         (name.Text, name.Style) = value == null ? ("???", plain with { Colour = unknown[rarity - 1] }) : (MenuManager.Localization(define.name), plain);
         row.Find<Widget>("colRarity").Text = value == null ? "" : MenuManager.Localization(CollectionRarityUtils.TransferRarityText(define.rarity));
-        row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Of(worth) : "";
+        row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Format(worth) : "";
     }
 
     static void Turn(Action page)
@@ -83,7 +83,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         Show(isAll: false);
         (content.Count, emptyContent.Visible) = (myCollectionItems.Count, myCollectionItems.Count == 0);
-        (subPanel.Visible, arrow.Turn) = (false, -90);
+        (subPanel.Visible, arrow.Rotation) = (false, -90);
         content.Offset = 0;
         content.Refresh();
     }
@@ -95,7 +95,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         Show(isAll: true);
         emptyContent.Visible = false;
         subPanel.Visible = wasOwned || !subPanel.Visible;
-        arrow.Turn = subPanel.Visible ? 90 : -90;
+        arrow.Rotation = subPanel.Visible ? 90 : -90;
         if (!wasOwned) return;
         rarities.Choose(0, silent: true);
         Filter(0);

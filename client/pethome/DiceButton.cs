@@ -21,6 +21,6 @@ public sealed class DiceButton : Component
     {
         diamonds.Show(UserManager.Instance.petInfo.diamond);
         price.Show(UserManager.Instance.DiceMultiple);
-        PriceTag.Dress(Node, UserManager.Instance.DiceMultiple <= UserManager.Instance.petInfo.diamond);
+        PriceTag.ApplyStyle(Node, UserManager.Instance.DiceMultiple <= UserManager.Instance.petInfo.diamond);
     }
 }

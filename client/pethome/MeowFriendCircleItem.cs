@@ -18,13 +18,13 @@ public sealed class MeowFriendCircleItem : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        firstGain = emotion.At.X;
+        firstGain = emotion.Position.X;
     }
 
     public void Show(PetStory story)
     {
-        playerAvatarImg.ShowFace(story.Avatar);
-        nameText.Text = $"{RichText.Plain(story.Player)}-{MenuManager.Localization(story.Cat.name)}";
+        playerAvatarImg.ShowAvatar(story.Avatar);
+        nameText.Text = $"{RichText.Escape(story.Player)}-{MenuManager.Localization(story.Cat.name)}";
         (catAvatarImg.Look, pictureImg.Look) = ("avatar/pet_" + story.Cat.id, "item/outing_" + story.Outing.name);
         (contentText.Text, addressText.Text) = (MenuManager.Localization(story.Outing.content), MenuManager.Localization(story.Outing.location));
         timeText.Text = PetStory.GetTimeDifference(story.Time, DateTimeUtil.GetSecondsTimestamp());
@@ -39,7 +39,7 @@ public sealed class MeowFriendCircleItem : Component
     {
         gain.Visible = amount != 0;
         if (amount == 0) return;
-        (gain.At.X, label.Text) = (place, amount > 0 ? "+" + Numbers.Of(amount) : Numbers.Of(amount));
+        (gain.Position.X, label.Text) = (place, amount > 0 ? "+" + Numbers.Format(amount) : Numbers.Format(amount));
         place += BetweenGains;
     }
 

@@ -11,14 +11,14 @@ public sealed class MeowFriendCircleView()
     protected override void OnCreate()
     {
         item.Attach(new MeowFriendCircleItem());
-        var make = content.Make;
-        content.Make = () =>
+        var make = content.CreateRow;
+        content.CreateRow = () =>
         {
             var post = make();
             post.Attach(new MeowFriendCircleItem());
             return post;
         };
-        content.Bind = (post, i) => post.Component<MeowFriendCircleItem>()!.Show(stories[i]);
+        content.Bind = (post, i) => post.GetComponent<MeowFriendCircleItem>()!.Show(stories[i]);
     }
 
     /// <summary>Shows the story of the player's own cat, which has just come home.</summary>
@@ -27,7 +27,7 @@ public sealed class MeowFriendCircleView()
         var player = UserManager.Instance;
         if (PetStory.Of(story, player.UserName, player.Avatar) is not { } post) return;
         Show(own: true);
-        item.Component<MeowFriendCircleItem>()!.Show(story.collectionValue > 0 ? post : post with { Find = null });
+        item.GetComponent<MeowFriendCircleItem>()!.Show(story.collectionValue > 0 ? post : post with { Find = null });
     }
 
     /// <summary>Shows all posts, newest first.</summary>
@@ -36,7 +36,7 @@ public sealed class MeowFriendCircleView()
         if (IsOpen) return;
         Show(own: false);
         var player = UserManager.Instance;
-        var rows = await Waiting.Until(Node,
+        var rows = await LoadingOverlay.Load(Node,
             () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
         if (rows == null || IsDestroyed || item.Visible) return;
         stories = PetStory.Read(rows);

@@ -30,7 +30,7 @@ sealed class PetCare
     /// <param name="since">when the player entered the room, in Unix seconds</param>
     public void Show(long since)
     {
-        item.Show(Household.IsAtHome(Cat, since), Cat);
+        item.Show(PetHomeRules.IsAtHome(Cat, since), Cat);
         ShowThings();
         if (item.IsShowingWishes) return;
         item.StopAnim();
@@ -66,7 +66,7 @@ sealed class PetCare
     public void HideWishes()
     {
         item.HideGrowthValueAndButton();
-        if (Household.HasLetter(Cat)) item.ShowChatBubblel(true, "", OpenLetter);
+        if (PetHomeRules.HasLetter(Cat)) item.ShowChatBubblel(true, "", OpenLetter);
     }
 
     async void Feed(int id)
@@ -87,7 +87,7 @@ sealed class PetCare
         var (isDone, _) = await view.Buy(new GiveToy(known.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
         if (!isDone) return;
         view.OnHideAllCatGrowthBar();
-        view.App.Calls.After(item.Node, React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"), ShowThings);
+        view.App.Scheduler.After(item.Node, React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"), ShowThings);
     }
 
     /// <returns>duration in seconds</returns>
@@ -107,11 +107,11 @@ sealed class PetCare
 
     async void OpenLetter()
     {
-        if (await view.Do(new OpenCatLetter(known.id, Cat.goOutInfo.time)) is not (true, { } story)) return;
+        if (await view.Execute(new OpenCatLetter(known.id, Cat.goOutInfo.time)) is not (true, { } story)) return;
         view.App.Sound.Play("pethome/meow_2");
         item.HideChatbox();
         item.UpdateEmotion(Cat.emotion);
         item.UpdatePocketMoney(Cat.money);
-        Panel.Of<MeowFriendCircleView>(view.Scene).ShowCatOutingEvent(story);
+        Panel.GetOrCreate<MeowFriendCircleView>(view.Scene).ShowCatOutingEvent(story);
     }
 }

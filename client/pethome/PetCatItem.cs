@@ -26,7 +26,7 @@ public sealed class PetCatItem : Component
     [Id] readonly Widget[] progressbars = null!;
     [Id] readonly Node chatboxContentText = null!, growthBar = null!;
 
-    Figure figure = null!, toy = null!;
+    PuppetNode figure = null!, toy = null!;
     Vector2 bowlPlace, toyPlace;
     Color plain;
     string game = "idle";
@@ -46,9 +46,9 @@ public sealed class PetCatItem : Component
     {
         IdAttribute.Bind(this, Node);
         chatbox.Visible = false;
-        (bowlPlace, toyPlace, plain) = (catFood.At, toyPicture.At, emotionText.Style.Colour);
-        figure = Figure.InPlaceOf(cat, App.Looks.Get("puppets/pet_0"));
-        toy = Figure.InPlaceOf(toyPicture, App.Looks.Get("items/toy_0"));
+        (bowlPlace, toyPlace, plain) = (catFood.Position, toyPicture.Position, emotionText.Style.Colour);
+        figure = PuppetNode.Replace(cat, App.PuppetFiles.Get("puppets/pet_0"));
+        toy = PuppetNode.Replace(toyPicture, App.PuppetFiles.Get("items/toy_0"));
         figure.Player.Ended += StopAnim;
         catBtn.Clicked += () => onCat?.Invoke();
         catToy.Clicked += () => onCat?.Invoke();
@@ -63,7 +63,7 @@ public sealed class PetCatItem : Component
     public void Show(bool isAtHome, PetCatInfo info)
     {
         IsAtHome = isAtHome;
-        figure.Player.Look = App.Looks.Get("puppets/pet_" + info.id);
+        figure.Player.Puppet = App.PuppetFiles.Get("puppets/pet_" + info.id);
         UpdateLevel(info);
         UpdateEmotion(info.emotion);
         UpdatePocketMoney(info.money);
@@ -81,22 +81,22 @@ public sealed class PetCatItem : Component
         int next = PetConfigInfo.GetCatNextLevelXP(info.level), quarter = next / 4;
         float growth = PetConfigInfo.IsGrownUp(info.level) ? next : info.growthValue;
         levelText.Text = Numbers.Level(info.level + 1);
-        growthValueText.Text = $"{Numbers.Of((int)MathF.Round(growth))}/{Numbers.Of(next)}";
+        growthValueText.Text = $"{Numbers.Format((int)MathF.Round(growth))}/{Numbers.Format(next)}";
         for (int i = 0; i < progressbars.Length; i++) progressbars[i].Fill = Math.Clamp((growth - i * quarter) / (next * .25f), 0, 1);
     }
 
     public void UpdateEmotion(int mood)
     {
         mood = Math.Clamp(mood, 0, 100);
-        emotionText.Text = Numbers.Of(mood);
+        emotionText.Text = Numbers.Format(mood);
         Warn(emotionText, mood);
     }
 
-    public void UpdatePocketMoney(int money) => pocketMoneyText.Text = Numbers.Of(money);
+    public void UpdatePocketMoney(int money) => pocketMoneyText.Text = Numbers.Format(money);
 
     public void UpdateFood(string icon, int food)
     {
-        (catFoodIconImg.Look, catFoodValueText.Text) = (icon, $"{food}/{Household.Full}");
+        (catFoodIconImg.Look, catFoodValueText.Text) = (icon, $"{food}/{PetHomeRules.Full}");
         Warn(catFoodValueText, food);
     }
 
@@ -105,13 +105,13 @@ public sealed class PetCatItem : Component
     /// <summary>Shows a toy, and the cat playing with it. A cat that plays is at home.</summary>
     public void ShowToy(int icon)
     {
-        var look = App.Looks.Get("items/toy_" + icon);
+        var look = App.PuppetFiles.Get("items/toy_" + icon);
         IsAtHome = true;
         ShowFigure();
-        if (catToy.Visible && toy.Player.Look == look) return;
-        (game, toy.At, float scale) = toys[Math.Min(icon, toys.Length - 1)];
-        (toy.Player.Look, toy.At, toy.Size.Y) = (look, toyPlace + toy.At, Figure.Tall * scale);
-        (catToy.Visible, catFood.At) = (true, bowlPlace + besideToy);
+        if (catToy.Visible && toy.Player.Puppet == look) return;
+        (game, toy.Position, float scale) = toys[Math.Min(icon, toys.Length - 1)];
+        (toy.Player.Puppet, toy.Position, toy.Size.Y) = (look, toyPlace + toy.Position, PuppetNode.Tall * scale);
+        (catToy.Visible, catFood.Position) = (true, bowlPlace + besideToy);
         HideChatbox();
         StopAnim();
     }
@@ -120,7 +120,7 @@ public sealed class PetCatItem : Component
     public void HideToy()
     {
         if (!catToy.Visible) return;
-        (game, IsAtHome, catToy.Visible, catFood.At) = ("idle", true, false, bowlPlace);
+        (game, IsAtHome, catToy.Visible, catFood.Position) = ("idle", true, false, bowlPlace);
         ShowFigure();
         StopAnim();
     }
@@ -138,11 +138,11 @@ public sealed class PetCatItem : Component
     {
         if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !IsAtHome)) return;
         this.onEmailClick = onEmailClick;
-        App.Calls.Cancel(chatbox);
+        App.Scheduler.Cancel(chatbox);
         if (!isShowEmail)
         {
             words.Text = MenuManager.Localization(content!);
-            App.Calls.After(chatbox, BubbleTime, HideChatbox);
+            App.Scheduler.After(chatbox, BubbleTime, HideChatbox);
         }
         (chatboxContentText.Visible, chatboxEmailBtn.Visible, chatbox.Visible) = (!isShowEmail, isShowEmail, true);
         App.Tweens.Run(chatbox, FadeTime, t => (chatbox.Scale, chatbox.Alpha) = (.8f + .2f * t, t), Ease.OutBack);
@@ -150,7 +150,7 @@ public sealed class PetCatItem : Component
 
     public void HideChatbox()
     {
-        App.Calls.Cancel(chatbox);
+        App.Scheduler.Cancel(chatbox);
         chatbox.Visible = false;
     }
 

@@ -1,7 +1,7 @@
 namespace Velmora.Client.PetHome;
 
-public sealed class PetFoodView() : PetWaresView("foods", "食物 - ", static tables =>
-    tables.foods.Select(static food => new PetWare(food.id, "item/food_" + food.iconIndex, food.name, food.describe, food.price)))
+public sealed class PetFoodView() : PetShopView("foods", "食物 - ", static tables =>
+    tables.foods.Select(static food => new PetProduct(food.id, "item/food_" + food.iconIndex, food.name, food.describe, food.price)))
 {
     [Id] readonly Widget bowlText = null!;
 

@@ -17,7 +17,7 @@ public sealed class PetPocketMoneyView() : Panel("")
         offers.Count = Offers.Count;
         offers.Bind = (row, i) =>
         {
-            if (row.Component<Chooser>() is { } chooser)
+            if (row.GetComponent<Chooser>() is { } chooser)
             {
                 chooser.Choose(dragPocketMoney);
                 return;
@@ -39,7 +39,8 @@ public sealed class PetPocketMoneyView() : Panel("")
         Open();
     }
 
-    static void ShowPrice(Node row, int amount) => PriceTag.Dress(row.Find<Widget>("buyBtn"), "btn_gold", amount <= UserManager.Instance.petInfo.silverfish);
+    static void ShowPrice(Node row, int amount) =>
+        PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold", amount <= UserManager.Instance.petInfo.silverfish);
 
     /// <summary>A slider and two buttons to choose the amount.</summary>
     sealed class Chooser(PetPocketMoneyView view, PetPocketMoney offer) : Component
@@ -54,7 +55,7 @@ public sealed class PetPocketMoneyView() : Panel("")
         {
             IdAttribute.Bind(this, Node);
             progressBar.Visible = true;
-            nameText.At.Y -= NameRoom;
+            nameText.Position.Y -= NameRoom;
             bar = new(slider, fill, knob, 0);
             bar.Changed += share => Choose((int)MathF.Round(offer.maxValue * share / Step) * Step, isSliding: true);
             minusBtn.Clicked += () => Choose(view.dragPocketMoney - Step);

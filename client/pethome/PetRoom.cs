@@ -29,7 +29,7 @@ public sealed class PetRoom : Component
         if (shownGrowth == info.homeGrowthValue) return;
         int growth = (int)MathF.Round(shownGrowth = info.homeGrowthValue), next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
         (homeLevelText.Text, homeGrowthValueText.Text, homeProgressText.Text) =
-            (Numbers.Level(info.homeLevel + 1), Numbers.Of(growth), $"{Numbers.Of(growth)}/{Numbers.Of(next)}");
+            (Numbers.Level(info.homeLevel + 1), Numbers.Format(growth), $"{Numbers.Format(growth)}/{Numbers.Format(next)}");
         (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), TipOf(growth));
         SetWallpaper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
         Furnish(isNew);
@@ -37,7 +37,7 @@ public sealed class PetRoom : Component
 
     /// <summary>Returns how far it is to the next piece of furniture; "" if there is none.</summary>
     static string TipOf(int growth) =>
-        PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next ? PetTexts.Filled(next.tips, Numbers.Of(next.value - growth)) : "";
+        PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next ? PetTexts.Filled(next.tips, Numbers.Format(next.value - growth)) : "";
 
     void SetWallpaper(string paper, bool isNew)
     {

@@ -43,11 +43,11 @@ public sealed class PetStudyView() : Panel("")
         var stage = books.stages[Math.Min(read, last)];
         row.Find<Widget>("iconImg").Look = "book_" + book;
         row.Find<Widget>("nameText").Text = MenuManager.Localization(stage.names[book]);
-        row.Find<Widget>("describeText").Text = "+" + Numbers.Of((int)MathF.Round(stage.values[book]));
-        row.Find<Widget>("priceText").Text = Numbers.Of((int)MathF.Round(stage.prices[book]));
+        row.Find<Widget>("describeText").Text = "+" + Numbers.Format((int)MathF.Round(stage.values[book]));
+        row.Find<Widget>("priceText").Text = Numbers.Format((int)MathF.Round(stage.prices[book]));
         var marks = row.FindAll<Widget>("indicatorValues");
         for (int i = 0; i < marks.Count; i++) marks[i].Visible = i < read;
-        PriceTag.Dress(row.Find<Widget>("buyBtn"), "btn_gold", stage.prices[book] <= UserManager.Instance.petInfo.goldfish);
+        PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold", stage.prices[book] <= UserManager.Instance.petInfo.goldfish);
         (row.Find<Widget>("buyBtn").Enabled, row.Alpha) = (read <= last, read <= last ? 1 : .5f);
     }
 }

@@ -13,6 +13,6 @@ static class PetTexts
 
     /// <summary>Returns a cat's state as a sentence. In languages with Latin letters the wish is a sentence of its own.</summary>
     public static string Of(CatState state, bool isLatin) => string.Concat(
-        [MenuManager.Localization(state.Mood), .. state.Lacks.Select(MenuManager.Localization),
+        [MenuManager.Localization(state.Mood), .. state.Needs.Select(MenuManager.Localization),
             .. state.Wish == null ? (string[])[] : [isLatin ? ". " : "，", MenuManager.Localization(state.Wish)]]);
 }

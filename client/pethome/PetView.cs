@@ -1,7 +1,7 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The pet home: a room and its cats. All changes here are deeds, see <see cref="Household"/>: this page sends them and shows the results. While it
+/// The pet home: a room and its cats. All changes here are deeds, see <see cref="PetHomeRules"/>: this page sends them and shows the results. While it
 /// is open, it asks the server once a minute what has changed over time.
 /// </summary>
 public sealed class PetView()
@@ -33,8 +33,8 @@ public sealed class PetView()
     {
         room = Widgets.Attach(new PetRoom());
         petCatItems = [.. places.Select(static place => place.Attach(new PetCatItem()))];
-        (foodView, toyView) = (Inside("foodView", new PetFoodView()), Inside("toyView", new PetToyView()));
-        (studyView, pocketMoneyView) = (Inside("studyView", new PetStudyView()), Inside("pocketMoneyView", new PetPocketMoneyView()));
+        (foodView, toyView) = (AddWindow("foodView", new PetFoodView()), AddWindow("toyView", new PetToyView()));
+        (studyView, pocketMoneyView) = (AddWindow("studyView", new PetStudyView()), AddWindow("pocketMoneyView", new PetPocketMoneyView()));
         petInfoView = info.Attach(new PetInfoView());
         studyView.onBuyClick = OnBuyBook;
         balances = [new(goldFishText, static () => Player.petInfo.goldfish), new(silverFishText, static () => Player.petInfo.silverfish),
@@ -42,25 +42,25 @@ public sealed class PetView()
         catAvatars.Bind = FillAvatar;
         catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
-        catMask.Attach(new WayOut { Over = info });                 // the mask covers the button that leads home
+        catMask.Attach(new KeyShortcut { Backdrop = info });                 // the mask covers the button that leads home
         diceBtn.Clicked += ShowBoard;
-        feedBtn.Clicked += () => Of<MeowFriendCircleView>(Scene).Open();
-        bookBtn.Clicked += () => Of<CollectionView>(Scene).Open();
+        feedBtn.Clicked += () => GetOrCreate<MeowFriendCircleView>(Scene).Open();
+        bookBtn.Clicked += () => GetOrCreate<CollectionView>(Scene).Open();
     }
 
     // ---- opening
 
     public override void Open()
     {
-        if (TapDataStorage.Instance.Own(PetInfo.Class) != null) base.Open();
-        else Say(Reason.NoLine);
+        if (TapDataStorage.Instance.GetOwn(PetInfo.Class) != null) base.Open();
+        else ShowToast(ErrorTexts.NoConnection);
     }
 
     /// <summary>Shows the home as the player has left it, and updates it as soon as the server has answered.</summary>
     protected override void OnShow()
     {
         foreach (var balance in balances) balance.Jump();
-        Of<CollectionView>(Scene);                                  // creates the page before it is needed
+        GetOrCreate<CollectionView>(Scene);                                  // creates the page before it is needed
         room.Show(Player.petInfo, isNew: false);
         OnHideAllCatGrowthBar();
         ShowCats();
@@ -70,7 +70,7 @@ public sealed class PetView()
     async void LookIn(bool enters)
     {
         untilReload = Minute;
-        var (outcome, diamonds) = await TapDataStorage.Instance.Do(new LookIn(enters));
+        var (outcome, diamonds) = await TapDataStorage.Instance.Execute(new UpdatePetHome(enters));
         if (outcome != Outcome.Done || !IsOpen) return;
         if (enters) ShowCats();
         else foreach (var cat in cats) cat.ShowThings();
@@ -96,11 +96,11 @@ public sealed class PetView()
     void FillAvatar(Node row, int i)
     {
         var cat = Player.petInfo.Cats[i];
-        int books = Household.AffordableBooks(cat, Player.petInfo.goldfish);
+        int books = PetHomeRules.AffordableBooks(cat, Player.petInfo.goldfish);
         row.Find<Widget>("avatarImg").Look = "avatar/pet_" + cat.id;
-        row.Find<Widget>("levelText").Text = Numbers.Of(cat.level + 1);
+        row.Find<Widget>("levelText").Text = Numbers.Format(cat.level + 1);
         row.Find("redDot").Visible = books > 0;
-        row.Find<Widget>("upgradeText").Text = Numbers.Of(books);
+        row.Find<Widget>("upgradeText").Text = Numbers.Format(books);
     }
 
     /// <summary>Updates the number of books that the player can afford.</summary>
@@ -121,28 +121,28 @@ public sealed class PetView()
     // ---- actions of the player
 
     /// <summary>Sends a deed, one at a time. If the player can't afford it, a message appears without a request to the server.</summary>
-    internal async Task<(bool IsDone, T? Got)> Do<T>(Deed<T> deed, Wanted? what = null)
+    internal async Task<(bool IsDone, T? Got)> Execute<T>(PlayerAction<T> deed, FailureTexts? what = null)
     {
         if (isBusy) return default;
-        var (outcome, got) = (TapDataStorage.Instance.Try(deed).Outcome, default(T));
-        if (outcome != Outcome.TooLittle)
+        var (outcome, got) = (TapDataStorage.Instance.Preview(deed).Outcome, default(T));
+        if (outcome != Outcome.InsufficientBalance)
         {
             isBusy = true;
-            (outcome, got) = await Waiting.For(Widgets, TapDataStorage.Instance.Do(deed));
+            (outcome, got) = await LoadingOverlay.For(Widgets, TapDataStorage.Instance.Execute(deed));
             isBusy = false;
         }
         if (outcome == Outcome.Done) return (!IsDestroyed, got);
-        Say(outcome.Why(what ?? Wanted.AtHome));
-        if (outcome == Outcome.Already && IsOpen) ShowCats();               // the player has been here with another device
+        ShowToast(outcome.GetFailureText(what ?? FailureTexts.AtHome));
+        if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();               // the player has been here with another device
         // This version may offer something that has been removed or has another price.
-        if (outcome == Outcome.Failed) _ = Cloud.Alone(() => AccessGate.TellToUpdate(Scene));
+        if (outcome == Outcome.Failed) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
         return default;
     }
 
     /// <summary>Buys something for a cat, and closes the window that offered it.</summary>
-    internal async Task<(bool IsDone, T? Got)> Buy<T>(Deed<T> deed, Panel window)
+    internal async Task<(bool IsDone, T? Got)> Buy<T>(PlayerAction<T> deed, Panel window)
     {
-        var done = await Do(deed);
+        var done = await Execute(deed);
         if (!done.IsDone) return done;
         GUISoundManager.Instance?.PlayPurchaseSound();
         window.Widgets.Visible = false;
@@ -151,7 +151,7 @@ public sealed class PetView()
 
     public async void OnBuyBook(PetCatInfo cat, int bookIndex)
     {
-        var (isDone, diamonds) = await Do(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), Wanted.Book);
+        var (isDone, diamonds) = await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.Book);
         if (IsDestroyed || Player.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
         studyView.UpdateStudyInfo(now);
         if (!isDone) return;
@@ -167,11 +167,11 @@ public sealed class PetView()
         GUISoundManager.Instance?.PlayStarIncreaseSound();
         App.Sound.Play("pethome/diamond");
         var moment = (Widget)studyView.Widgets.Add(App.Screens.Part("pethome", "levelGain"));
-        moment.At = Vector2.Zero;
+        moment.Position = Vector2.Zero;
         moment.Find("rays").Attach(new Turning());
-        Figure.InPlaceOf(moment.Find<Widget>("grown"), App.Looks.Get("puppets/pet_" + cat.id), "cheers").Player.Loops = true;
+        PuppetNode.Replace(moment.Find<Widget>("grown"), App.PuppetFiles.Get("puppets/pet_" + cat.id), "cheers").Player.Loops = true;
         moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
-        moment.Find<Widget>("amount").Text = "+" + Numbers.Of(diamonds);
+        moment.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
         moment.Clicked += moment.Destroy;
         App.Tweens.Run(moment, CelebrationTime, t => (moment.Scale, moment.Alpha) = (Math.Min(1, .8f + 2 * t), Math.Min(1, 8 * Math.Min(t, 1 - t))),
             Screen.Motion.Ease.Linear, then: moment.Destroy);
@@ -179,7 +179,7 @@ public sealed class PetView()
 
     void ShowBoard()
     {
-        var board = Of<CardDiceManager>(Scene);
+        var board = GetOrCreate<CardDiceManager>(Scene);
         board.OnCompleteDraw = UpdateCatAvatarItem;
         board.Open();
     }
@@ -189,9 +189,9 @@ public sealed class PetView()
     {
         if (diamonds == 0) return;
         var gain = places[0].Add(App.Screens.Part("pethome", "diamondGain"));
-        gain.Find<Widget>("amount").Text = "+" + Numbers.Of(diamonds);
+        gain.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
         App.Sound.Play("pethome/diamond");
-        App.Tweens.Run(gain, RiseTime, t => (gain.At, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
+        App.Tweens.Run(gain, RiseTime, t => (gain.Position, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
     }
 
     // ---- timers
@@ -209,6 +209,6 @@ public sealed class PetView()
     {
         showChatBubblelInterval = Random.Shared.Next(30, 50);
         float wait = 0;
-        foreach (var cat in cats) App.Calls.After(Widgets, wait += Random.Shared.Next(1000, 2000) / 1000f, cat.Chat);
+        foreach (var cat in cats) App.Scheduler.After(Widgets, wait += Random.Shared.Next(1000, 2000) / 1000f, cat.Chat);
     }
 }

@@ -17,7 +17,7 @@ public sealed class SliderCard : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        floatPlace = fishFloatNum.At;
+        floatPlace = fishFloatNum.Position;
         ShowBack();
     }
 
@@ -27,7 +27,7 @@ public sealed class SliderCard : Component
         var face = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();
         (backBackground.Look, backBoarder.Look, backIcon.Look) = (face.background, face.border, face.backIcon);
         (CardFront.Visible, CardBack.Visible) = (false, true);
-        (fishFloatNum.Visible, Node.Front) = (false, 1);
+        (fishFloatNum.Visible, Node.FlipWidth) = (false, 1);
     }
 
     /// <summary>Turns the card over to its face, which shows the kind and the amount.</summary>
@@ -38,7 +38,7 @@ public sealed class SliderCard : Component
         (goldFishImage.Visible, silverFishImage.Visible, diamondImage.Visible) =
             (kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind), kind == SilverFish, kind == Diamond);
         (randomImage.Visible, trapImage.Visible) = (kind == RandomDraw, kind == Trap);
-        string number = kind == Diamond ? Numbers.Of((int)amount) : NumberViewUtil.FormatValue((int)Math.Clamp(amount, int.MinValue, int.MaxValue));
+        string number = kind == Diamond ? Numbers.Format((int)amount) : NumberViewUtil.FormatValue((int)Math.Clamp(amount, int.MinValue, int.MaxValue));
         fishCardDesc.Text = MenuManager.Localization(kind switch { RandomDraw => "高奖励", Trap => "无奖励", Diamond => "钻石", GoldFishLoss => "损失",
             >= CollectCommon => CollectionRarityUtils.TransferRarityText(kind - CollectCommon + 1), _ => CardRarityUtils.GetFishCardDesc(kind) });
         fishNum.Text = kind switch { RandomDraw => MenuManager.Localization("抽卡"),
@@ -49,7 +49,7 @@ public sealed class SliderCard : Component
         App.Tweens.Kill(Node);
         App.Tweens.Run(Node, TurnTime, t =>
         {
-            Node.Front = Math.Abs(1 - 2 * t);
+            Node.FlipWidth = Math.Abs(1 - 2 * t);
             (CardFront.Visible, CardBack.Visible) = (t >= .5f, t < .5f);
         }, Ease.InOut, then: Rise);
     }
@@ -57,6 +57,7 @@ public sealed class SliderCard : Component
     void Rise()
     {
         fishFloatNum.Visible = true;
-        App.Tweens.Run(Node, RiseTime, t => (fishFloatNum.At, fishFloatNum.Alpha) = (floatPlace - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
+        App.Tweens.Run(Node, RiseTime,
+            t => (fishFloatNum.Position, fishFloatNum.Alpha) = (floatPlace - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
     }
 }

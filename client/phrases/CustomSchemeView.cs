@@ -4,7 +4,7 @@ namespace Velmora.Client.Phrases;
 /// A page of the editor: the player's choice in slots, and next to it everything that can be
 /// chosen. Changes are saved only when the player confirms them.
 /// </summary>
-public abstract class CustomSchemeView(Scheme stored) : Component
+public abstract class CustomSchemeView(QuickChatSet stored) : Component
 {
     protected const int None = -1;
 
@@ -142,7 +142,7 @@ public abstract class CustomSchemeView(Scheme stored) : Component
         Save(scheme);
     }
 
-    public void AskDefault() => popUp.ShowPopUp("提示", Question, ToDefault, "取消", () => Save(stored.Usual));
+    public void AskDefault() => popUp.ShowPopUp("提示", Question, ToDefault, "取消", () => Save(stored.Defaults));
 
     void Save(IEnumerable<int> ids)
     {

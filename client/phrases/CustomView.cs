@@ -11,7 +11,7 @@ public sealed class CustomView() : Panel("phrases", "CustomView", opens: static 
 
     protected override void OnCreate()
     {
-        (PopUpUI popUp, MessagesUI messages) = (PopUpUI.Of(Scene), MessagesUI.AddTo(Scene));
+        (PopUpUI popUp, MessagesUI messages) = (PopUpUI.GetOrCreate(Scene), MessagesUI.AddTo(Scene));
         pages =
         [
             Node.Find("CustomMessageView").Attach(new CustomMessageView { popUp = popUp, messages = messages }),

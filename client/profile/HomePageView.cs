@@ -33,24 +33,24 @@ sealed class HomePageView
     public void Show(string userId, string url, string name)
     {
         playerSetting.Show(userId == Player.ObjectId, name);
-        nameTxt.Text = Typed.Line(name);
+        nameTxt.Text = PlayerText.ToSingleLine(name);
         if (userId != this.userId)
         {
             (this.userId, this.url) = (userId, url);
             foreach (var fact in Enum.GetValues<Fact>()) SetFact(fact, "");
-            avatarImg.ShowFace(url);
+            avatarImg.ShowAvatar(url);
             HideRanks();
         }
         foreach (var read in (Func<string, Task>[])[UpdateCreditScore, UpdateQualifyingData, UpdateTotalField, UpdateLadderScore, UpdateUserData])
-            _ = Cloud.Alone(() => read(userId));
+            _ = Cloud.RunAndLogErrors(() => read(userId));
     }
 
     /// <summary>Updates the player's own name and avatar after a change.</summary>
     void ShowOwn()
     {
         if (userId != Player.ObjectId) return;
-        nameTxt.Text = Typed.Line(Player.UserName);
-        avatarImg.ShowFace(url = Player.Avatar);
+        nameTxt.Text = PlayerText.ToSingleLine(Player.UserName);
+        avatarImg.ShowAvatar(url = Player.Avatar);
     }
 
     void SetFact(Fact fact, string value)
@@ -63,7 +63,8 @@ sealed class HomePageView
 
     async Task UpdateCreditScore(string player)
     {
-        if (await Store.GetCreditScore(player) is { } credit && IsShown(player)) SetFact(Fact.Credit, Numbers.Of(credit.At(DateTimeUtil.GetWorldTime())));
+        if (await Store.GetCreditScore(player) is { } credit && IsShown(player))
+            SetFact(Fact.Credit, Numbers.Format(credit.ScoreAt(DateTimeUtil.GetWorldTime())));
     }
 
     async Task UpdateQualifyingData(string player)
@@ -92,13 +93,13 @@ sealed class HomePageView
     async Task UpdateTotalField(string player)
     {
         int matches = await Store.GetTotalField(player);
-        if (IsShown(player)) SetFact(Fact.Matches, Numbers.Of(matches));
+        if (IsShown(player)) SetFact(Fact.Matches, Numbers.Format(matches));
     }
 
     async Task UpdateLadderScore(string player)
     {
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(player);
-        if (place != null && IsShown(player)) SetFact(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
+        if (place != null && IsShown(player)) SetFact(Fact.Ladder, place is [var own, ..] ? Numbers.Format((int)own.Value + TapLeaderboard.FirstScore) : "0");
     }
 
     async Task UpdateUserData(string player)
@@ -106,9 +107,9 @@ sealed class HomePageView
         var row = await Store.GetUserData(userId: player);
         if (row == null || !IsShown(player)) return;
         var account = row.As<Account>();
-        if (url == "") avatarImg.ShowFace(account.userAvatar);
-        SetFact(Fact.Heroes, Numbers.Of(GameData.Heroes.Count(hero => Wardrobe.Has(hero, account.unlockHero))));
-        SetFact(Fact.Skins, Numbers.Of(account.unlockSkins.Values.Count(static isOwned => isOwned)));
-        SetFact(Fact.Days, Numbers.Of((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
+        if (url == "") avatarImg.ShowAvatar(account.userAvatar);
+        SetFact(Fact.Heroes, Numbers.Format(GameData.Heroes.Count(hero => HeroCollection.Owns(hero, account.unlockHero))));
+        SetFact(Fact.Skins, Numbers.Format(account.unlockSkins.Values.Count(static isOwned => isOwned)));
+        SetFact(Fact.Days, Numbers.Format((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
     }
 }

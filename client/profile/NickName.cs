@@ -10,19 +10,19 @@ static class NickName
     /// <param name="isFirst">Whether the player still has a generated name. Then the question whether to change it is left out.</param>
     public static void Ask(Scene scene, Action changed, bool isFirst = false)
     {
-        NewNameView.Of(scene).Ask(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName, name => Change(scene, name, changed, isFirst), filter: Filter);
+        NewNameView.GetOrCreate(scene).Ask(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName, name => Change(scene, name, changed, isFirst), filter: Filter);
     }
 
     /// <summary>Returns the part of a name to keep while it is being typed.</summary>
-    static string Filter(string typed) => PlayerName.Fit(typed.Replace("+", ""));
+    static string Filter(string typed) => PlayerName.TruncateWhileTyping(typed.Replace("+", ""));
 
     /// <returns>whether the dialog can close</returns>
     static async Task<bool> Change(Scene scene, string typed, Action changed, bool isFirst)
     {
-        var (name, isWanted) = (typed.Trim(), NewNameView.Of(scene).Watch());
+        var (name, isWanted) = (typed.Trim(), NewNameView.GetOrCreate(scene).TrackQuestion());
         if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
         if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
-        if (PlayerName.Fault(name) is { } error) return Say(error);
+        if (PlayerName.FindProblem(name) is { } error) return Say(error);
         if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;                // the filter has already shown a message
         if (name == Player.UserName) return true;
         try
@@ -32,22 +32,22 @@ static class NickName
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);
-            return Say(Reason.Of(refusal.Code));
+            return Say(ErrorTexts.GetMessage(refusal.Code));
         }
         if (!isWanted()) return true;
         bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
-        if (!(isFirst && isFree) && !await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称", "确定", "取消"))
+        if (!(isFirst && isFree) && !await PopUpUI.GetOrCreate(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称", "确定", "取消"))
             return true;
-        if (!isFree && Player.Voucher < Rename.Cost) return !Say(Outcome.TooLittle.Why(Wanted.Name));
-        var (outcome, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
-        if (outcome != Outcome.Done) return Say(outcome.Why(Wanted.Name)) || outcome != Outcome.Already;
+        if (!isFree && Player.Voucher < Rename.Cost) return !Say(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
+        var (outcome, _) = await Store.Execute(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
+        if (outcome != Outcome.Done) return Say(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
         Player.UserName = name;
         if (scene.IsLoaded) changed();
         return true;
 
-        bool Say(string why)
+        bool Say(string reason)
         {
-            MessagesUI.AddTo(scene).AddMessage(why, "", MessageLevel.None);
+            MessagesUI.AddTo(scene).AddMessage(reason, "", MessageLevel.None);
             return false;
         }
     }

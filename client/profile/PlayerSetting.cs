@@ -33,10 +33,10 @@ sealed class PlayerSetting
             userName = Player.UserName;
             changed();
         }));
-        OnTap(giftCode, () => GiftPackageCodeView.Of(page.Scene).OnChangeActive());
-        OnTap(logout, () => PopUpUI.Of(page.Scene)
-            .ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(logout, () => LoginManager.Instance!.Logout(page.App))));
-        OnTap(syncAvatar, () => _ = Press.Run(syncAvatar, SyncTapUserAvatar));
+        OnTap(giftCode, () => GiftPackageCodeView.GetOrCreate(page.Scene).OnChangeActive());
+        OnTap(logout, () => PopUpUI.GetOrCreate(page.Scene)
+            .ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = PressHandler.Run(logout, () => LoginManager.Instance!.Logout(page.App))));
+        OnTap(syncAvatar, () => _ = PressHandler.Run(syncAvatar, SyncTapUserAvatar));
     }
 
     void OnTap(Widget button, Action act) => button.Clicked += () =>
@@ -56,18 +56,18 @@ sealed class PlayerSetting
         if (isOpen) Fit();
         isShowSettingContent = isOpen;
         (settingContent.Visible, settingContentOther.Visible) = (isOpen && isOwner, isOpen && !isOwner);
-        arrow.Turn = isOpen ? Opened : Closed;
+        arrow.Rotation = isOpen ? Opened : Closed;
     }
 
     /// <summary>Adapts the height of the menu to its buttons. Only accounts of the store have an avatar there.</summary>
     void Fit()
     {
         (syncAvatar.Visible, logout.Visible) = (Player.TapAuthAccessToken != "" && Player.TapAuthMacKey != "", LoginManager.Instance != null);
-        var shown = settingContent.Kids.Where(static button => button.Visible).ToArray();
+        var shown = settingContent.Children.Where(static button => button.Visible).ToArray();
         float height = shown.Length * Step + Margin;
-        settingContent.At.Y += (height - settingContent.Size.Y) / 2;             // keeps the upper edge in place
+        settingContent.Position.Y += (height - settingContent.Size.Y) / 2;             // keeps the upper edge in place
         settingContent.Size.Y = height;
-        for (int i = 0; i < shown.Length; i++) shown[i].At.Y = (i - (shown.Length - 1) / 2f) * Step;
+        for (int i = 0; i < shown.Length; i++) shown[i].Position.Y = (i - (shown.Length - 1) / 2f) * Step;
     }
 
     void OnCopyNameClick()
@@ -79,13 +79,13 @@ sealed class PlayerSetting
     /// <summary>Loads the player's current avatar from the store.</summary>
     async Task SyncTapUserAvatar()
     {
-        if (await TapCloud.Instance.FindStoreFace() is not { Length: > 0 } avatar) return;
+        if (await TapCloud.Instance.FindStoreAvatar() is not { Length: > 0 } avatar) return;
         if (avatar == Player.Avatar)
         {
             Say("已是最新头像");
             return;
         }
-        await Cloud.Connection.Ask(new SaveFace(avatar));
+        await Cloud.Connection.Request(new SetAvatar(avatar));
         Player.Avatar = avatar;
         await TapDataStorage.Instance.SaveAvatar();
         changed();

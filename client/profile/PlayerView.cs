@@ -49,9 +49,9 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
         history.HomePage = () =>
         {
             other = shown;
-            history.TurnTo(this);
+            history.SwitchTo(this);
         };
-        TurnTo(history);
+        SwitchTo(history);
         history.Show(userId);
     }
 }

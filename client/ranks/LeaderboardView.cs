@@ -21,15 +21,15 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     [Id("wholeRegionContent")] readonly ScrollList list = null!;
     Rankings rankings = null!;
     Tabs toggles = null!;
-    List<Standing> board = [];
-    Standing own = null!;
+    List<LeaderboardEntry> board = [];
+    LeaderboardEntry own = null!;
     int type;
 
     bool IsLadder => type == Ladder;
 
     protected override void OnCreate()
     {
-        rankings = Rankings.Of(Scene);
+        rankings = Rankings.GetOrCreate(Scene);
         rankings.Changed += () => { if (IsOpen) Refresh(); };
         toggles = new([toggle0, toggle1]);
         toggles.Changed += _ =>
@@ -40,12 +40,12 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         other.Clicked += OnSwitchType;
         list.Bind = (row, i) => Fill(row, board[i]);
         list.OnTap(i => ShowCard(board[i]), "avatar");
-        list.OnTap(i => Of<ChatView>(Scene).Show(board[i].UserId), "chatBtn");
+        list.OnTap(i => GetOrCreate<ChatView>(Scene).Show(board[i].UserId), "chatBtn");
         list.OnTap(i => AskFriendship(board[i]), "addFriendBtn");
         wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(own);
-        rule.Attach(new Explanation(ruleDetail));
+        rule.Attach(new Tooltip(ruleDetail));
         // A tap next to the panel closes it, a drag doesn't.
-        far.Touched += touch => { if (touch.Phase == Phase.Up && Vector2.Distance(touch.At, touch.Start) < TapReach * far.TotalScale) Close(); };
+        far.Touched += touch => { if (touch.Phase == TouchPhase.Up && Vector2.Distance(touch.Position, touch.Start) < TapReach * far.TotalScale) Close(); };
     }
 
     /// <param name="type">0 for ranks, 1 for the ladder</param>
@@ -59,7 +59,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     {
         toggles.Choose(Friends, silent: true);
         Turn();
-        if (!rankings.AreCurrent) _ = Cloud.Alone(() => Waiting.Until(Node, rankings.Known));
+        if (!rankings.AreCurrent) _ = Cloud.RunAndLogErrors(() => LoadingOverlay.Load(Node, rankings.GetOrLoad));
     }
 
     void OnSwitchType()
@@ -77,7 +77,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     void Refresh()
     {
         bool isFriends = toggles.Chosen == Friends;
-        (board, own) = (rankings.Board(IsLadder, isFriends), rankings.OwnLine(IsLadder, isFriends));
+        (board, own) = (rankings.GetEntries(IsLadder, isFriends), rankings.GetOwnEntry(IsLadder, isFriends));
         title.Text = MenuManager.Localization(titles[type, toggles.Chosen]);
         (otherIcon.Look, otherTxt.Text) = IsLadder ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
         wholeRegionEmptyContent.Visible = toggles.Chosen == WholeRegion && rankings.AreKnown && board.Count == 0;
@@ -88,34 +88,34 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         list.Refresh();
     }
 
-    void Fill(Node row, Standing standing)
+    void Fill(Node row, LeaderboardEntry standing)
     {
         Widget crown = row.Find<Widget>("crown"), rank = row.Find<Widget>("rank"), badge = row.Find<Widget>("rankIcon"),
             score = row.Find<Widget>("score"), star = row.Find<Widget>("star");
         crown.Visible = standing.Rank <= crowns.Length;
         if (crown.Visible) crown.Tint = crowns[standing.Rank - 1];
-        bool isListed = standing.Rank <= Rankings.Top;
+        bool isListed = standing.Rank <= Rankings.MaxEntries;
         (rank.Text, rank.Style) =
             (crown.Visible ? "" : isListed
-                ? Numbers.Of(standing.Rank) : MenuManager.Localization("未上榜"), rank.Style with { Size = isListed ? PlaceSize : WordSize });
-        row.Find<Widget>("avatar").ShowFaceOf(standing.UserId, standing.Avatar);
+                ? Numbers.Format(standing.Rank) : MenuManager.Localization("未上榜"), rank.Style with { Size = isListed ? PlaceSize : WordSize });
+        row.Find<Widget>("avatar").ShowAvatarOf(standing.UserId, standing.Avatar);
         var name = row.Find<Widget>("nickname");
-        (name.Text, name.Style) = (Typed.Line(standing.Name), name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnName) : Color.White });
+        (name.Text, name.Style) = (PlayerText.ToSingleLine(standing.Name), name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnName) : Color.White });
         if (IsLadder) (badge.Visible, badge.Look) = (true, LadderIcon);
         else badge.ShowRank(standing.Level);
-        score.Text = IsLadder ? Numbers.Of(standing.Score) : UserManager.Instance.GetQualifyingLevelName(standing.Level - 1, isHomePage: false);
+        score.Text = IsLadder ? Numbers.Format(standing.Score) : UserManager.Instance.GetQualifyingLevelName(standing.Level - 1, isHomePage: false);
         row.Find("starIcon").Visible = !IsLadder;
         star.Text = IsLadder ? "" : "x " + standing.Stars.ToString(CultureInfo.InvariantCulture);
         bool isFriend = standing.Friend != null;
         (row.Find("chatBtn").Visible, row.Find("addFriendBtn").Visible) = (isFriend && !standing.IsOwn, !isFriend && !standing.IsOwn);
     }
 
-    void ShowCard(Standing standing) =>
-        Of<PlayerDetails>(Scene).Show(standing.UserId, standing.Avatar, standing.Name, standing.Level);
+    void ShowCard(LeaderboardEntry standing) =>
+        GetOrCreate<PlayerDetails>(Scene).Show(standing.UserId, standing.Avatar, standing.Name, standing.Level);
 
-    void AskFriendship(Standing standing)
+    void AskFriendship(LeaderboardEntry standing)
     {
         Ask("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? standing.Name : $"[{standing.Name}]"), "确定",
-            () => TapFriendsAPI.Instance.AddFriend(standing.UserId, () => Say("已发送好友申请")));
+            () => TapFriendsAPI.Instance.AddFriend(standing.UserId, () => ShowToast("已发送好友申请")));
     }
 }

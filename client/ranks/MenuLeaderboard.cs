@@ -12,7 +12,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <param name="Friend">null for the player, whose name and avatar may have changed</param>
     readonly record struct Cell(User Known, FriendRecord? Friend)
     {
-        public User User => Friend == null && Player.Me is { } now ? now : Known;
+        public User User => Friend == null && Player.OwnUser is { } now ? now : Known;
     }
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
@@ -39,17 +39,17 @@ public sealed class MenuLeaderboard(Node home) : Component
         toggleState.Clicked += () => Turn(State);
         toggleRank.Clicked += () => Turn(Rank);
         emptyContent.Visible = false;
-        ((Widget)emptyContent).Clicked += () => Panel.Of<FriendsView>(Scene).SetActive();
+        ((Widget)emptyContent).Clicked += () => Panel.GetOrCreate<FriendsView>(Scene).SetActive();
         list.Bind = (cell, i) => Fill(cell, Cells[i]);
         list.OnTap(ShowCard);
         Show();
-        App.Calls.After(Node, LoadDelay, () => _ = Cloud.Alone(Init));
+        App.Scheduler.After(Node, LoadDelay, () => _ = Cloud.RunAndLogErrors(Init));
     }
 
     /// <summary>Reloads the friends, who may have come or gone while the player was in a match.</summary>
     async Task Init()
     {
-        if (!await LoginManager.KnownTo(this)) return;
+        if (!await LoginManager.WaitForPlayer(this)) return;
         await TapFriendsAPI.Instance.RefreshFriendInfos();
         var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Player.ObjectId, .. Player.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;
@@ -59,7 +59,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         if (rows != null) ranked.AddRange(InOrder(Player.friendRankData.Keys));
         RefreshFriends();
         Show();
-        turns = Almanac.Instance.Turns;
+        turns = DataRefresher.Instance.RefreshCount;
     }
 
     /// <summary>
@@ -67,7 +67,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// </summary>
     static IEnumerable<Cell> InOrder(ICollection<string> ids)
     {
-        var own = Player.Me is { } user ? new Cell(user, null) : default(Cell?);
+        var own = Player.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
         if (ids.Count == 0) return own is { } alone ? [alone] : [];
         var friends = Player.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
         return ids.Select(id => id == Player.ObjectId ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
@@ -79,13 +79,13 @@ public sealed class MenuLeaderboard(Node home) : Component
         menuLeaderboard.Visible = !MenuBar.Visible;
         if ((updateCd += time) < UpdateInterval) return;
         updateCd = 0;
-        if (turns < Almanac.Instance.Turns)
+        if (turns < DataRefresher.Instance.RefreshCount)
         {
             turns = int.MaxValue;
-            _ = Cloud.Alone(Init);
+            _ = Cloud.RunAndLogErrors(Init);
         }
-        if (!RefreshFriends() && news == TapDataStorage.Instance.News) return;
-        news = TapDataStorage.Instance.News;
+        if (!RefreshFriends() && news == TapDataStorage.Instance.ChangeCount) return;
+        news = TapDataStorage.Instance.ChangeCount;
         Show();
     }
 
@@ -113,8 +113,8 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         foreach (var (tab, isChosen) in ((Widget, bool)[])[(toggleState, !IsRanked), (toggleRank, IsRanked)])
         {
-            tab.Kids[0].Alpha = isChosen ? 1 : Dimmed;
-            if (isChosen) chosen.At.X = tab.At.X + tab.Size.X * (.5f - tab.Pivot.X);
+            tab.Children[0].Alpha = isChosen ? 1 : Dimmed;
+            if (isChosen) chosen.Position.X = tab.Position.X + tab.Size.X * (.5f - tab.Pivot.X);
         }
         emptyContent.Visible = !IsRanked && Player.areFriendsKnown && friends.Count == 0;
         list.Count = Cells.Count;
@@ -124,7 +124,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     void Fill(Node cell, Cell player)
     {
         var (avatar, status) = (cell.Find<Widget>("avatar"), cell.Find<Widget>("status"));
-        avatar.ShowFace(player.User.Avatar);
+        avatar.ShowAvatar(player.User.Avatar);
         avatar.Alpha = IsRanked || player.Friend is { Online: true } ? 1 : .5f;
         status.Visible = !IsRanked;
         if (!IsRanked) status.Text = FriendStatus.InShort(player.Friend!);
@@ -133,6 +133,6 @@ public sealed class MenuLeaderboard(Node home) : Component
     void ShowCard(int entry)
     {
         var user = Cells[entry].User;
-        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), Player.RankOf(user.Id));
+        Panel.GetOrCreate<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.GetEntryCentre(entry), Player.RankOf(user.Id));
     }
 }

@@ -7,16 +7,16 @@ public static class Qualifying
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Returns the requirements of a level, or null if the level is unknown.</summary>
-    public static Tier? TierOf(int level) => Tier.Of(Player.qualifyingConfigData, level);
+    public static RankLevel? TierOf(int level) => RankLevel.Find(Player.qualifyingConfigData, level);
 
     /// <summary>Returns the player's rank; the first one if the player hasn't played a ranked match yet; null if the server doesn't answer.</summary>
     public static async Task<Rank?> Load()
     {
-        if (Player.ObjectId.Length == 0 || !await KnowTiers()) return null;
+        if (Player.ObjectId.Length == 0 || !await EnsureTiersLoaded()) return null;
         var own = await Store.GetQualifyingData();
-        return own == null && !Store.IsKnown<PlayerRank>() ? null : own?.Rank ?? Rank.First;
+        return own == null && !Store.IsKnown<PlayerRank>() ? null : own?.Rank ?? Rank.Initial;
     }
 
     /// <summary>Loads the ranks if necessary, and returns whether they are available.</summary>
-    internal static async Task<bool> KnowTiers() => await Cloud.OrNone(Store.GetQualifyingConfigData!) is { Count: > 0 };
+    internal static async Task<bool> EnsureTiersLoaded() => await Cloud.OrDefault(Store.GetQualifyingConfigData!) is { Count: > 0 };
 }

@@ -12,15 +12,15 @@ public sealed class QualifyingView()
     [Id] readonly Widget qualifyingBtn = null!, ladderBtn = null!, rankings = null!, playBtn = null!, ladderMatchingBtn = null!, ladderScoreTxt = null!;
     [Id] readonly Node qualifyingView = null!, ladderTipsTxt = null!;
     Pages pages = null!;
-    RankPicture picture = null!;
+    RankBadge picture = null!;
 
     protected override void OnCreate()
     {
         pages = new(Widgets, ["qualifyingBtn", "ladderBtn"], ["qualifyingView", "ladderView"]);
         picture = new(qualifyingView, App);
-        Figure.InPlaceOf(Widgets.Find<Widget>("ladderBadge"), App.Looks.Get("puppets/xianlong"));
+        PuppetNode.Replace(Widgets.Find<Widget>("ladderBadge"), App.PuppetFiles.Get("puppets/xianlong"));
         Widgets.Find("ladderView").Find("rays").Attach(new Turning());
-        rankings.Clicked += () => Of<LeaderboardView>(Scene).OnChangeActive(pages.Shown);
+        rankings.Clicked += () => GetOrCreate<LeaderboardView>(Scene).OnChangeActive(pages.Shown);
         playBtn.Clicked += static () => MenuManager.Instance?.PlayQualifying();
         ladderMatchingBtn.Clicked += static () => MenuManager.Instance?.LadderMatching();
     }
@@ -46,8 +46,8 @@ public sealed class QualifyingView()
         (picture.Badge.Visible, playBtn.Visible) = (false, false);
         ShowLadder();
         Rank? rank = null;
-        await Cloud.Alone(async () => rank = await Waiting.Until(Widgets, Qualifying.Load));
-        if (rank != null && !IsDestroyed) Rankings.Of(Scene).HasRank();
+        await Cloud.RunAndLogErrors(async () => rank = await LoadingOverlay.Load(Widgets, Qualifying.Load));
+        if (rank != null && !IsDestroyed) Rankings.GetOrCreate(Scene).ReloadForFirstRank();
         if (!IsOpen || rank == null || Qualifying.TierOf(rank.Level) is not { } tier) return;
         ShowLadder();
         picture.Badge.Visible = playBtn.Visible = true;
@@ -55,17 +55,17 @@ public sealed class QualifyingView()
         picture.ShowName(rank.Level);
         picture.ShowPoints(rank.Integral, tier.maxIntegral);
         picture.ShowStars(rank.Level, 0, tier.maxStars);
-        App.Calls.After(qualifyingView, StarDelay, () => picture.ChangeStars(rank.Level, rank.Stars));
+        App.Scheduler.After(qualifyingView, StarDelay, () => picture.ChangeStars(rank.Level, rank.Stars));
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         App.Tweens.Run(picture.Badge, Entrance, t => picture.Badge.Scale = .5f + .5f * t, Screen.Motion.Ease.OutBack);
-        App.Calls.After(qualifyingView, TutorialDelay, static () => NoviceGuidanceView.TellOf(0));
+        App.Scheduler.After(qualifyingView, TutorialDelay, static () => NoviceGuidanceView.TellOf(0));
     }
 
     void ShowLadder()
     {
         bool isFar = UserManager.Instance.qualifyingLevel >= LadderFrom;
         (ladderMatchingBtn.Visible, ladderTipsTxt.Visible, ladderScoreTxt.Visible) = (isFar, !isFar, isFar);
-        ladderScoreTxt.Text = Numbers.Of(UserManager.Instance.LadderScore);
+        ladderScoreTxt.Text = Numbers.Format(UserManager.Instance.LadderScore);
     }
 
     /// <summary>A ladder search goes on whatever the player does, so the page that shows it must stay open.</summary>

@@ -4,7 +4,7 @@ namespace Velmora.Client.Ranks;
 /// <param name="Rank">starts at 1</param>
 /// <param name="Avatar">URL of the avatar; "" if it has to be looked up</param>
 /// <param name="Score">the ladder score; rankings by rank use level and stars</param>
-public sealed record Standing(string UserId, int Rank, string Name, string Avatar, int Level = 0, int Stars = 0, int Score = 0)
+public sealed record LeaderboardEntry(string UserId, int Rank, string Name, string Avatar, int Level = 0, int Stars = 0, int Score = 0)
 {
     public bool IsOwn => UserId == UserManager.Instance.ObjectId;
     public FriendRecord? Friend => TapFriendsAPI.Instance.GetFriendInfo(UserId);
@@ -17,7 +17,7 @@ public sealed record Standing(string UserId, int Rank, string Name, string Avata
 public sealed class Rankings : Component
 {
     /// <summary>Number of players in a ranking. Players further down aren't listed.</summary>
-    public const int Top = ReadBoard.Top;
+    public const int MaxEntries = ListLeaderboard.MaxEntries;
 
     const int Unlisted = 1000;
 
@@ -33,24 +33,24 @@ public sealed class Rankings : Component
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Returns the scene's rankings. The first call starts loading them.</summary>
-    public static Rankings Of(Scene scene) => scene.Root.Component<Rankings>() ?? scene.Root.Attach(new Rankings());
+    public static Rankings GetOrCreate(Scene scene) => scene.Root.GetComponent<Rankings>() ?? scene.Root.Attach(new Rankings());
 
     /// <summary>Raised when more of the rankings has loaded.</summary>
     public event Action? Changed;
 
-    protected override void OnCreate() => _ = Cloud.Alone(async () =>
+    protected override void OnCreate() => _ = Cloud.RunAndLogErrors(async () =>
     {
-        if (await LoginManager.KnownTo(this)) await Init();
+        if (await LoginManager.WaitForPlayer(this)) await Init();
     });
 
     /// <summary>Reloads the rankings if they were loaded before the player had a rank.</summary>
-    public void HasRank()
+    public void ReloadForFirstRank()
     {
-        if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true) _ = Cloud.Alone(Init);
+        if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true) _ = Cloud.RunAndLogErrors(Init);
     }
 
     /// <summary>Returns the rankings, and loads them if necessary; null if the server doesn't answer.</summary>
-    public async Task<Rankings?> Known()
+    public async Task<Rankings?> GetOrLoad()
     {
         await reading;
         if (!AreCurrent) await Init();
@@ -68,10 +68,10 @@ public sealed class Rankings : Component
     async Task Read(Task before)
     {
         await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
-        await Qualifying.KnowTiers();
+        await Qualifying.EnsureTiersLoaded();
         List<string> ids = [Player.ObjectId, .. friends = [.. Friends]];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
-        wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(Top);
+        wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(MaxEntries);
         ownerRankingInfo = await Store.GetQualifyingData();
         Changed?.Invoke();
         friendsLadderInfos = await TapLeaderboard.Instance.GetGroupLeaderboard(ids);
@@ -80,17 +80,17 @@ public sealed class Rankings : Component
         Changed?.Invoke();
     }
 
-    public List<Standing> Board(bool isLadder, bool isFriends)
+    public List<LeaderboardEntry> GetEntries(bool isLadder, bool isFriends)
     {
-        List<Standing> board = isLadder ? [.. (isFriends ? friendsLadderInfos : wholeRegionLadderInfos)?.Select(Of) ?? []]
-            : [.. (isFriends ? friendsRankingInfos : wholeRegionRankingInfos)?.Select(static (row, i) => Of(row, i + 1)) ?? []];
+        List<LeaderboardEntry> board = isLadder ? [.. (isFriends ? friendsLadderInfos : wholeRegionLadderInfos)?.Select(GetOrCreate) ?? []]
+            : [.. (isFriends ? friendsRankingInfos : wholeRegionRankingInfos)?.Select(static (row, i) => GetOrCreate(row, i + 1)) ?? []];
         // Friends without a rank follow with the first rank. If nobody has played on the ladder, it stays empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
-            var missing = Player.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
+            var missing = Player.friendInfos.Select(static friend => new LeaderboardEntry(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
                 .Prepend(NoRank).ExceptBy(board.Select(static standing => standing.UserId), static standing => standing.UserId).ToArray();
             foreach (var standing in missing)
-                board.Add(standing with { Rank = board.Count + 1, Level = isLadder ? 0 : Rank.First.Level, Stars = isLadder ? 0 : Rank.First.Stars });
+                board.Add(standing with { Rank = board.Count + 1, Level = isLadder ? 0 : Rank.Initial.Level, Stars = isLadder ? 0 : Rank.Initial.Stars });
         }
         return board;
     }
@@ -98,18 +98,18 @@ public sealed class Rankings : Component
     /// <summary>
     /// Returns the player's own line, even if the player isn't listed. Players who haven't played a ranked match yet have their first star.
     /// </summary>
-    public Standing OwnLine(bool isLadder, bool isFriends) =>
-        Board(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } listed ? listed
+    public LeaderboardEntry GetOwnEntry(bool isLadder, bool isFriends) =>
+        GetEntries(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } listed ? listed
         : !isLadder ? NoRank with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Player.qualifyingLevel,
-            Stars = ownerRankingInfo?.stars ?? Rank.First.Stars }
-        : ownerLadderInfo is [var own, ..] ? Of(own) : NoRank with { Rank = Unlisted };
+            Stars = ownerRankingInfo?.stars ?? Rank.Initial.Stars }
+        : ownerLadderInfo is [var own, ..] ? GetOrCreate(own) : NoRank with { Rank = Unlisted };
 
-    static Standing NoRank => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
+    static LeaderboardEntry NoRank => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
 
-    static Standing Of(PlayerRank row, int rank) => Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
-    static Standing Of(RankingRow row) =>
+    static LeaderboardEntry GetOrCreate(PlayerRank row, int rank) => Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
+    static LeaderboardEntry GetOrCreate(RankingRow row) =>
         Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>Uses the player's current name and avatar, which may have changed since.</summary>
-    static Standing Named(Standing standing) => standing.IsOwn ? standing with { Name = Player.UserName, Avatar = Player.Avatar } : standing;
+    static LeaderboardEntry Named(LeaderboardEntry standing) => standing.IsOwn ? standing with { Name = Player.UserName, Avatar = Player.Avatar } : standing;
 }

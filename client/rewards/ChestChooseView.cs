@@ -9,7 +9,7 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
     const string Coins = "金币";
     const string Gold = "<color=#F2D64B>";
 
-    static readonly string[] heroNames = [Coins, .. ChooseHero.Heroes];
+    static readonly string[] heroNames = [Coins, .. ClaimHeroChest.Heroes];
 
     [Id] readonly Widget tipsText = null!, onConfirm = null!, onCancel = null!;
     [Id] readonly ScrollList content = null!;
@@ -23,9 +23,9 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
     {
         content.Bind = Bind;
         content.OnTap(Choose);
-        onConfirm.OnTap(Confirm);
+        onConfirm.OnTapAsync(Confirm);
         onCancel.Clicked += () => done(null);
-        Exit = onCancel;
+        CloseButton = onCancel;
     }
 
     /// <param name="confirmed">saves the choice, and returns whether that succeeded</param>
@@ -56,7 +56,7 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
         bool isCoin = name == Coins;
         (row.Find("coinObj").Visible, row.Find("portraitImg").Visible) = (isCoin, !isCoin);
         if (!isCoin) row.Find<Widget>("portraitImg").Look = "cat/" + RewardHeroInfo.Of(name)!.Look;
-        row.Find<Widget>("nameText").Text = isCoin ? Numbers.Of(ChooseHero.Coins) : MenuManager.Localization(name);
+        row.Find<Widget>("nameText").Text = isCoin ? Numbers.Format(ClaimHeroChest.Coins) : MenuManager.Localization(name);
         (row.Find("hava").Visible, row.Find("chosen").Visible, row.Alpha) = (IsOwned(name), name == chosen, IsOwned(name) ? .6f : 1);
     }
 
@@ -74,8 +74,8 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
         string choice = chosen;
         if (choice == "" || !await confirmed(choice == Coins ? "" : choice) || IsDestroyed) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
-        Say("领取成功");
+        ShowToast("领取成功");
         Close();
-        done(choice == Coins ? RewardInfo.Coins(ChooseHero.Coins) : RewardHeroInfo.Of(choice));
+        done(choice == Coins ? RewardInfo.Coins(ClaimHeroChest.Coins) : RewardHeroInfo.Of(choice));
     }
 }

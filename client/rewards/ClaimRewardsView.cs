@@ -31,8 +31,8 @@ public sealed class ClaimRewardsView()
     protected override void OnCreate()
     {
         (step, size) = (items.Step, items.Size);
-        chestChooseView = Inside("ChestChooseView", new ChestChooseView());
-        newHeroOrSkinView = Inside("NewHeroOrSkinView", new NewHeroOrSkinView());
+        chestChooseView = AddWindow("ChestChooseView", new ChestChooseView());
+        newHeroOrSkinView = AddWindow("NewHeroOrSkinView", new NewHeroOrSkinView());
         newHeroOrSkinView.Left = GoOn;
         items.Bind = Bind;
         confirm.Clicked += GoOn;
@@ -45,7 +45,7 @@ public sealed class ClaimRewardsView()
     {
         (infos, shown, seen) = (rewards, 0, 0);
         next.Clear();
-        foreach (var reward in rewards) Flight.Hold(Scene, reward);
+        foreach (var reward in rewards) RewardFlight.DelayBalance(Scene, reward);
         foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => Celebrate(look));
         if (chooses != null) next.Enqueue(() => chestChooseView.Show(chooses, Chosen));
         Lay();
@@ -68,14 +68,14 @@ public sealed class ClaimRewardsView()
         newHeroOrSkinView.Show(look);
     }
 
-    protected override void OnNews() => items.Refresh();
+    protected override void OnDataChanged() => items.Refresh();
 
     /// <summary>Shows up to six rewards in one line, more in two.</summary>
     void Lay()
     {
         bool isOne = infos.Count <= MaxPerLine;
         int across = isOne ? infos.Count : (infos.Count + 1) / 2;
-        (items.Across, items.Count, items.Offset) = (across, infos.Count, 0);
+        (items.Columns, items.Count, items.Offset) = (across, infos.Count, 0);
         (items.Step, items.Zoom) = isOne ? (step, 1) : (step with { Y = size.Y }, Smaller);
         items.Size = new(across * step.X - Gap, isOne ? size.Y : size.Y * 2);
         items.Refresh();
@@ -117,7 +117,7 @@ public sealed class ClaimRewardsView()
 
     void Send()
     {
-        if (IsOpen && list.Visible) for (int i = 0; i < infos.Count; i++) Flight.Send(Scene, infos[i], items.MiddleOf(i));
+        if (IsOpen && list.Visible) for (int i = 0; i < infos.Count; i++) RewardFlight.Send(Scene, infos[i], items.GetEntryCentre(i));
     }
 
     public override void Close()
@@ -127,5 +127,5 @@ public sealed class ClaimRewardsView()
         base.Close();
     }
 
-    protected override void OnUpdate(float time) => (seen, light.Turn) = (seen + time, (light.Turn + time * Turning) % 360);
+    protected override void OnUpdate(float time) => (seen, light.Rotation) = (seen + time, (light.Rotation + time * Turning) % 360);
 }

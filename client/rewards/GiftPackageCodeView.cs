@@ -12,27 +12,28 @@ public sealed class GiftPackageCodeView : Component
     readonly TapGiftPack tapGiftPack = new();
 
     /// <summary>Returns the scene's dialog. The first call creates it.</summary>
-    public static GiftPackageCodeView Of(Scene scene) => scene.Root.Component<GiftPackageCodeView>() ?? scene.Root.Attach(new GiftPackageCodeView());
+    public static GiftPackageCodeView GetOrCreate(Scene scene) =>
+        scene.Root.GetComponent<GiftPackageCodeView>() ?? scene.Root.Attach(new GiftPackageCodeView());
 
     /// <summary>Asks for a code. The window closes at once, and the result appears later.</summary>
-    public void OnChangeActive() => NewNameView.Of(Scene).Ask("礼包码", "", code =>
+    public void OnChangeActive() => NewNameView.GetOrCreate(Scene).Ask("礼包码", "", code =>
     {
         if (string.IsNullOrWhiteSpace(code)) return Task.FromResult(false);
-        tapGiftPack.ExchangeGiftPack(code.Trim(), prizes => _ = Cloud.Alone(() => OnExchangeSuccess(prizes)), OnExchangeFail);
+        tapGiftPack.ExchangeGiftPack(code.Trim(), prizes => _ = Cloud.RunAndLogErrors(() => OnExchangeSuccess(prizes)), OnExchangeFail);
         return Task.FromResult(true);
     }, confirm: "兑换");
 
     async Task OnExchangeSuccess(GiftPackageSuccessData prizes)
     {
         await TapDataStorage.Instance.GetUserData();            // the account already contains the rewards
-        var place = Node.Place.Middle;
+        var place = Node.Bounds.Middle;
         foreach (var prize in prizes.content_obj)
         {
             RewardInfo? got = prize.name switch { "金币" => RewardInfo.Coins(prize.number), "点券" => RewardInfo.Vouchers(prize.number), _ => null };
             if (got == null || IsDestroyed) continue;
             string name = MenuManager.Localization(got.name);
             MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
-            Flight.Unwrap(Scene, got, place);
+            RewardFlight.Unwrap(Scene, got, place);
             place.X += Distance;
         }
     }
@@ -40,7 +41,7 @@ public sealed class GiftPackageCodeView : Component
     void OnExchangeFail(GiftPackageFailData refusal)
     {
         if (IsDestroyed) return;
-        string why = refusal.message != "" ? refusal.message : explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败";
-        MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
+        string reason = refusal.message != "" ? refusal.message : explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败";
+        MessagesUI.AddTo(Scene).AddMessage(reason, "", MessageLevel.None);
     }
 }

@@ -26,6 +26,6 @@ sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static 
         (heroNameText.Text, heroNameText.Visible) = (MenuManager.Localization(look.hero.HeroName), isSkin);
         stage.Show(look.Look);
         Open();
-        App.Calls.After(this, VoiceDelay, () => App.Sound.Play($"heroes/{look.hero.Folder}/kill"));
+        App.Scheduler.After(this, VoiceDelay, () => App.Sound.Play($"heroes/{look.hero.Folder}/kill"));
     }
 }

@@ -9,12 +9,12 @@ namespace Velmora.Client.Rewards;
 /// <param name="type">one of "goldCoins", "experience", "voucher", "heroChest", "hero", "skin", "cash", "inherit"</param>
 public record RewardInfo(string icon, int count, string name, string type)
 {
-    public static RewardInfo Of(Gift gift) => gift.Kind switch
+    public static RewardInfo Of(Reward gift) => gift.Kind switch
     {
-        GiftKind.Hero or GiftKind.Skin => RewardHeroInfo.Of(gift.Key)!,
-        GiftKind.Vouchers => Vouchers(gift.Count),
-        GiftKind.Tickets => Tickets(gift.Count),
-        GiftKind.Xp => Experience(gift.Count),
+        RewardKind.Hero or RewardKind.Skin => RewardHeroInfo.Of(gift.Key)!,
+        RewardKind.Vouchers => Vouchers(gift.Count),
+        RewardKind.Tickets => Tickets(gift.Count),
+        RewardKind.Xp => Experience(gift.Count),
         _ => Coins(gift.Count)
     };
 
@@ -36,9 +36,9 @@ public sealed record RewardInheritInfo(int id, InheritQuality quality, int count
 /// <summary>A hero or a skin. These rewards get a stage of their own.</summary>
 /// <param name="skin">0 for the hero, otherwise the number of the skin, from 1</param>
 public sealed record RewardHeroInfo(HeroInfo hero, int skin)
-    : RewardInfo("bust/" + Wardrobe.Picture(hero, skin), 1, skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
+    : RewardInfo("bust/" + HeroCollection.GetArtName(hero, skin), 1, skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
 {
-    public string Look => Wardrobe.Picture(hero, skin);
+    public string Look => HeroCollection.GetArtName(hero, skin);
 
     /// <summary>Returns the reward with a key such as "圣女" or "圣女_1"; null if this version doesn't have it.</summary>
     public static RewardHeroInfo? Of(string key)

@@ -11,7 +11,7 @@ static class RewardRow
         var piece = reward as RewardInheritInfo;
         row.Find<Widget>("cell").Look = CellOf(reward);
         row.Find<Widget>("iconImg").Look = reward.icon;
-        row.Find<Widget>("countText").Text = (reward.type == "cash" ? "+" : "x") + Numbers.Of(reward.count);
+        row.Find<Widget>("countText").Text = (reward.type == "cash" ? "+" : "x") + Numbers.Format(reward.count);
         row.Find<Widget>("nameText").Text = MenuManager.Localization(reward.name);
         row.Find("inheritObj").Visible = piece != null;
         if (piece != null) ShowProgress(row, piece.Owned);
@@ -20,7 +20,7 @@ static class RewardRow
     public static void ShowProgress(Node row, InheritInfo owned)
     {
         InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), owned);
-        row.Find<Widget>("levelTxt").Text = Numbers.Of(owned.level);
+        row.Find<Widget>("levelTxt").Text = Numbers.Format(owned.level);
     }
 
     public static string CellOf(RewardInfo reward) => reward switch

@@ -10,7 +10,7 @@ public sealed class RewardsAtHome(Node home) : Component
 
     Node firstWeekRewardsBtn = null!, signInBtn = null!, taskRedDot = null!;
     BattlePass battlePass = null!;
-    NewLevel newLevel = null!;
+    LevelUpCelebration newLevel = null!;
     float passed = UpdateInterval;
     bool isKnown, isDue, wasAway;
 
@@ -18,25 +18,25 @@ public sealed class RewardsAtHome(Node home) : Component
     string day = "";
 
     static UserManager Player => UserManager.Instance;
-    static string Today => Beijing.Day(DateTimeUtil.GetBeiJingTime());
+    static string Today => Beijing.FormatDay(DateTimeUtil.GetBeiJingTime());
 
     protected override void OnCreate()
     {
         (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
         (battlePass, newLevel) = (new(home.Find("battlePass")), new(home));
         day = Today;
-        _ = Cloud.Alone(async () => (isDue, isKnown) = (await LoginManager.KnownTo(this), true));
+        _ = Cloud.RunAndLogErrors(async () => (isDue, isKnown) = (await LoginManager.WaitForPlayer(this), true));
     }
 
     /// <summary>Nothing comes up by itself any more.</summary>
-    public bool IsThrough => isKnown && !isDue && IsFree;
+    public bool IsDone => isKnown && !isDue && IsFree;
 
     protected override void OnUpdate(float time)
     {
         if ((passed += time) < UpdateInterval) return;
         passed = 0;
         Refresh();
-        bool isAway = remindingPanels.Any(table => Panel.In(Scene, table) is { IsOpen: true });
+        bool isAway = remindingPanels.Any(table => Panel.FindOrNull(Scene, table) is { IsOpen: true });
         isDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
@@ -44,21 +44,21 @@ public sealed class RewardsAtHome(Node home) : Component
         if (!IsFree) return;
         if (newLevel.Show())
         {
-            passed = -NewLevel.Lasts;                           // nothing else opens before it is over
+            passed = -LevelUpCelebration.Lasts;                           // nothing else opens before it is over
             return;
         }
         if (!isDue) return;
         isDue = false;
-        if (SignInView.Days is { IsClaimedToday: false } days) Panel.Of<SignInView>(Scene).Show(days);
+        if (SignInView.Days is { IsClaimedToday: false } days) Panel.GetOrCreate<SignInView>(Scene).Show(days);
     }
 
     /// <summary>Whether the player is at home, with nothing else to do or to read.</summary>
-    bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.Component<NoticeView>() is not { Popup.IsShown: true } && NoviceGuidanceView.LeavesHimAlone
+    bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.GetComponent<NoticeView>() is not { Popup.IsShown: true } && NoviceGuidanceView.AllowsPopUps
         && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
 
     void Refresh()
     {
-        bool mayHave = Player.userDataObjectId != "" && NoviceGuidanceView.LeavesHimAlone, isFirstWeek = Player.Account.isfirstWeekRewards;
+        bool mayHave = Player.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps, isFirstWeek = Player.Account.isfirstWeekRewards;
         (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (mayHave && isFirstWeek, mayHave && !isFirstWeek);
         taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();

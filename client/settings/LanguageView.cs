@@ -14,11 +14,11 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
     {
         var close = Node.Find<Widget>("close");
         close.Clicked += OnChangeActive;
-        close.Attach(new WayOut());
+        close.Attach(new KeyShortcut());
         for (int i = 0; i < setLanguageButtons.Length; i++)
         {
             var (button, language) = (Node.Find<Widget>(setLanguageButtons[i]), TextTable.Languages[i]);
-            App.Screens.Dress(button, App.Texts.Language == language ? "btn_gold_selected" : "btn_cream");
+            App.Screens.ApplyLook(button, App.Texts.Language == language ? "btn_gold_selected" : "btn_cream");
             button.Clicked += () => Choose(language, button.Text);
         }
     }
@@ -32,7 +32,7 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
     void Choose(string language, string name)
     {
         if (App.Texts.Language == language) return;
-        PopUpUI.Of(Scene).ShowPopUp("切换语言", new("游戏语言切换为{0} 切换后需重新登陆", name), "确定", "取消", () =>
+        PopUpUI.GetOrCreate(Scene).ShowPopUp("切换语言", new("游戏语言切换为{0} 切换后需重新登陆", name), "确定", "取消", () =>
         {
             App.Preferences.SetText(Chosen, language);
             App.Texts.Language = language;

@@ -3,7 +3,7 @@ namespace Velmora.Client.Settings;
 /// <summary>
 /// The player's settings, in the menu and in a match. Changes apply at once and are stored on this device. <see
 /// cref="Init"/> sends all values again, for the listeners of a new match. A switch with the name of a field of <see
-/// cref="Custom"/> is stored on the server, for all devices of the player.
+/// cref="PlayerSettings"/> is stored on the server, for all devices of the player.
 /// </summary>
 public class SettingView(string table)
     : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
@@ -14,7 +14,7 @@ public class SettingView(string table)
     [Id] readonly Widget beside = null!, layoutBtn = null!, community = null!, group = null!, version = null!;
     [Id] readonly Node settingContent = null!;
     Volume[] volumes = [];
-    Choice[] choices = [];
+    DeviceSetting[] choices = [];
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -23,14 +23,14 @@ public class SettingView(string table)
     protected override void OnCreate()
     {
         // The table also contains windows that open by themselves.
-        foreach (var other in Widgets.Kids.Where(kid => kid != settingContent).ToArray()) Scene.Root.Add(other);
+        foreach (var other in Widgets.Children.Where(child => child != settingContent).ToArray()) Scene.Root.Add(other);
         beside.Clicked += Close;
         layoutBtn.Clicked += Close;
         Link(community, DiscordLink, 0);
         Link(group, QQLink, 1);
         volumes =
         [
-            new(this, Widgets.Find("music"), MusicValue, MusicSwitch, value => Tell(EventTypeName.MUSIC_VALUE_SLIDER, value)),
+            new(this, Widgets.Find("music"), MusicValue, MusicSwitch, value => NotifyChanged(EventTypeName.MUSIC_VALUE_SLIDER, value)),
             new(this, Widgets.Find("sound"), SoundValue, SoundSwitch, value => App.Sound.Volume = value),
         ];
         choices =
@@ -40,37 +40,37 @@ public class SettingView(string table)
             Switch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
             OneOf(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0, EventTypeName.CHANGE_ANALOG_MODE),
             Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
-            Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, most: 2),
+            Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, max: 2),
         ];
-        foreach (var choice in typeof(Custom).GetFields().Where(static field => field.FieldType == typeof(bool)))
-            Widgets.Seek(choice.Name)?.Attach(new AccountSwitch("switch", () => choice.GetValue(Store.Own<Custom>()) is true,
-                isOn => Store.Tell<Custom>(new() { [choice.Name] = isOn })));
+        foreach (var choice in typeof(PlayerSettings).GetFields().Where(static field => field.FieldType == typeof(bool)))
+            Widgets.FindOrNull(choice.Name)?.Attach(new AccountSwitch("switch", () => choice.GetValue(Store.GetOwn<PlayerSettings>()) is true,
+                isOn => Store.SaveFields<PlayerSettings>(new() { [choice.Name] = isOn })));
     }
 
     // ---- the kinds of rows
 
-    Choice Switch(string row, string key, float first, string name, float off = 0)
+    DeviceSetting Switch(string row, string key, float first, string name, float off = 0)
     {
         var toggle = new Toggle(Widgets.Find<Widget>(row), Widgets.Find(row).Find<Widget>("switch"));
-        var choice = new Choice(this, key, first, name, value => toggle.Set(value == 1, silent: true));
-        toggle.Changed += on => choice.Keep(on ? 1 : off);
+        var choice = new DeviceSetting(this, key, first, name, value => toggle.Set(value == 1, silent: true));
+        toggle.Changed += on => choice.Save(on ? 1 : off);
         return choice;
     }
 
     /// <param name="from">the value of the first button</param>
-    Choice OneOf(string[] buttons, string key, int first, string name, int from = 0)
+    DeviceSetting OneOf(string[] buttons, string key, int first, string name, int from = 0)
     {
         var tabs = new Tabs([.. buttons.Select(Widgets.Find<Widget>)], first - from);
-        var choice = new Choice(this, key, first, name, value => tabs.Choose((int)value - from, silent: true));
-        tabs.Changed += button => choice.Keep(button + from);
+        var choice = new DeviceSetting(this, key, first, name, value => tabs.Choose((int)value - from, silent: true));
+        tabs.Changed += button => choice.Save(button + from);
         return choice;
     }
 
-    Choice Slide(string row, string key, float first, string name, float most)
+    DeviceSetting Slide(string row, string key, float first, string name, float max)
     {
-        var slider = new SliderRow(Widgets.Find(row), most: most);
-        var choice = new Choice(this, key, first, name, value => slider.Show(value));
-        slider.Changed += choice.Keep;
+        var slider = new SliderRow(Widgets.Find(row), max: max);
+        var choice = new DeviceSetting(this, key, first, name, value => slider.Show(value));
+        slider.Changed += choice.Save;
         return choice;
     }
 
@@ -79,18 +79,18 @@ public class SettingView(string table)
     public float GetInternalSetting(string key, float other) => App.Preferences.GetFloat(key, other);
     public void SetInternalSetting(string key, float value) => App.Preferences.SetFloat(key, value);
 
-    internal void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
+    internal void NotifyChanged(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 
     /// <summary>The volumes on this device, for screens that have no such settings.</summary>
-    public static float SoundOf(App app) => Volume.Of(app.Preferences, SoundValue, SoundSwitch);
-    public static float MusicOf(App app) => Volume.Of(app.Preferences, MusicValue, MusicSwitch);
-    public static void KeepSound(App app, float value) => Volume.Keep(app.Preferences, SoundValue, SoundSwitch, value);
-    public static void KeepMusic(App app, float value) => Volume.Keep(app.Preferences, MusicValue, MusicSwitch, value);
+    public static float GetSoundVolume(App app) => Volume.Load(app.Preferences, SoundValue, SoundSwitch);
+    public static float GetMusicVolume(App app) => Volume.Load(app.Preferences, MusicValue, MusicSwitch);
+    public static void SaveSoundVolume(App app, float value) => Volume.Save(app.Preferences, SoundValue, SoundSwitch, value);
+    public static void SaveMusicVolume(App app, float value) => Volume.Save(app.Preferences, MusicValue, MusicSwitch, value);
 
     public void Init()
     {
-        foreach (var volume in volumes) volume.Tell();
-        foreach (var choice in choices) choice.Tell();
+        foreach (var volume in volumes) volume.ApplyValue();
+        foreach (var choice in choices) choice.NotifyChanged();
     }
 
     public override void Open()
@@ -113,10 +113,10 @@ public class SettingView(string table)
     public void DiscordLink()
     {
         OpenPage(0);
-        Scene.Root.ComponentBelow<Lobby.Player>()?.JoinDiscord();
+        Scene.Root.GetComponentInChildren<Lobby.Player>()?.JoinDiscord();
     }
 
     public void QQLink() => OpenPage(1);
 
-    void OpenPage(int page) => App.Browse(Cloud.Edition.CommunityPages[page]);
+    void OpenPage(int page) => App.OpenWebPage(Cloud.Edition.CommunityPages[page]);
 }

@@ -27,23 +27,23 @@ sealed class Volume
         {
             view.App.Preferences.SetInt(switchKey, on ? 1 : 0);
             slider.Show(Value, on);
-            Tell();
+            ApplyValue();
         };
     }
 
     bool IsOn => view.App.Preferences.GetInt(switchKey, 1) == 1;
-    float Value => Of(view.App.Preferences, key, switchKey);
+    float Value => Load(view.App.Preferences, key, switchKey);
 
-    public static float Of(Preferences device, string key, string switchKey) => device.GetInt(switchKey, 1) == 1 ? device.GetFloat(key, 1) : 0;
+    public static float Load(Preferences preferences, string key, string switchKey) => preferences.GetInt(switchKey, 1) == 1 ? preferences.GetFloat(key, 1) : 0;
 
     /// <summary>Stores a volume for screens without a switch. It is switched on, because players who move the slider want to hear it.</summary>
-    public static void Keep(Preferences device, string key, string switchKey, float value)
+    public static void Save(Preferences preferences, string key, string switchKey, float value)
     {
-        device.SetFloat(key, value);
-        device.SetInt(switchKey, 1);
+        preferences.SetFloat(key, value);
+        preferences.SetInt(switchKey, 1);
     }
 
-    public void Tell() => apply(Value);
+    public void ApplyValue() => apply(Value);
 
     public void Show()
     {

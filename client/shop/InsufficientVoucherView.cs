@@ -6,7 +6,7 @@ namespace Velmora.Client.Shop;
 /// Opens when the player doesn't have enough vouchers. It sells a sufficient number of them and then repeats the purchase that failed.
 /// <code>Panel.Of&lt;InsufficientVoucherView&gt;(Scene).Offer(price - Player.Voucher, offer.Title, () => Buy(hero));</code>
 /// </summary>
-public sealed partial class InsufficientVoucherView() : Counter("short", "insufficientVoucherView")
+public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "insufficientVoucherView")
 {
     [Id] readonly Widget contentTxt = null!, otherBtn = null!, moneyBtn = null!;
     [Id("toggle")] readonly Widget touch = null!;
@@ -22,7 +22,7 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
     {
         toggle = new(touch, check, isOn: true, on: "check_on", off: "check_off");
         otherBtn.Clicked += () => onOtherMoney();
-        moneyBtn.OnTap(() => onRecharge(toggle.IsOn));
+        moneyBtn.OnTapAsync(() => onRecharge(toggle.IsOn));
     }
 
     /// <param name="needVoucher">number of missing vouchers</param>
@@ -42,7 +42,7 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
         (contentTxt.Text, moneyBtn.Text) = (content, money);
         (this.onOtherMoney, this.onRecharge) = (onOtherMoney, onRecharge);
         moneyBtn.Visible = touch.Visible = money != "";
-        otherBtn.At.X = money != "" ? -195 : 0;
+        otherBtn.Position.X = money != "" ? -195 : 0;
         Open();
     }
 
@@ -66,22 +66,22 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
     void Other()
     {
         Widgets.Visible = false;
-        Of<RechargeView>(Scene).Open();
+        GetOrCreate<RechargeView>(Scene).Open();
     }
 
     /// <summary>Buys vouchers. The window closes before the failed purchase is repeated, because that may need the window again.</summary>
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {
-        if (await Waiting.For(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
+        if (await LoadingOverlay.For(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
         {
-            if (!IsDestroyed) Say(failure);
+            if (!IsDestroyed) ShowToast(failure);
             return;
         }
         if (IsDestroyed) return;
         bool isLeft = !IsOpen;                                  // the player may be doing something else by now
         Widgets.Visible = false;
         if (again != null && !isLeft) await again();
-        else Say("充值成功");
+        else ShowToast("充值成功");
     }
 
     public static string RemoveSizeTags(string text) => SizeTags().Replace(text, "$1");

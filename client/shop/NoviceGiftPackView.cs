@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Shop;
 
 /// <summary>The starter pack, which can be bought once: a hero and a skin of the player's choice, and coins.</summary>
-public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackView")
+public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPackView")
 {
     const string NotOpen = "功能暂未开放";
 
@@ -20,7 +20,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
         Bind(heros, () => heroOffers, () => hero, chosen => hero = chosen);
         Bind(skins, () => skinOffers, () => skin, chosen => skin = chosen);
         offersTxt.Text = MenuManager.Localization("优惠") + "2000%";
-        rechargeBtn.OnTap(OnRechargeClick);
+        rechargeBtn.OnTapAsync(OnRechargeClick);
     }
 
     /// <summary>A tap selects one of three items, another tap deselects it. Items that the player already owns can't be selected.</summary>
@@ -39,7 +39,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
             var offer = offers()[i];
             if (offer.IsOwned)
             {
-                Say("已拥有");
+                ShowToast("已拥有");
                 return;
             }
             bool isTaken = chosen()?.Key != offer.Key;
@@ -51,15 +51,15 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
 
     protected override void OnShow()
     {
-        heroOffers = [.. PaidGoods.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
-        skinOffers = [.. PaidGoods.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
+        heroOffers = [.. PurchaseDelivery.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
+        skinOffers = [.. PurchaseDelivery.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
         if (hero is { IsOwned: true }) hero = null;             // bought since it was selected here
         if (skin is { IsOwned: true }) skin = null;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();
         (rechargeBtn.Text, rechargeBtn.Enabled) = Channel.Pack is { } pack ? (pack.priceString, true) : (MenuManager.Localization(NotOpen), false);
-        _ = Cloud.Alone(ShowPaid);
+        _ = Cloud.RunAndLogErrors(ShowPaid);
 
         static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
     }
@@ -70,29 +70,29 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
         if (await IsPaid() && !IsDestroyed) (rechargeBtn.Text, rechargeBtn.Enabled) = (MenuManager.Localization("领取"), true);
     }
 
-    static async Task<bool> IsPaid() => (await Cloud.Connection.Ask(new ListPaid())).Contains(Products.NoviceGiftPack);
+    static async Task<bool> IsPaid() => (await Cloud.Connection.Request(new ListUndeliveredPurchases())).Contains(Products.NoviceGiftPack);
 
     async Task OnRechargeClick()
     {
         if ((hero == null && !heroOffers.All(static offer => offer.IsOwned)) || (skin == null && !skinOffers.All(static offer => offer.IsOwned)))
         {
-            Say("请选择奖励");
+            ShowToast("请选择奖励");
             return;
         }
         PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
-        string? failure = await Waiting.For(Node, GetPack());
+        string? failure = await LoadingOverlay.For(Node, GetPack());
         if (IsDestroyed) return;
-        Scene.Root.ComponentBelow<Lobby.Player>()?.ShowPack();
+        Scene.Root.GetComponentInChildren<Lobby.Player>()?.ShowPack();
         if (failure == null) BuySuccess();
-        else Say(failure);
+        else ShowToast(failure);
     }
 
     /// <summary>Collects a pack that has been paid for on any device, or buys one.</summary>
     static async Task<string?> GetPack()
     {
-        int had = TapCloud.Instance.HandedOut(Products.NoviceGiftPack);
+        int had = TapCloud.Instance.CountDelivered(Products.NoviceGiftPack);
         await TapCloud.Instance.CollectPaid();
-        if (TapCloud.Instance.HandedOut(Products.NoviceGiftPack) > had) return null;
+        if (TapCloud.Instance.CountDelivered(Products.NoviceGiftPack) > had) return null;
         return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
     }
 
@@ -100,6 +100,6 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
     {
         Widgets.Visible = false;
         GUISoundManager.Instance?.PlayPurchaseSound();
-        Say("购买成功");
+        ShowToast("购买成功");
     }
 }

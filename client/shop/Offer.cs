@@ -20,7 +20,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     /// <summary>How to get an item that isn't for sale.</summary>
     public string Describe { get; private init; } = "";
 
-    public GiftKind Kind => Enum.Parse<GiftKind>(Type.ToString());
+    public RewardKind Kind => Enum.Parse<RewardKind>(Type.ToString());
     public Dictionary<string, bool> Owned =>
         Type switch { UnlockType.Hero => Player.unlockHero, UnlockType.Skin => Player.unlockSkin, _ => Player.unlockEmoticon };
 
@@ -37,11 +37,11 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     bool IsEmoticon => Type is UnlockType.Emoticon or UnlockType.EmoticonPack;
 
     /// <summary>The same offer at the current price.</summary>
-    public Offer Now
+    public Offer AtCurrentPrice
     {
         get
         {
-            if (IsEmoticon) return this with { Vouchers = Player.Prices.Of(Kind, Key, inVouchers: true) };
+            if (IsEmoticon) return this with { Vouchers = Player.Prices.GetPrice(Kind, Key, inVouchers: true) };
             var hero = GameData.Heroes.First(hero => hero.HeroName == Name);
             return Type == UnlockType.Hero ? OfHero(hero) : OfSkin(hero, int.Parse(Key[(Name.Length + 1)..], CultureInfo.InvariantCulture));
         }
@@ -65,16 +65,16 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         string key = $"{hero.HeroName}_{skin}", name = hero.Skins[skin - 1].Name;
         var price = Player.skinInfos.Find(all => all.heroName == hero.HeroName)?.skins.Find(info => info.name == key) ?? default;
         bool isSold = price.price >= 0;
-        return new(UnlockType.Skin, key, hero.HeroName, "cat/" + Wardrobe.Picture(hero, skin), isSold ? price.price : 0, isSold ? price.voucher : 0, 0)
+        return new(UnlockType.Skin, key, hero.HeroName, "cat/" + HeroCollection.GetArtName(hero, skin), isSold ? price.price : 0, isSold ? price.voucher : 0, 0)
         {
             Title = $"{MenuManager.Localization(hero.HeroName)} {MenuManager.Localization(name)}", Describe = price.describe ?? ""
         };
     }
 
-    public static Offer OfEmoticon(EmoticonInfo info) => new Offer(UnlockType.Emoticon, info.Key, info.name, info.icon, 0, 0, 0).Now;
+    public static Offer OfEmoticon(EmoticonInfo info) => new Offer(UnlockType.Emoticon, info.Key, info.name, info.icon, 0, 0, 0).AtCurrentPrice;
 
     public static Offer OfPack(EmoticonPack pack) =>
-        new Offer(UnlockType.EmoticonPack, pack.name, pack.name, pack.emoticons[0].icon, 0, 0, 0).Now with
+        new Offer(UnlockType.EmoticonPack, pack.name, pack.name, pack.emoticons[0].icon, 0, 0, 0).AtCurrentPrice with
         {
             Title = $"{MenuManager.Localization(pack.name)} ×{pack.emoticons.Length}"
         };

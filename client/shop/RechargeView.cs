@@ -1,7 +1,7 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>Sells vouchers and the monthly card for money. Every voucher balance leads here.</summary>
-public sealed class RechargeView() : Counter("topup")
+public sealed class RechargeView() : PaymentPanel("topup")
 {
     /// <summary>Prices in yuan, shown while there is no payment service.</summary>
     public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];
@@ -13,7 +13,7 @@ public sealed class RechargeView() : Counter("topup")
     protected override void OnCreate()
     {
         items.Bind = (row, i) => VoucherItem.Show(row, products[i], tier: products[0].amount == 0 ? i - 1 : i);
-        foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnPress(i => Buy(products[i]), button);
+        foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnTapAsync(i => Buy(products[i]), button);
     }
 
     /// <summary>Monthly card first: it is the best value.</summary>
@@ -27,13 +27,13 @@ public sealed class RechargeView() : Counter("topup")
 
     /// <summary>Returns the name of a product for the screen and for the order.</summary>
     public static string TitleOf(ProductInfo product) =>
-        product.amount == 0 ? MenuManager.Localization("月卡") : MenuManager.Localization("{0}点券").Replace("{0}", Numbers.Of(product.amount));
+        product.amount == 0 ? MenuManager.Localization("月卡") : MenuManager.Localization("{0}点券").Replace("{0}", Numbers.Format(product.amount));
 
     async Task Buy(ProductInfo product)
     {
-        string? failure = await Waiting.For(Node, PaymentChannel.Current.Buy(product, TitleOf(product)));
+        string? failure = await LoadingOverlay.For(Node, PaymentChannel.Current.Buy(product, TitleOf(product)));
         if (IsDestroyed) return;
         if (failure == null) GUISoundManager.Instance?.PlayPurchaseSound();
-        Say(failure ?? (product.amount > 0 ? "充值成功" : "购买成功"));
+        ShowToast(failure ?? (product.amount > 0 ? "充值成功" : "购买成功"));
     }
 }

@@ -14,9 +14,9 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 
     protected override void OnCreate()
     {
-        (coinPlace, voucherPlace) = (coinBtn.At.X, voucherBtn.At.X);
-        coinBtn.OnTap(() => onCoinUnlock());
-        voucherBtn.OnTap(() => onVoucherUnlock());
+        (coinPlace, voucherPlace) = (coinBtn.Position.X, voucherBtn.Position.X);
+        coinBtn.OnTapAsync(() => onCoinUnlock());
+        voucherBtn.OnTapAsync(() => onVoucherUnlock());
     }
 
     /// <param name="title">name of the item</param>
@@ -29,18 +29,18 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         (portraitImg.Look, titleTxt.Text) = (portrait, title);
         (coinBtn.Visible, voucherBtn.Visible, voucherOriginalTxt.Visible) = (coin != 0, voucher != 0, voucherOriginal != 0);
         // A single price is centred.
-        (coinBtn.At.X, voucherBtn.At.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);
-        voucherOriginalTxt.At.X = voucherBtn.At.X;
-        coinTxt.Text = coin > 0 ? Numbers.Of(coin) : MenuManager.Localization("免费");
-        (voucherTxt.Text, voucherOriginalTxt.Text) = (Numbers.Of(voucher), Numbers.Of(voucherOriginal));
-        OnNews();
+        (coinBtn.Position.X, voucherBtn.Position.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);
+        voucherOriginalTxt.Position.X = voucherBtn.Position.X;
+        coinTxt.Text = coin > 0 ? Numbers.Format(coin) : MenuManager.Localization("免费");
+        (voucherTxt.Text, voucherOriginalTxt.Text) = (Numbers.Format(voucher), Numbers.Format(voucherOriginal));
+        OnDataChanged();
         Open();
     }
 
-    protected override void OnNews()
+    protected override void OnDataChanged()
     {
-        PriceTag.Dress(coinBtn, "btn_blue", coin <= UserManager.Instance.Coin);
-        PriceTag.Dress(voucherBtn, "btn_gold", voucher <= UserManager.Instance.Voucher);
+        PriceTag.ApplyStyle(coinBtn, "btn_blue", coin <= UserManager.Instance.Coin);
+        PriceTag.ApplyStyle(voucherBtn, "btn_gold", voucher <= UserManager.Instance.Voucher);
     }
 
     /// <summary>Closes the window, unless it shows another item by now.</summary>

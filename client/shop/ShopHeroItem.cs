@@ -13,16 +13,16 @@ static class ShopHeroItem
         Price("coinObj", "coinTxt", offer.Coins, UserManager.Instance.Coin, offer.Coins != 0);
         Price("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);
         Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher, offer.Vouchers > 0 && !isForBoth);
-        foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Of(offer.Original));
-        if (row.Seek("sale") is { } tag) tag.Visible = isOnSale;
-        if (row.Seek("prices") is { } prices) prices.At.X = isOnSale ? -22 : 0;                       // makes room for the old price
+        foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Format(offer.Original));
+        if (row.FindOrNull("sale") is { } tag) tag.Visible = isOnSale;
+        if (row.FindOrNull("prices") is { } prices) prices.Position.X = isOnSale ? -22 : 0;                       // makes room for the old price
 
         void Price(string group, string label, int price, int purse, bool isShown)
         {
-            if (row.Seek(group) is not { } place) return;
+            if (row.FindOrNull(group) is not { } place) return;
             place.Visible = isShown && !isOwned;
-            place.Find<Widget>(label).Text = Numbers.Of(price);
-            PriceTag.Dress(place, price <= purse);
+            place.Find<Widget>(label).Text = Numbers.Format(price);
+            PriceTag.ApplyStyle(place, price <= purse);
         }
     }
 

@@ -26,7 +26,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
             ShopHeroItem.ShowGift(row, i < Gifts ? DailyGift.IsReceived : null);
             if (i >= Gifts) ShopHeroItem.Show(row, offers[0][i - Gifts]);
         };
-        contents[0].OnPress(i =>
+        contents[0].OnTapAsync(i =>
         {
             if (i < Gifts) return Claim();
             Choose(offers[0][i - Gifts]);
@@ -47,11 +47,11 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         Fill();
     }
 
-    protected override void OnNews() => Fill();
+    protected override void OnDataChanged() => Fill();
 
     void Fill()
     {
-        List<Offer>[] fresh = [Assortment.Discounts(), Assortment.Heroes(), Assortment.Skins(), Assortment.Emoticons()];
+        List<Offer>[] fresh = [ShopCatalogue.Discounts(), ShopCatalogue.Heroes(), ShopCatalogue.Skins(), ShopCatalogue.Emoticons()];
         for (int i = 0; i < offers.Length; i++)
         {
             offers[i].Clear();
@@ -66,9 +66,9 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     {
         if (!offer.IsOwned)
         {
-            Unlocking.Ask(Scene, offer, () => Unlocked(offer));
+            PurchaseDialog.Ask(Scene, offer, () => Unlocked(offer));
         }
-        else if (offer.Type is UnlockType.Hero or UnlockType.Skin) Say("已拥有");
+        else if (offer.Type is UnlockType.Hero or UnlockType.Skin) ShowToast("已拥有");
     }
 
     /// <summary>Updates all cards. A hero may be on two pages, and each card checks for itself whether the player owns it.</summary>
@@ -81,16 +81,17 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
             shelf.AddRange(own);
         }
         foreach (var content in contents) content.Refresh();
-        if (IsOpen && bought.Type is UnlockType.Hero or UnlockType.Skin && RewardHeroInfo.Of(bought.Key) is { } look) Of<ClaimRewardsView>(Scene).ShowNew(look);
+        if (IsOpen && bought.Type is UnlockType.Hero or UnlockType.Skin && RewardHeroInfo.Of(bought.Key) is { } look)
+            GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
     }
 
-    Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : Unlocking.Once(Scene, async () =>
+    Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : PurchaseDialog.RunExclusively(Scene, async () =>
     {
         var (outcome, coins) = await DailyGift.Claim();
         if (IsDestroyed) return;
         contents[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
-        if (coins > 0) Flight.Unwrap(Scene, RewardInfo.Coins(coins), contents[0].MiddleOf(0));
-        Say(outcome == Outcome.Done ? new Sentence("获得{0}金币", coins) : outcome.Why(Wanted.Reward));
+        if (coins > 0) RewardFlight.Unwrap(Scene, RewardInfo.Coins(coins), contents[0].GetEntryCentre(0));
+        ShowToast(outcome == Outcome.Done ? new LocalizedText("获得{0}金币", coins) : outcome.GetFailureText(FailureTexts.Reward));
     });
 }

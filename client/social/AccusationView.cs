@@ -18,11 +18,11 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
     {
         foreach (string other in (string[])["popUp", "newNameView", "MessagesUI"]) Widgets.Find(other).Visible = false;
         window.Visible = true;
-        input = new(window.Find<Widget>("input"), Accuse.LongestWords);
+        input = new(window.Find<Widget>("input"), Accuse.MaxExplanationLength);
         toggles = [.. FairPlay.Reasons.Select((_, i) =>
         {
             var row = window.Find<Widget>("toggle" + i);
-            var toggle = new Toggle(row, (Widget)row.Kids[0], on: "check_on", off: "check_off");
+            var toggle = new Toggle(row, (Widget)row.Children[0], on: "check_on", off: "check_off");
             toggle.Changed += isOn =>
             {
                 row.Look = isOn ? "row_own" : "row";
@@ -33,7 +33,7 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
             return toggle;
         })];
         cancellationBtn.Clicked += Close;
-        Exit = cancellationBtn;
+        CloseButton = cancellationBtn;
         accusationBtn.Clicked += () => onAccusation?.Invoke();
     }
 

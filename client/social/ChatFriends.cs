@@ -8,7 +8,7 @@ sealed class ChatFriends
     readonly List<FriendRecord> shown = [];
 
     /// <summary>ID of the friend on top; "" for none.</summary>
-    public string Asked = "";
+    public string TopFriendId = "";
 
     public int Count => shown.Count;
     public FriendRecord this[int index] => shown[index];
@@ -16,7 +16,7 @@ sealed class ChatFriends
     public void Sort()
     {
         shown.Clear();
-        Add(Asked);
+        Add(TopFriendId);
         var talks = TapChatAPI.Instance.friendChatOrder;
         for (int i = talks.Count - 1; i >= 0; i--) Add(talks[i]);
         foreach (var friend in UserManager.Instance.friendInfos) Add(friend);

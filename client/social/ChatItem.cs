@@ -24,15 +24,15 @@ static class ChatItem
         (others.Visible, own.Visible) = (!line.IsOwn, line.IsOwn);
         var side = line.IsOwn ? own : others;
         var name = side.Find<Widget>("nameTxt");
-        name.Text = Typed.Line(line.Sender.User.Nickname);
-        side.Find<Widget>("avatarImg").ShowFace(line.Sender.User.Avatar);
+        name.Text = PlayerText.ToSingleLine(line.Sender.User.Nickname);
+        side.Find<Widget>("avatarImg").ShowAvatar(line.Sender.User.Avatar);
         side.Find<Widget>("rankIcon").ShowRankOf(line.Sender.User.Id, name);
         side.Find<Widget>("timeTxt").Text =
             line.IsLost ? MenuManager.Localization("未送达") : line.Sending != null ? MenuManager.Localization("正在发送") : Time(line.Time);
         var bubble = side.Find<Widget>("bubble");
-        bubble.Text = Typed.Line(line.Text, Fitting(line.Text));
-        float most = row.Size.X - 2 * 98;
-        bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = most }).X + 2, MinWidth, most);
+        bubble.Text = PlayerText.ToSingleLine(line.Text, Fitting(line.Text));
+        float max = row.Size.X - 2 * 98;
+        bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = max }).X + 2, MinWidth, max);
     }
 
     /// <summary>Formats a time for the player's time zone, with the date if it isn't today.</summary>

@@ -26,21 +26,21 @@ public sealed class ChatLog
     static TapChatAPI Chat => TapChatAPI.Instance;
 
     /// <summary>Raised when a message from the player has been delivered, or can't be.</summary>
-    public event Action<string>? Told;
+    public event Action<string>? SendCompleted;
 
     /// <summary>Raised for each new message. Older ones are added silently.</summary>
-    public event Action<string, ChatLine>? Said;
+    public event Action<string, ChatLine>? LineAdded;
 
     /// <summary>Raised when this number of older messages has been inserted before the others.</summary>
-    public event Action<ChatRoom, int>? Older;
+    public event Action<ChatRoom, int>? OlderLinesAdded;
 
-    public List<ChatLine> Of(string talk) => talks.TryGetValue(talk, out var lines) ? lines : talks[talk] = [];
+    public List<ChatLine> GetLines(string conversation) => talks.TryGetValue(conversation, out var lines) ? lines : talks[conversation] = [];
 
     public static bool IsUnread(string friend) => Chat.isUnreadMessages.GetValueOrDefault(friend);
 
     public Task Open()
     {
-        Outbox.Instance.Ended += OnSent;
+        Outbox.Instance.Completed += OnSent;
         return Begin();
     }
 
@@ -56,84 +56,85 @@ public sealed class ChatLog
         });
         if (isClosed) return;
         foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
-            foreach (var (posted, text) in TapChatAPI.Unheard(friend))
-                if (!Of(friend).Exists(line => line.Sending == posted.Number)) Of(friend).Add(new(Own, text, posted.Written, posted.Number));
+            foreach (var (posted, text) in TapChatAPI.GetUnsentMessages(friend))
+                if (!GetLines(friend).Exists(line => line.Sending == posted.Number)) GetLines(friend).Add(new(Own, text, posted.Written, posted.Number));
         foreach (var room in ChatRoom.All)
-            if (!await Chat.JoinComprehensiveChatRoom(room, Before(room))) _ = Cloud.Alone(() => JoinLater(room));
+            if (!await Chat.JoinComprehensiveChatRoom(room, Before(room))) _ = Cloud.RunAndLogErrors(() => JoinLater(room));
     }
 
     /// <summary>Joins a room after an answer was lost.</summary>
     async Task JoinLater(ChatRoom room)
     {
-        bool hasJoined = await Retry.Later(() => Chat.JoinComprehensiveChatRoom(room, Before(room)), () => !isClosed, DateTimeUtil.Clock);
-        if (hasJoined && !isClosed) Older?.Invoke(room, 0);
+        bool hasJoined = await Retry.RunUntilSuccess(() => Chat.JoinComprehensiveChatRoom(room, Before(room)), () => !isClosed, DateTimeUtil.Clock);
+        if (hasJoined && !isClosed) OlderLinesAdded?.Invoke(room, 0);
     }
 
     /// <summary>Stops receiving messages.</summary>
     public void Close()
     {
         isClosed = true;
-        Outbox.Instance.Ended -= OnSent;
+        Outbox.Instance.Completed -= OnSent;
     }
 
     /// <summary>Loads the page before the oldest message. An empty page is the last one.</summary>
     public async Task ReadOlder(ChatRoom room)
     {
-        int page = pages.GetValueOrDefault(room), before = Of(room.Key).Count;
+        int page = pages.GetValueOrDefault(room), before = GetLines(room.Key).Count;
         if (page == MaxPages || !loading.Add(room)) return;
         pages[room] = page + 1;
-        if (!await Chat.RefreshComprehensiveChat(room, Before(room)) || Of(room.Key).Count != before) loading.Remove(room);
+        if (!await Chat.RefreshComprehensiveChat(room, Before(room)) || GetLines(room.Key).Count != before) loading.Remove(room);
     }
 
     /// <summary>Sends a message. If the player is muted, nobody else sees it.</summary>
-    public void Say(string talk, string text)
+    public void Send(string conversation, string text)
     {
         bool isMuted = Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
-        Add(talk, new(Own, text, DateTimeUtil.GetTimestamp(), isMuted ? null : Chat.SendChat(talk, text)?.Number));
+        Add(conversation, new(Own, text, DateTimeUtil.GetTimestamp(), isMuted ? null : Chat.SendChat(conversation, text)?.Number));
     }
 
     static FriendRecord Own => new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
 
-    void OnSent(PostedChange posted, Answer answer)
+    void OnSent(PostedChange posted, Response response)
     {
-        foreach (var (talk, lines) in talks)
+        foreach (var (conversation, lines) in talks)
             if (lines.FindIndex(line => line.Sending == posted.Number) is >= 0 and var at)
             {
-                lines[at] = lines[at] with { Sending = null, Time = answer.Code == 0 ? CloudJson.Read<ChatMessage>(answer.Result).Time : lines[at].Time,
-                    IsLost = Outbox.Failure(posted, answer) != "" };
-                Told?.Invoke(talk);
+                lines[at] = lines[at] with { Sending = null, Time = response.Code == 0 ? CloudJson.Read<ChatMessage>(response.Result).Time : lines[at].Time,
+                    IsLost = Outbox.GetErrorMessage(posted, response) != "" };
+                SendCompleted?.Invoke(conversation);
                 return;
             }
     }
 
-    void OnMessage(string talk, FriendRecord sender, string text, long time)
+    void OnMessage(string conversation, FriendRecord sender, string text, long time)
     {
-        if (!IsBlocked(sender) && (ChatRoom.Of(talk) != null || MayTalk(talk))) Add(talk, new(sender, text, time));
+        if (!IsBlocked(sender) && (ChatRoom.Of(conversation) != null || MayTalk(conversation))) Add(conversation, new(sender, text, time));
     }
 
-    void Add(string talk, ChatLine line)
+    void Add(string conversation, ChatLine line)
     {
-        Of(talk).Add(line);
-        Said?.Invoke(talk, line);
+        GetLines(conversation).Add(line);
+        LineAdded?.Invoke(conversation, line);
     }
 
     /// <summary>Returns whether the message is already there. Messages that arrive while older ones load come twice.</summary>
-    bool IsThere(string talk, ChatLine line) =>
-        Of(talk).Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text && other.Sender.User.Id == line.Sender.User.Id);
+    bool IsThere(string conversation, ChatLine line) =>
+        GetLines(conversation).Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text
+            && other.Sender.User.Id == line.Sender.User.Id);
 
     void AddOlder(string friend, ChatLine line)
     {
         if (IsThere(friend, line)) return;
-        int later = Of(friend).FindIndex(other => other.Time > line.Time);
-        Of(friend).Insert(later < 0 ? Of(friend).Count : later, line);
+        int later = GetLines(friend).FindIndex(other => other.Time > line.Time);
+        GetLines(friend).Insert(later < 0 ? GetLines(friend).Count : later, line);
     }
 
     TapChatAPI.HistoryHandler Before(ChatRoom room) => (sender, text, time, isFirstPage) =>
     {
         var line = new ChatLine(sender, text, time);
         if (IsBlocked(sender) || IsThere(room.Key, line)) return;
-        Of(room.Key).Insert(0, line);
-        if (!isFirstPage) Older?.Invoke(room, 1);
+        GetLines(room.Key).Insert(0, line);
+        if (!isFirstPage) OlderLinesAdded?.Invoke(room, 1);
     };
 
     static bool IsBlocked(FriendRecord sender) => Player.HasBlocked(sender.User.Id);

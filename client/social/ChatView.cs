@@ -33,14 +33,15 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
 
     protected override void OnCreate()
     {
-        if (Scene.Root.ComponentBelow<SensitiveWordsManager>() == null) Scene.Root.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(Scene) });
+        if (Scene.Root.GetComponentInChildren<SensitiveWordsManager>() == null)
+            Scene.Root.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(Scene) });
         pages = new(Widgets, [.. ChatRoom.All.Select(static room => room.Key), "friends"],
             [.. ChatRoom.All.Select(static _ => "comprehensiveChatView"), "friendChatView"]);
         pages.Changed += Turn;
-        comprehensiveContent.Bind = (row, i) => ChatItem.Show(row, log.Of(room.Key)[i]);
-        comprehensiveContent.OnTap(i => ShowDetails(log.Of(room.Key)[i].Sender), "avatarImg");
-        FriendChatScrollView.Bind = (row, i) => ChatItem.Show(row, log.Of(conversationKey)[i]);
-        FriendChatScrollView.OnTap(i => ShowDetails(log.Of(conversationKey)[i].Sender), "avatarImg");
+        comprehensiveContent.Bind = (row, i) => ChatItem.Show(row, log.GetLines(room.Key)[i]);
+        comprehensiveContent.OnTap(i => ShowDetails(log.GetLines(room.Key)[i].Sender), "avatarImg");
+        FriendChatScrollView.Bind = (row, i) => ChatItem.Show(row, log.GetLines(conversationKey)[i]);
+        FriendChatScrollView.OnTap(i => ShowDetails(log.GetLines(conversationKey)[i].Sender), "avatarImg");
         friendContent.Bind = ShowFriend;
         friendContent.OnTap(i => FriendChat(people[i].User.Id));
         friendContent.OnTap(i =>
@@ -50,16 +51,16 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
-        field = new(inputField, ChatMessage.Longest) { Fits = static text => ChatItem.Fitting(text) == text.Length };
-        field.Sent += _ =>
+        field = new(inputField, ChatMessage.MaxLength) { Fits = static text => ChatItem.Fitting(text) == text.Length };
+        field.Submitted += _ =>
         {
             OnSending();
             App.Stage.SetFocus(field);                          // for the next message
         };
         send.Clicked += OnSending;
-        log.Said += OnMessage;
-        log.Older += ShowOlder;
-        log.Told += talk => (talk == room.Key ? comprehensiveContent : FriendChatScrollView).Refresh();
+        log.LineAdded += OnMessage;
+        log.OlderLinesAdded += ShowOlder;
+        log.SendCompleted += conversation => (conversation == room.Key ? comprehensiveContent : FriendChatScrollView).Refresh();
     }
 
     protected override void OnDestroy() => log.Close();
@@ -70,7 +71,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         if (isStarted) return;
         isStarted = true;
         if (HomeLine is { } line) line.Text = MenuManager.Localization("点击聊天");
-        _ = Cloud.Alone(async () =>
+        _ = Cloud.RunAndLogErrors(async () =>
         {
             await log.Open();
             if (IsDestroyed) return;
@@ -85,7 +86,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     /// <summary>Opens the chat with a friend.</summary>
     public void Show(string userId)
     {
-        people.Asked = userId;
+        people.TopFriendId = userId;
         Open();
         pages.Show(Friends);
     }
@@ -95,7 +96,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         Init();
         if (HomeDot is { } dot) dot.Visible = false;
         KeepFriendsFresh();
-        _ = Cloud.Alone(TapFriendsAPI.Instance.LookAtFriends);
+        _ = Cloud.RunAndLogErrors(TapFriendsAPI.Instance.ReloadFriends);
         Refill();
         // The home button shows messages from friends. Players who tap it want to answer the friend, not a whole room.
         if (pages.Shown != Friends && UnreadFriend) pages.Show(Friends);
@@ -104,7 +105,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
 
     protected override void OnHide()
     {
-        people.Asked = "";
+        people.TopFriendId = "";
         if (MenuManager.Instance is not { } menu) return;
         _ = TapFriendsAPI.Instance.UpdateFriendInfos();
         menu.needUpdateFriendList = false;
@@ -129,7 +130,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     {
         if (newMessagePromptBtn.Visible && comprehensiveContent.IsAtEnd) ShowNewest();
         if (pages.Shown != Friends && comprehensiveContent.Offset < top && comprehensiveContent.Offset < NearTop)
-            _ = Cloud.Alone(() => log.ReadOlder(room));
+            _ = Cloud.RunAndLogErrors(() => log.ReadOlder(room));
         top = comprehensiveContent.Offset;
         if ((updateStatusCd -= time) > 0) return;
         updateStatusCd = UpdateInterval;
@@ -166,30 +167,30 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         if (conversationKey != userId)
         {
             field.Set("");
-            if (people.Asked != userId) people.Asked = "";
+            if (people.TopFriendId != userId) people.TopFriendId = "";
             conversationKey = userId;
         }
-        friendNameTxt.Text = TapFriendsAPI.Instance.GetFriendInfo(userId) is { } friend ? Typed.Line(friend.User.Nickname) : "";
+        friendNameTxt.Text = TapFriendsAPI.Instance.GetFriendInfo(userId) is { } friend ? PlayerText.ToSingleLine(friend.User.Nickname) : "";
         Fill(FriendChatScrollView, userId);
         if (userId != "") _ = TapChatAPI.Instance.OnRead(userId);
         friendContent.Refresh();
     }
 
-    void ShowDetails(FriendRecord player) => Of<PlayerDetails>(Scene).Show(player.User.Id, player.User.Avatar, player.User.Nickname, level: null);
+    void ShowDetails(FriendRecord player) => GetOrCreate<PlayerDetails>(Scene).Show(player.User.Id, player.User.Avatar, player.User.Nickname, level: null);
 
     // ---- messages
 
-    void OnMessage(string talk, ChatLine line)
+    void OnMessage(string conversation, ChatLine line)
     {
         if (Node.Scene == null) return;
-        ShowAtHome(talk, line);
-        if (ChatRoom.Of(talk) == null) OnFriendMessage(talk);
-        else if (talk != room.Key) return;
-        else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd) Fill(comprehensiveContent, talk);
+        ShowAtHome(conversation, line);
+        if (ChatRoom.Of(conversation) == null) OnFriendMessage(conversation);
+        else if (conversation != room.Key) return;
+        else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd) Fill(comprehensiveContent, conversation);
         else
         {
-            comprehensiveContent.Count = log.Of(talk).Count;
-            newMessagePromptTxt.Text = MenuManager.Localization("新消息") + Numbers.Of(++newMessageCount);
+            comprehensiveContent.Count = log.GetLines(conversation).Count;
+            newMessagePromptTxt.Text = MenuManager.Localization("新消息") + Numbers.Format(++newMessageCount);
             newMessagePromptBtn.Visible = true;
         }
     }
@@ -220,11 +221,11 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         Fill(FriendChatScrollView, conversationKey);
     }
 
-    void Fill(ScrollList list, string talk)
+    void Fill(ScrollList list, string conversation)
     {
-        list.Count = log.Of(talk).Count;
+        list.Count = log.GetLines(conversation).Count;
         if (list == comprehensiveContent) emptyWorld.Visible = list.Count == 0;
-        list.ToEnd();
+        list.ScrollToEnd();
         list.Refresh();
     }
 
@@ -232,7 +233,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void ShowOlder(ChatRoom older, int lines)
     {
         if (Node.Scene == null || older != room) return;
-        comprehensiveContent.Count = log.Of(room.Key).Count;
+        comprehensiveContent.Count = log.GetLines(room.Key).Count;
         top = comprehensiveContent.Offset += lines * comprehensiveContent.Step.Y;
         comprehensiveContent.Refresh();
         if (lines > 0) return;
@@ -244,35 +245,35 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     {
         newMessageCount = 0;
         newMessagePromptBtn.Visible = false;
-        comprehensiveContent.ToEnd();
+        comprehensiveContent.ScrollToEnd();
     }
 
     // ---- the button on the home screen
 
-    static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.Seek("menuTxt") as Widget;
-    static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("chatBtn")?.Seek("redDot");
+    static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.FindOrNull("menuTxt") as Widget;
+    static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.FindOrNull("chatBtn")?.FindOrNull("redDot");
 
     /// <summary>Shows the latest message on the home button: an unread one from a friend, or one from a room.</summary>
     void ShowLatest()
     {
         var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread)
-            .Concat(ChatRoom.All.Select(static room => room.Key)).Where(talk => log.Of(talk).Count > 0);
-        if (talks.MaxBy(talk => log.Of(talk)[^1].Time) is { } talk) ShowAtHome(talk, log.Of(talk)[^1]);
+            .Concat(ChatRoom.All.Select(static room => room.Key)).Where(conversation => log.GetLines(conversation).Count > 0);
+        if (talks.MaxBy(conversation => log.GetLines(conversation)[^1].Time) is { } conversation) ShowAtHome(conversation, log.GetLines(conversation)[^1]);
     }
 
     /// <summary>Shows as much of a message on the home button as fits. A long name is shortened before the text.</summary>
-    static void ShowAtHome(string talk, ChatLine line)
+    static void ShowAtHome(string conversation, ChatLine line)
     {
         if (HomeLine is not { } label) return;
-        string tag = ChatRoom.Of(talk) is { } open
+        string tag = ChatRoom.Of(conversation) is { } open
             ? $"<color=#5ABA55>[{MenuManager.Localization(open.Tag)}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string nickname = line.Sender.User.Nickname;
-        for (int name = nickname.Length, most = ChatItem.Fitting(line.Text); ; )
+        for (int name = nickname.Length, max = ChatItem.Fitting(line.Text); ; )
         {
-            label.Text = tag + Typed.Line(nickname, name) + ":" + Typed.Line(line.Text, most);
-            if (label.Measure()) return;
+            label.Text = tag + PlayerText.ToSingleLine(nickname, name) + ":" + PlayerText.ToSingleLine(line.Text, max);
+            if (label.FitsText()) return;
             if (name > ShortName) name--;
-            else if ((most -= 2) < ShortName) return;
+            else if ((max -= 2) < ShortName) return;
         }
     }
 
@@ -281,12 +282,12 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void OnSending()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        string text = Unprintable().Replace(field.Text, ""), talk = pages.Shown == Friends ? conversationKey : room.Key;
+        string text = Unprintable().Replace(field.Text, ""), conversation = pages.Shown == Friends ? conversationKey : room.Key;
         field.Set(text);
         if (text == "" && App.Time < lastSent + UpdateInterval) return;             // the player has pressed twice, and the message is already on its way
-        if (text == "") Say("发送内容为空");
-        else if (talk == "") Say("请选择聊天对象");
-        else if (field.Say(line => log.Say(talk, line))) lastSent = (float)App.Time;
+        if (text == "") ShowToast("发送内容为空");
+        else if (conversation == "") ShowToast("请选择聊天对象");
+        else if (field.SendText(line => log.Send(conversation, line))) lastSent = (float)App.Time;
     }
 
     /// <summary>Pictures for which the game's face has no letter.</summary>

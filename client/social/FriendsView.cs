@@ -17,34 +17,34 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     protected override void OnCreate()
     {
-        popUpView = Inside("popUpView", new PlayersPopUp(this));
+        popUpView = AddWindow("popUpView", new PlayersPopUp(this));
         itemParent.Bind = (row, i) =>
         {
             row.ShowFriend(friends[i], "remarksTxt");
             row.Find("redDot").Visible = ChatLog.IsUnread(friends[i].User.Id);
         };
-        itemParent.OnTap(i => Of<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
+        itemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(friends[i].User.Id), "chatBtn");
         itemParent.OnTap(i => AskRemove(friends[i]), "removeBtn");
         itemParent.OnTap(i => ShowCard(itemParent, i, friends[i]), "avatarImg");
         name = new(input, 31);
-        name.Sent += _ => OnSearchClick();
+        name.Submitted += _ => OnSearchClick();
         search.Clicked += OnSearchClick;
-        requests.OnTap(popUpView.ShowRequests);
-        blocked.OnTap(popUpView.ShowBlocked);
+        requests.OnTapAsync(popUpView.ShowRequests);
+        blocked.OnTapAsync(popUpView.ShowBlocked);
     }
 
     protected override void OnShow()
     {
         name.Set("");
         popUpView.Widgets.Visible = false;
-        _ = Cloud.Alone(Friends.LookForRequests);
+        _ = Cloud.RunAndLogErrors(Friends.LoadRequests);
         Refresh();
-        _ = Cloud.Alone(() => UserManager.Instance.areFriendsKnown ? Read() : Waiting.Until(Node, Read));
+        _ = Cloud.RunAndLogErrors(() => UserManager.Instance.areFriendsKnown ? Read() : LoadingOverlay.Load(Node, Read));
     }
 
     static async Task<List<FriendRecord>?> Read()
     {
-        await Friends.LookAtFriends();
+        await Friends.ReloadFriends();
         return UserManager.Instance is { areFriendsKnown: true } player ? player.friendInfos : null;
     }
 
@@ -72,14 +72,14 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     void OnSearchClick()
     {
-        if (name.Text == "") Say("昵称不可为空");
-        else _ = Press.Run(search, () => popUpView.Search(name.Text));
+        if (name.Text == "") ShowToast("昵称不可为空");
+        else _ = PressHandler.Run(search, () => popUpView.Search(name.Text));
     }
 
     // ---- actions for rows, here and in the window
 
     internal void ShowCard(ScrollList list, int entry, FriendRecord player) =>
-        Of<PlayerDetails>(Scene).ShowCard(player.User.Id, player.User.Avatar, player.User.Nickname, list.MiddleOf(entry), level: null, this);
+        GetOrCreate<PlayerDetails>(Scene).ShowCard(player.User.Id, player.User.Avatar, player.User.Nickname, list.GetEntryCentre(entry), level: null, this);
 
     internal void AskRemove(FriendRecord friend)
     {

@@ -31,7 +31,7 @@ public sealed class Mail
     public bool IsOpen { get; set; }
     public bool IsReceived { get; set; }
     public bool HasReward => Kind != Gift.None;
-    public bool IsWaiting => HasReward && !IsReceived;
+    public bool HasUnclaimedReward => HasReward && !IsReceived;
     public string Reward => reward;
     public bool IsMoney => Kind is Gift.Coins or Gift.Vouchers;
     public int Count { get; }
@@ -72,8 +72,8 @@ public sealed class Mail
     }
 
     /// <summary>Returns the translation of a text, or the text itself: operators also write their own mails.</summary>
-    static string Known(string text) => LocalizationUtil.Known(text) ?? text;
+    static string Known(string text) => LocalizationUtil.FindTranslation(text) ?? text;
 
-    static string Number(int? score) => score is { } known ? Mark(Numbers.Of(known)) : "0";
-    static string Mark(string words) => Gold + Typed.Line(words) + "</color>";
+    static string Number(int? score) => score is { } known ? Mark(Numbers.Format(known)) : "0";
+    static string Mark(string words) => Gold + PlayerText.ToSingleLine(words) + "</color>";
 }

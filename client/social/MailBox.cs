@@ -3,7 +3,7 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Social;
 
 /// <summary>The rewards that were claimed together: coins and vouchers, heroes and skins.</summary>
-public sealed record Received(List<Gift> Money, List<Mail> Unlocked)
+public sealed record Received(List<Reward> Money, List<Mail> Unlocked)
 {
     public bool IsEmpty => Money.Count + Unlocked.Count == 0;
 
@@ -15,13 +15,13 @@ public sealed record Received(List<Gift> Money, List<Mail> Unlocked)
 /// The player's mails, unread ones first. A reward and the mark that it has been claimed are saved together, so a
 /// claim that fails can be repeated. Only one reward is claimed at a time.
 /// </summary>
-public sealed class MailBox(Action<Sentence> say)
+public sealed class MailBox(Action<LocalizedText> say)
 {
     readonly HashSet<string> removed = [];
     Task claiming = Task.CompletedTask;
 
     public List<Mail> Mails { get; private set; } = [];
-    public bool HasRewards => Mails.Exists(static mail => mail is { IsWaiting: true, IsKnown: true });
+    public bool HasRewards => Mails.Exists(static mail => mail is { HasUnclaimedReward: true, IsKnown: true });
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -57,7 +57,7 @@ public sealed class MailBox(Action<Sentence> say)
         Sort();
     }
 
-    static void SendOpened(Mail mail) => _ = Cloud.Alone(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
+    static void SendOpened(Mail mail) => _ = Cloud.RunAndLogErrors(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
 
     /// <summary>Deletes mails as soon as the server has done so.</summary>
     public async Task Remove(params Mail[] mails)
@@ -67,7 +67,7 @@ public sealed class MailBox(Action<Sentence> say)
         Mails.RemoveAll(mails.Contains);
     }
 
-    public Task<Received> Take(IReadOnlyList<Mail> mails)
+    public Task<Received> Claim(IReadOnlyList<Mail> mails)
     {
         var claim = TakeInTurn(claiming, [.. mails]);
         claiming = claim;
@@ -80,27 +80,27 @@ public sealed class MailBox(Action<Sentence> say)
         var received = new Received([], []);
         foreach (var mail in mails)
         {
-            if (!mail.IsWaiting) continue;
-            if (mail.IsKnown) await Take(mail, received);
+            if (!mail.HasUnclaimedReward) continue;
+            if (mail.IsKnown) await Claim(mail, received);
             else Engine.Log.Error($"Unknown reward \"{mail.Reward}\" in mail {mail.Id}: a newer version of the client may know it");
         }
         Sort();
         return received;
     }
 
-    async Task Take(Mail mail, Received received)
+    async Task Claim(Mail mail, Received received)
     {
-        var (outcome, got) = await Store.Do(new TakeLetter(mail.Id));
-        if (outcome is not (Outcome.Done or Outcome.Already))
+        var (outcome, got) = await Store.Execute(new ClaimMailReward(mail.Id));
+        if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
         {
             received.Failure = outcome;
             return;
         }
         mail.IsReceived = true;
         mail.IsOpen = true;
-        if (outcome == Outcome.Already) return;                 // claimed from another client
-        if (got!.IsLook) received.Unlocked.Add(mail);
+        if (outcome == Outcome.AlreadyDone) return;                 // claimed from another client
+        if (got!.IsHeroOrSkin) received.Unlocked.Add(mail);
         else received.Money.Add(got);
-        if (!got.IsLook && !mail.IsMoney) say(Present.Says(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
+        if (!got.IsHeroOrSkin && !mail.IsMoney) say(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
     }
 }

@@ -18,10 +18,10 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
 
     protected override void OnCreate()
     {
-        (top, left, right) = (scrollView.At.Y - scrollView.Size.Y / 2, receivedAllRewardView.At.X, confirmLabel.At.X);
-        page = (Widget)scrollView.Make();
+        (top, left, right) = (scrollView.Position.Y - scrollView.Size.Y / 2, receivedAllRewardView.Position.X, confirmLabel.Position.X);
+        page = (Widget)scrollView.CreateRow();
         page.Attach(new LinkOpener());
-        (scrollView.Make, scrollView.Count) = (() => page, 1);
+        (scrollView.CreateRow, scrollView.Count) = (() => page, 1);
         cancelLabel.Clicked += Close;
         Widgets.Find<Widget>("shade").Clicked += Close;             // the close button of the window below is visible through it
         confirmLabel.Clicked += () =>
@@ -35,15 +35,15 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
     public void Show(Mail mail, Action confirmed)
     {
         string claimed = mail is { HasReward: true, IsReceived: true } ? $"({MenuManager.Localization("已领取")})" : "";
-        Show(mail.Title + claimed, mail.Content, mail.IsWaiting ? "领取" : "删除", "关闭", confirmed);
+        Show(mail.Title + claimed, mail.Content, mail.HasUnclaimedReward ? "领取" : "删除", "关闭", confirmed);
         coinView.Visible = mail.IsMoney && mail.IsKnown;
         coin.Look = mail.Kind == Mail.Gift.Coins ? "coin" : "voucher";
         heroSkinView.Visible = mail.Hero != null;
-        coinCount.Text = "x" + Numbers.Of(mail.Count);
+        coinCount.Text = "x" + Numbers.Format(mail.Count);
         heroSkinView.Find<Widget>("portraitImg").Look = Portrait(mail);
         float height = mail.HasReward ? HeightWithReward : Height;
-        (scrollView.Size.Y, scrollView.At.Y) = (height, top + height / 2);
-        if (mail.Content.Any(static letter => letter is >= '一' and <= '鿿')) _ = Cloud.Alone(() => Translate(mail.Content));
+        (scrollView.Size.Y, scrollView.Position.Y) = (height, top + height / 2);
+        if (mail.Content.Any(static letter => letter is >= '一' and <= '鿿')) _ = Cloud.RunAndLogErrors(() => Translate(mail.Content));
     }
 
     public void Show(Received received)
@@ -52,7 +52,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         Show(MenuManager.Localization("奖励"), "", "确定", "", null);
         (coinView.Visible, heroSkinView.Visible, receivedAllRewardView.Visible) = (false, false, true);
         receivedAllRewardView.Count = received.Money.Count + received.Unlocked.Count;
-        receivedAllRewardView.At.X = left + Math.Max(0, receivedAllRewardView.Across - receivedAllRewardView.Count) * receivedAllRewardView.Step.X / 2;
+        receivedAllRewardView.Position.X = left + Math.Max(0, receivedAllRewardView.Columns - receivedAllRewardView.Count) * receivedAllRewardView.Step.X / 2;
         receivedAllRewardView.Refresh();
     }
 
@@ -63,8 +63,8 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         page.Text = message;
         confirmLabel.Text = MenuManager.Localization(confirm);
         (cancelLabel.Text, cancelLabel.Visible) = (MenuManager.Localization(cancel), cancel != "");
-        Exit = cancelLabel.Visible ? cancelLabel : confirmLabel;
-        confirmLabel.At.X = cancelLabel.Visible ? right : 0;
+        CloseButton = cancelLabel.Visible ? cancelLabel : confirmLabel;
+        confirmLabel.Position.X = cancelLabel.Visible ? right : 0;
         Fit();
         (confirmAction, receivedAllRewardView.Visible) = (confirmed, false);
         Open();
@@ -82,10 +82,10 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
     {
         var money = i < received.Money.Count ? RewardInfo.Of(received.Money[i]) : null;
         (row.Find("coinObj").Visible, row.Find("heroOrSkinObj").Visible) = (money != null, money == null);
-        row.Find<Widget>("coinTxt").Text = money != null ? "x" + Numbers.Of(money.count) : "";
+        row.Find<Widget>("coinTxt").Text = money != null ? "x" + Numbers.Format(money.count) : "";
         if (money != null) row.Find<Widget>("coinObj").Look = money.icon;
         else row.Find<Widget>("portraitImg").Look = Portrait(received.Unlocked[i - received.Money.Count]);
     }
 
-    static string Portrait(Mail mail) => mail.Hero is { } hero ? "cat/" + Wardrobe.Picture(hero, mail.Skin) : "";
+    static string Portrait(Mail mail) => mail.Hero is { } hero ? "cat/" + HeroCollection.GetArtName(hero, mail.Skin) : "";
 }

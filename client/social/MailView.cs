@@ -13,23 +13,23 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     protected override void OnCreate()
     {
-        box = new(text => Say(text));
-        mailPopUp = Inside("mailPopUp", new MailPopUp());
-        Purse.AddTo(Widgets);
+        box = new(text => ShowToast(text));
+        mailPopUp = AddWindow("mailPopUp", new MailPopUp());
+        BalanceBar.AddTo(Widgets);
         itemParent.Bind = ShowMail;
         itemParent.OnTap(i => OpenMail(box.Mails[i]));
         deleteBtn.Clicked += OnDeleteAll;
-        receiveBtn.OnTap(OnClaimAllRewards);
+        receiveBtn.OnTapAsync(OnClaimAllRewards);
         Refresh();
     }
 
     protected override void OnShow()
     {
         mailPopUp.Widgets.Visible = false;
-        if (GUIFeedbacksManager.Instance?.Home?.Seek("mailRedDot") is { } dot) dot.Visible = false;
-        _ = Cloud.Alone(async () =>
+        if (GUIFeedbacksManager.Instance?.Home?.FindOrNull("mailRedDot") is { } dot) dot.Visible = false;
+        _ = Cloud.RunAndLogErrors(async () =>
         {
-            await (box.IsKnown ? box.Load() : Waiting.Until(Node, box.Load));
+            await (box.IsKnown ? box.Load() : LoadingOverlay.Load(Node, box.Load));
             Refresh();
         });
     }
@@ -39,7 +39,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         (itemParent.Count, emptyContent.Visible) = (box.Mails.Count, box.IsKnown && box.Mails.Count == 0);
         (deleteBtn.Visible, receiveBtn.Visible) = (box.Mails.Count > 0, box.HasRewards);
         itemParent.Refresh();
-        OnNews();
+        OnDataChanged();
     }
 
     void ShowMail(Node row, int i)
@@ -56,10 +56,10 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         box.Open(mail);
         Refresh();
-        bool takes = mail.IsWaiting;                            // what the button says, even if another claim is in progress
-        mailPopUp.Show(mail, () => _ = Press.Run(App, async () =>
+        bool takes = mail.HasUnclaimedReward;                            // what the button says, even if another claim is in progress
+        mailPopUp.Show(mail, () => _ = PressHandler.Run(App, async () =>
         {
-            await (takes ? Take(mail) : Waiting.For(Node, box.Remove(mail)));
+            await (takes ? Take(mail) : LoadingOverlay.For(Node, box.Remove(mail)));
             Refresh();
         }));
     }
@@ -67,10 +67,10 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     async Task Take(Mail mail)
     {
         var received = await Receive([mail]);
-        if (mail.IsMoney ? received.Money.Count > 0 : received.Unlocked.Count > 0) Say("领取成功");
+        if (mail.IsMoney ? received.Money.Count > 0 : received.Unlocked.Count > 0) ShowToast("领取成功");
         if (IsDestroyed) return;
-        foreach (var money in received.Money) Flight.Unwrap(Scene, RewardInfo.Of(money), Widgets.Place.Middle);
-        if (IsOpen && received.Unlocked.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look) Of<ClaimRewardsView>(Scene).ShowNew(look);
+        foreach (var money in received.Money) RewardFlight.Unwrap(Scene, RewardInfo.Of(money), Widgets.Bounds.Middle);
+        if (IsOpen && received.Unlocked.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
     }
 
     async Task OnClaimAllRewards()
@@ -79,14 +79,14 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         if (received.IsEmpty) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         if (IsOpen) mailPopUp.Show(received);
-        else Say("领取成功");                                   // the player has closed the mails in the meantime
+        else ShowToast("领取成功");                                   // the player has closed the mails in the meantime
     }
 
     async Task<Received> Receive(IReadOnlyList<Mail> mails)
     {
-        var received = await box.Take(mails);
+        var received = await box.Claim(mails);
         Refresh();
-        if (received.IsEmpty && mails.Any(static mail => mail.IsWaiting)) Say(received.Failure.Why(Wanted.Reward));
+        if (received.IsEmpty && mails.Any(static mail => mail.HasUnclaimedReward)) ShowToast(received.Failure.GetFailureText(FailureTexts.Reward));
         return received;
     }
 
@@ -96,12 +96,12 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         {
             if (box.HasRewards)
             {
-                Say("还有未领取奖励的邮件，可在领取奖励后快速删除");
+                ShowToast("还有未领取奖励的邮件，可在领取奖励后快速删除");
                 return;
             }
-            await box.Remove([.. box.Mails.Where(static mail => mail is { IsOpen: true, IsWaiting: false })]);
+            await box.Remove([.. box.Mails.Where(static mail => mail is { IsOpen: true, HasUnclaimedReward: false })]);
             Refresh();
-            if (box.Mails.Count > 0) Say("还有未读取的邮件哦，可在读取后快速删除");
+            if (box.Mails.Count > 0) ShowToast("还有未读取的邮件哦，可在读取后快速删除");
         });
     }
 }

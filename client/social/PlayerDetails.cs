@@ -33,12 +33,12 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);            // the whole screen has the ID "card", too
         shadow = shade.Look;
         shade.Clicked += Close;
-        Exit = shade;
+        CloseButton = shade;
         foreach (var form in (Form[])[full, small])
         {
             Button(form.AddFriend, AddFriend);
             Button(form.Chat, Chat);
-            Button(form.ViewInfo, () => Of<PlayerView>(Scene).Show(userId, url, name));
+            Button(form.ViewInfo, () => GetOrCreate<PlayerView>(Scene).Show(userId, url, name));
         }
         Button(cardInviteBtn, Invite);
         Button(blockBtn, Block);
@@ -73,13 +73,13 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         Vector2 stage = App.Stage.Root.Size, half = small.Root.Size / 2 + new Vector2(Gap);
         float right = position.X + half.X;
         var middle = new Vector2(right + half.X <= stage.X ? right : position.X - half.X, position.Y);
-        small.Root.At = Vector2.Clamp(middle, half, stage - half) - stage / 2;
+        small.Root.Position = Vector2.Clamp(middle, half, stage - half) - stage / 2;
         Open();
     }
 
     void ShowInvite()
     {
-        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby && lobby.CanPlayWith(friend);
+        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby && lobby.CanInvite(friend);
         Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
     }
 
@@ -102,20 +102,20 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         openings++;
         (form.Root.Visible, other.Root.Visible, Body) = (true, false, form.Root);
         shade.Look = form == full ? shadow : "";
-        form.Name.Text = Typed.Line(name);
-        form.Avatar.ShowFace(url);
+        form.Name.Text = PlayerText.ToSingleLine(name);
+        form.Avatar.ShowAvatar(url);
         form.Rank.ShowRank(level ?? 0, form.State);
         form.State.Text = State ?? "";
         bool isFriend = Friends.GetFriendInfo(userId) != null;
         form.AddFriend.Visible = !isFriend && userId != UserManager.Instance.ObjectId;
         form.Chat.Visible = isFriend;
-        if (State == null || url == "") _ = Cloud.Alone(() => LookUp(form));
-        _ = Cloud.Alone(() => LookUpRank(form));
+        if (State == null || url == "") _ = Cloud.RunAndLogErrors(() => LookUp(form));
+        _ = Cloud.RunAndLogErrors(() => LookUpRank(form));
     }
 
     async Task LookUpRank(Form form)
     {
-        int asked = openings, level = await Faces.Rank(userId);
+        int asked = openings, level = await PlayerAvatars.Rank(userId);
         if (asked == openings) form.Rank.ShowRank(level, form.State);
     }
 
@@ -125,7 +125,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         int asked = openings;
         if (await Friends.SearchUserById(userId) is not { } found || asked != openings) return;
         form.State.Text = State ?? FriendStatus.Presence(found.Online);
-        if (url == "") form.Avatar.ShowFace(url = found.User.Avatar);
+        if (url == "") form.Avatar.ShowAvatar(url = found.User.Avatar);
     }
 
     /// <summary>Distributes the visible buttons over the width.</summary>
@@ -134,17 +134,17 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         int count = 0, at = 0;
         foreach (var button in buttons) if (button.Visible) count++;
         foreach (var button in buttons)
-            if (button.Visible) (button.Size.X, button.At.X) = (width / count, width * ((at++ + .5f) / count - .5f));
+            if (button.Visible) (button.Size.X, button.Position.X) = (width / count, width * ((at++ + .5f) / count - .5f));
     }
 
     // ---- actions of the buttons
 
-    void AddFriend() => Friends.AddFriend(userId, () => Say("已发送好友申请"));
+    void AddFriend() => Friends.AddFriend(userId, () => ShowToast("已发送好友申请"));
 
     /// <summary>Opens the chat with the player, unless it is already open behind the card.</summary>
     void Chat()
     {
-        var chat = Of<ChatView>(Scene);
+        var chat = GetOrCreate<ChatView>(Scene);
         if (chat.ShowsFriends) return;
         if (parent != null) parent.Widgets.Visible = false;
         chat.Show(userId);
@@ -155,13 +155,13 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         if (Friends.GetFriendInfo(userId) is not { } friend) return;
         if (parent != null) parent.Widgets.Visible = false;
-        MenuManager.Instance?.PlayWith(friend);
+        MenuManager.Instance?.InviteFriend(friend);
     }
 
     void Block()
     {
         string target = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
-        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => Friends.BlockFriend(target, () => Say("拉黑成功，不会收到该玩家聊天信息")));
+        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => Friends.BlockFriend(target, () => ShowToast("拉黑成功，不会收到该玩家聊天信息")));
     }
 
     void Mute()
@@ -173,8 +173,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     /// <summary>Asks a question with the player's name, and another text, in gold.</summary>
     void AskAbout(string question, string place, Func<Task> confirmed)
     {
-        static string Gold(string words) => $"<color=#FED702>{Typed.Line(words)}</color>";
-        PopUpUI.Of(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)),
-            MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Press.Run(App, confirmed));
+        static string Gold(string words) => $"<color=#FED702>{PlayerText.ToSingleLine(words)}</color>";
+        PopUpUI.GetOrCreate(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)),
+            MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = PressHandler.Run(App, confirmed));
     }
 }

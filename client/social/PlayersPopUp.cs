@@ -19,12 +19,12 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     {
         popUpItemParent.Bind = ShowPlayer;
         popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who), "avatarImg");
-        popUpItemParent.OnTap(i => Of<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
+        popUpItemParent.OnTap(i => GetOrCreate<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
         popUpItemParent.OnTap(i => screen.AskRemove(popUpItems[i].Who), "removeBtn");
-        OnTap("addBtn", (player, _) => Friends.AddFriend(player, () => Say("已发送好友申请")));
+        OnTap("addBtn", (player, _) => Friends.AddFriend(player, () => ShowToast("已发送好友申请")));
         OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
         OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
-        popUpItemParent.OnPress(i => Unblock(popUpItems[i].Who), "unblockFriendBtn");
+        popUpItemParent.OnTapAsync(i => Unblock(popUpItems[i].Who), "unblockFriendBtn");
         popUpItemParent.OnTap(i => AskBlock(popUpItems[i].Who), "blockFriendBtn");
     }
 
@@ -70,7 +70,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         {
             int load = ++lastLoad;
             var found = await Friends.SearchUserByName(name);
-            if (found == null) Say("玩家不存在");
+            if (found == null) ShowToast("玩家不存在");
             else
             {
                 if (await Friends.SearchUserByShortCode(name) is { } numbered) found = [numbered, .. found.Where(player => player.User.Id != numbered.User.Id)];
@@ -83,7 +83,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     public async Task ShowRequests()
     {
         int load = ++lastLoad;
-        await Task.WhenAll(Friends.LookForRequests(), Friends.LookForDeclinedRequests());
+        await Task.WhenAll(Friends.LoadRequests(), Friends.LookForDeclinedRequests());
         Show(load, Kind.Requests, "申请列表", Waiting);
     }
 
@@ -97,7 +97,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     protected override void OnUpdate(float time)
     {
         if (kind != Kind.Requests) return;
-        Friends.SeeRequests();
+        Friends.MarkRequestsSeen();
         if (popUpItems.Select(static item => item.Request).SequenceEqual(Requests)) return;
         popUpItems.Clear();
         popUpItems.AddRange(Waiting);

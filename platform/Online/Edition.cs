@@ -31,22 +31,23 @@ namespace Velmora.Online;
 /// <param name="Translator">Web address of the service that translates mail; empty: mail isn't translated.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages,
     string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
-    string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null,
+    string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "",
+    Dictionary<string, StorePlatformSettings>? Stores = null,
         OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null,
         string Server = "", string Translator = "")
 {
     public bool IsRegionCN => Region == "cn";
 
-    public StoreTerms Store => Stores?.GetValueOrDefault(IsRegionCN ? "cn" : "global") ?? new("", "", "");
+    public StorePlatformSettings Store => Stores?.GetValueOrDefault(IsRegionCN ? "cn" : "global") ?? new("", "", "");
 
     /// <summary>Null if the game starts its own server.</summary>
-    public Uri[]? Servers => Server.Length == 0 ? null : ServerAddress.ReadAll(Server);
+    public Uri[]? Servers => Server.Length == 0 ? null : ServerAddress.ParseAll(Server);
 
-    public static JsonSerializerOptions Comments { get; } =
+    public static JsonSerializerOptions JsonOptions { get; } =
         new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
 
     /// <summary>Accepts incomplete files, because operators write only what differs.</summary>
-    static readonly JsonSerializerOptions part = new(Comments) { RespectRequiredConstructorParameters = false };
+    static readonly JsonSerializerOptions part = new(JsonOptions) { RespectRequiredConstructorParameters = false };
 
     static readonly string[] names = [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
 
@@ -55,8 +56,8 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     {
         const string File = "edition.json";
         var all = Parse(Path.Combine(data, "online", File), "data/online/" + File);
-        if (HomePath.OfSettings(File) is { } own) Replace(all, Parse(own, own));
-        return all.Deserialize<Edition>(Comments)!;
+        if (UserFolder.FindSettings(File) is { } own) Replace(all, Parse(own, own));
+        return all.Deserialize<Edition>(JsonOptions)!;
     }
 
     /// <summary>Replaces what the other object names, in groups too, and keeps the rest.</summary>
@@ -83,8 +84,8 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
             _ = JsonSerializer.Deserialize<Edition>(text, part)!.Servers;
             return all;
         }
-        catch (JsonException fault) { throw new DataException($"{called}:{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}"); }
-        catch (FormatException fault) { throw new DataException($"{called}:1: {fault.Message}"); }
+        catch (JsonException exception) { throw new DataException($"{called}:{exception.LineNumber + 1 ?? 1}: {exception.Message.Split(" Path:")[0]}"); }
+        catch (FormatException exception) { throw new DataException($"{called}:1: {exception.Message}"); }
     }
 }
 
@@ -92,7 +93,7 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
 /// <param name="ClientId">The game's ID there.</param>
 /// <param name="ClientToken">A secret that only the build contains.</param>
 /// <param name="Address">The platform's service.</param>
-public sealed record StoreTerms(string ClientId, string ClientToken, string Address);
+public sealed record StorePlatformSettings(string ClientId, string ClientToken, string Address);
 
 /// <summary>The game's registration with a publisher that manages its own users.</summary>
 /// <param name="Host">The publisher's service, which verifies users; empty: the game's own server does.</param>

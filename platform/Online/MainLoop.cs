@@ -15,7 +15,7 @@ public sealed class MainLoop : SynchronizationContext
     readonly AutoResetEvent arrived = new(false);
 
     /// <summary>Receives exceptions of continuations, so that the others still run. If it is null, as in tests, they are thrown.</summary>
-    public static Action<Exception>? Faulted { get => own.Value; set => own.Value = value; }
+    public static Action<Exception>? ExceptionHandler { get => own.Value; set => own.Value = value; }
 
     /// <summary>Installs a loop on the current thread, or returns the one that is there.</summary>
     public static MainLoop Install()
@@ -25,7 +25,7 @@ public sealed class MainLoop : SynchronizationContext
         return loop;
     }
 
-    /// <summary>Queues a call. It runs in the <see cref="Game"/> of the caller, not of the thread that runs the loop.</summary>
+    /// <summary>Queues a call. It runs in the <see cref="GameInstance"/> of the caller, not of the thread that runs the loop.</summary>
     public override void Post(SendOrPostCallback call, object? state)
     {
         waiting.Enqueue((call, state, ExecutionContext.Capture()));
@@ -43,7 +43,7 @@ public sealed class MainLoop : SynchronizationContext
                 if (next.Flow == null) next.Call(next.State);
                 else ExecutionContext.Run(next.Flow, new(next.Call), next.State);
             }
-            catch (Exception fault) when (Faulted != null) { Faulted(fault); }
+            catch (Exception exception) when (ExceptionHandler != null) { ExceptionHandler(exception); }
     }
 
     /// <summary>Runs the loop until the work is done, for tests and programs without a window.</summary>

@@ -36,22 +36,22 @@ public sealed partial class TextTable
     /// <summary>Whether the language uses the Latin alphabet, which needs longer lines and smaller type.</summary>
     public bool IsLatin => column > 1;
 
-    internal IReadOnlyCollection<string> Terms => texts.Keys;
+    internal IReadOnlyCollection<string> Keys => texts.Keys;
 
     /// <summary>Returns the value of a named placeholder, such as "{cardDays}"; null: there is none of that name.</summary>
-    public Func<string, string?> Number { get; set; } = static _ => null;
+    public Func<string, string?> GetPlaceholder { get; set; } = static _ => null;
 
     /// <summary>The number format of the current language: 5,5 in Portuguese.</summary>
-    public NumberFormatInfo Digits => Language == "pt" ? withComma : NumberFormatInfo.InvariantInfo;
+    public NumberFormatInfo NumberFormat => Language == "pt" ? withComma : NumberFormatInfo.InvariantInfo;
 
     static readonly NumberFormatInfo withComma = new() { NumberDecimalSeparator = "," };
 
     /// <summary>Returns the text in the current language, or an empty one if it is missing.</summary>
     public string Find(string term) => !texts.TryGetValue(term, out var text) ? "" : !text[column].Contains('{') ? text[column]
-        : Named.Replace(text[column], name => Number(name.Groups[1].Value) ?? name.Value);
+        : PlaceholderPattern.Replace(text[column], name => GetPlaceholder(name.Groups[1].Value) ?? name.Value);
 
     /// <summary>Matches named placeholders, but not {0}, {1} and so on.</summary>
-    [GeneratedRegex(@"\{([a-z]\w*)\}")] public static partial Regex Named { get; }
+    [GeneratedRegex(@"\{([a-z]\w*)\}")] public static partial Regex PlaceholderPattern { get; }
 
     /// <summary>Returns the text in all languages.</summary>
     public IReadOnlyList<string> FindAll(string term) => texts.GetValueOrDefault(term) ?? [];
@@ -66,7 +66,7 @@ public sealed partial class TextTable
     /// Builds a text from the notation of the data tables: "|" joins keys, 'quotes' enclose literal text, and [brackets] a sample. {0} becomes
     /// the first of the values.
     /// </summary>
-    public string Say(string text, params ReadOnlySpan<string> values)
+    public string Format(string text, params ReadOnlySpan<string> values)
     {
         var said = string.Concat(
             text.Split('|').Select(t => t is ['[', .., ']'] or ['\'', .., '\''] ? t[1..^1] : Find(t) is { Length: > 0 } found ? found : t));

@@ -31,12 +31,12 @@ namespace Velmora.Screen;
 /// <list type="table">
 /// <item><term><see cref="Node"/></term><description>an element of the widget tree: position, alpha, scale, search by ID</description></item>
 /// <item><term><see cref="Widget"/></term><description>a node with a look, a text and taps; <see cref="Toggle"/>, <see cref="Slider"/>,
-/// <see cref="Tabs"/>, <see cref="TextField"/> turn widgets into controls, <see cref="ScrollList"/> is a list, <see cref="Figure"/> a moving
+/// <see cref="Tabs"/>, <see cref="TextField"/> turn widgets into controls, <see cref="ScrollList"/> is a list, <see cref="PuppetNode"/> a moving
 /// hero</description></item>
 /// <item><term><see cref="Component"/></term><description>behaviour that is attached to a node</description></item>
 /// <item><term><see cref="SpriteClipPlayer"/></term><description>plays the clips of heroes, minions, buildings and effects</description></item>
 /// <item><term><see cref="Painter"/></term><description>the argument of OnDraw: draws pictures and shapes in canvas units</description></item>
-/// <item><term><see cref="Speaker"/></term><description>plays sounds; <see cref="AudioSource"/> plays one at a time</description></item>
+/// <item><term><see cref="AudioPlayer"/></term><description>plays sounds; <see cref="AudioSource"/> plays one at a time</description></item>
 /// </list>
 /// In tests:
 /// <code>
@@ -50,11 +50,11 @@ public sealed class App : IDisposable
 {
     public App(Preferences? preferences = null, bool silent = false)
     {
-        var heroes = DataPath.Of("heroes");
-        Art = new(DataPath.Of("art"), heroes: heroes);
-        Looks = new(Art);
-        Texts = new(DataPath.Of("texts"), heroes);
-        Screens = new(DataPath.Of("screens"), Texts);
+        var heroes = DataPath.Combine("heroes");
+        Art = new(DataPath.Combine("art"), heroes: heroes);
+        PuppetFiles = new(Art);
+        Texts = new(DataPath.Combine("texts"), heroes);
+        Screens = new(DataPath.Combine("screens"), Texts);
         Preferences = preferences ?? new();
         Stage = new();
         Keys = new(Stage);
@@ -66,26 +66,26 @@ public sealed class App : IDisposable
     public SceneStack Scenes { get; }
     public Keyboard Keys { get; }
     public Tweens Tweens { get; } = new();
-    public Calls Calls { get; } = new();
+    public Scheduler Scheduler { get; } = new();
 
     /// <summary>Builds widgets from the tables.</summary>
     public Tables.Screens Screens { get; set; }
     public TextTable Texts { get; }
 
     /// <summary>The animated looks of heroes, minions, buildings and effects.</summary>
-    public PuppetFiles Looks { get; }
+    public PuppetFiles PuppetFiles { get; }
     public ArtFiles Art { get; }
-    public Speaker Sound { get; }
+    public AudioPlayer Sound { get; }
 
     /// <summary>Draws pictures ahead of time: <c>app.Soon.Look(app.Looks.Get("puppets/dianmao"), .3f)</c>.</summary>
-    public Preparations Soon { get; } = new();
+    public Prerenderer Prerenderer { get; } = new();
     public Preferences Preferences { get; }
 
     /// <summary>Whether the game's window has the focus.</summary>
     public bool IsActive { get; set; } = true;
 
     /// <summary>Opens a web page in the player's browser.</summary>
-    public Action<string> Browse { get; set; } = static address =>
+    public Action<string> OpenWebPage { get; set; } = static address =>
     {
         // The same call would also open files and programs, and some addresses come from outside.
         if (WebPage(address) is not { } page) return;
@@ -110,13 +110,13 @@ public sealed class App : IDisposable
     {
         FrameTime = time;
         Time += time;
-        Stage.Pass(time);
-        Calls.Update(time);
+        Stage.ForgetOldClicks(time);
+        Scheduler.Update(time);
         Tweens.Update(time);
         Scenes.Update(time);
         Sound.Update(time);
-        Keys.Seen();
-        Stage.Lay();
+        Keys.ClearPresses();
+        Stage.UpdateLayout();
     }
 
     public void Dispose()

@@ -13,23 +13,23 @@ public static partial class PlayerName
     static readonly int[] empty = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
 
     /// <summary>Returns whether a mark is invisible itself and only changes the character before it.</summary>
-    static bool IsHidden(int mark) =>
+    static bool IsInvisibleMark(int mark) =>
         mark is 0x34F or 0x17B4 or 0x17B5 or >= 0x180B and <= 0x180F or >= 0xFE00 and <= EmojiSelector or >= 0xE0100 and <= 0xE01EF;
 
-    /// <summary>The combining accent of each letter in <see cref="BadWords.Accented"/>.</summary>
+    /// <summary>The combining accent of each letter in <see cref="ProfanityFilter.Accented"/>.</summary>
     const string Accents = "\u0301\u0300\u0302\u0303\u0308\u030A\u0301\u0300\u0302\u0308\u0301\u0300\u0302\u0308"
         + "\u0301\u0300\u0302\u0303\u0308\u0301\u0300\u0302\u0308\u0303\u0327";
 
     /// <summary>Roman numerals, which Unicode also has as single characters, in the order of their code points.</summary>
     static readonly string[] numerals = "i ii iii iv v vi vii viii ix x xi xii l c d m".Split(' ');
 
-    public static string Cut(string? name) => Fit(name).Trim();
+    public static string Truncate(string? name) => TruncateWhileTyping(name).Trim();
 
     /// <summary>
     /// Returns as much of a name as fits. It can be used while the name is being typed, because it keeps a space at the end. Chinese characters are
     /// two units wide, capitals one and a half, and others one for each UTF-16 code unit.
     /// </summary>
-    public static string Fit(string? name)
+    public static string TruncateWhileTyping(string? name)
     {
         var kept = new StringBuilder();
         float width = 0;
@@ -50,7 +50,7 @@ public static partial class PlayerName
     /// no piles of accents, and no letters that only look like Latin ones.
     /// </summary>
     /// <returns>the message for the player, or null if the name is valid</returns>
-    public static string? Fault(string name)
+    public static string? FindProblem(string name)
     {
         Rune[] all = [.. name.EnumerateRunes()];
         int marks = 0;
@@ -63,26 +63,26 @@ public static partial class PlayerName
             // joined emoji, such as the black cat, which is a cat and a black square
             bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol
                 : all[i].Value == EmojiSelector ? i > 0 && Rune.GetUnicodeCategory(all[i - 1]) == UnicodeCategory.OtherSymbol
-                : isMark ? i > 0 && marks <= MaxMarks && !IsHidden(all[i].Value)
+                : isMark ? i > 0 && marks <= MaxMarks && !IsInvisibleMark(all[i].Value)
                 : kind is not (UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator
                     or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate)
                     && !empty.Contains(all[i].Value);
             if (!isSeen) return "昵称里有看不见的字符，请去掉";
         }
-        return Word().Matches(name).Any(static word => Pretends(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
+        return Word().Matches(name).Any(static word => ImitatesLatin(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
     }
 
     /// <summary>Returns a form of the name that is the same for all names that look alike. Only one player can have such a name.</summary>
-    public static string Look(string name)
+    public static string GetLookalikeKey(string name)
     {
         var look = new StringBuilder();
         foreach (var rune in LikeSmallL().Replace(name, "l").EnumerateRunes())
         {
             int letter = Rune.ToLowerInvariant(rune).Value;
-            if (letter is >= BadWords.FirstWide and <= BadWords.LastWide) letter = char.ToLowerInvariant((char)(letter - BadWords.Wider));
+            if (letter is >= ProfanityFilter.FirstWide and <= ProfanityFilter.LastWide) letter = char.ToLowerInvariant((char)(letter - ProfanityFilter.Wider));
             if (letter >= 0x2160 && letter < 0x2160 + 2 * numerals.Length) look.Append(numerals[(letter - 0x2160) % numerals.Length]);
             else if (WithAccent(look, letter) is { } one) look[^1] = one;
-            else if (!IsHidden(letter) && letter != Joiner && !(letter == ' ' && look.Length > 0 && look[^1] == ' ')) look.Append(new Rune(letter));
+            else if (!IsInvisibleMark(letter) && letter != Joiner && !(letter == ' ' && look.Length > 0 && look[^1] == ' ')) look.Append(new Rune(letter));
         }
         return look.ToString();
     }
@@ -91,7 +91,7 @@ public static partial class PlayerName
     static char? WithAccent(StringBuilder before, int mark)
     {
         for (int i = 0; before.Length > 0 && i < Accents.Length; i++)
-            if (Accents[i] == mark && BadWords.Plain[i] == before[^1]) return BadWords.Accented[i];
+            if (Accents[i] == mark && ProfanityFilter.Plain[i] == before[^1]) return ProfanityFilter.Accented[i];
         return null;
     }
 
@@ -99,7 +99,7 @@ public static partial class PlayerName
     /// Returns whether letters of another alphabet pass for Latin ones. They do if they are mixed with Latin
     /// letters, or if no other letter of the word reveals its alphabet.
     /// </summary>
-    static bool Pretends(string word) => Alike().IsMatch(word) && (Latin().IsMatch(word) || !Unlike().IsMatch(word));
+    static bool ImitatesLatin(string word) => Alike().IsMatch(word) && (Latin().IsMatch(word) || !Unlike().IsMatch(word));
 
     [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Letter();
     [GeneratedRegex("[A-Za-z]")] private static partial Regex Latin();

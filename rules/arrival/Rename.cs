@@ -2,26 +2,26 @@ namespace Velmora.Rules;
 
 /// <summary>Changes the player's name. The first change is free.</summary>
 /// <param name="Price">the price in vouchers that the player saw</param>
-public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price) : IChange<Done<bool>>
+public sealed record Rename([MaxSize(100)] string Name, [MaxSize(1_000_000)] int Price) : IChange<ActionResult<bool>>
 {
     public const int Cost = 99;
 
-    public static readonly string[] Classes = [PlayerRank.Class, Person.Class];
+    public static readonly string[] Classes = [PlayerRank.Class, PlayerProfile.Class];
 
     /// <summary>The caller has made sure that no other player has the name.</summary>
-    public bool Do(Books books)
+    public bool Apply(ActionContext context)
     {
-        var account = books.Account;
+        var account = context.Account;
         int price = account.changeNameCount < account.freeChangeNameCount ? 0 : Cost;
-        if (price != Price) throw new CloudException(Refused.Changed, "the price has changed");
-        Books.Pay(ref account.voucher, price);
+        if (price != Price) throw new CloudException(CloudError.Changed, "the price has changed");
+        ActionContext.Charge(ref account.voucher, price);
         account.changeNameCount++;
         account.userName = Name;
-        books.Own<Person>().nickname = Name;
-        if (books[PlayerRank.Class].Id != "") books.Own<PlayerRank>().userName = Name;
+        context.Get<PlayerProfile>().nickname = Name;
+        if (context[PlayerRank.Class].Id != "") context.Get<PlayerRank>().userName = Name;
         return true;
     }
 }
 
 /// <summary>Asks whether another player has this name, or one that looks the same.</summary>
-public sealed record IsNameTaken([Most(100)] string Name) : IRequest<bool>;
+public sealed record IsNameTaken([MaxSize(100)] string Name) : IRequest<bool>;

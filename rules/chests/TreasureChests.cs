@@ -15,7 +15,7 @@ public enum TreasureChestType { Common, Rare, Epic, Legendary, Stellar }
 public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardCounts, int[] cardStacks, (int Least, int Most)[] countRange)
 {
     /// <summary>Number of small chests that a player opens before this big one; 0 if it isn't part of the sequence.</summary>
-    public int After { get; init; }
+    public int SmallChestsNeeded { get; init; }
 
     public static readonly string[] Qualities = ["普通", "稀有", "史诗"];
 
@@ -30,81 +30,83 @@ public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardC
             <= 5 => [(5, 9), (1, 5)],
             _ => [(5, 11), (1, 5)]
         }),
-        TreasureChestType.Rare => new("稀有宝箱", [30, 60], [9, 5, 1], [2, 2, 1], [(2, 7), (1, 4), (1, 4)]) { After = 2 },
-        TreasureChestType.Epic => new("史诗宝箱", [40, 80], [6, 8, 6], [2, 2, 2], [(2, 7), (2, 7), (2, 7)]) { After = 4 },
-        TreasureChestType.Legendary => new("传说宝箱", [80, 160], [8, 16, 16], [2, 3, 3], [(2, 7), (3, 8), (3, 8)]) { After = 8 },
+        TreasureChestType.Rare => new("稀有宝箱", [30, 60], [9, 5, 1], [2, 2, 1], [(2, 7), (1, 4), (1, 4)]) { SmallChestsNeeded = 2 },
+        TreasureChestType.Epic => new("史诗宝箱", [40, 80], [6, 8, 6], [2, 2, 2], [(2, 7), (2, 7), (2, 7)]) { SmallChestsNeeded = 4 },
+        TreasureChestType.Legendary => new("传说宝箱", [80, 160], [8, 16, 16], [2, 3, 3], [(2, 7), (3, 8), (3, 8)]) { SmallChestsNeeded = 8 },
         TreasureChestType.Stellar => new("星辰宝箱", [160, 320], [8, 32, 40], [2, 4, 4], [(2, 7), (5, 10), (6, 13)])
     };
 #pragma warning restore CS8524
 }
 
 /// <summary>A player's progress with chests. Thirty keys open a small chest, and several small chests lead to the next big one.</summary>
-/// <param name="Stage">index in <see cref="Way"/>; <c>Opened</c> counts the small chests opened since the last big one</param>
+/// <param name="Stage">index in <see cref="BigChests"/>; <c>Opened</c> counts the small chests opened since the last big one</param>
 public readonly record struct ChestStage(int Keys, int Stage, int Opened)
 {
-    public const int KeysOfChest = 30;
+    public const int KeysPerChest = 30;
 
     /// <summary>The big chests in their order. After the last one, the sequence starts again.</summary>
-    public static readonly TreasureChestType[] Way = [.. Enum.GetValues<TreasureChestType>().Where(static type => TreasureChestInfo.Of(type).After > 0)];
+    public static readonly TreasureChestType[] BigChests =
+        [.. Enum.GetValues<TreasureChestType>().Where(static type => TreasureChestInfo.Of(type).SmallChestsNeeded > 0)];
 
-    public static ChestStage Of(Gear gear) => new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, Way.Length - 1), gear.openChestCount);
+    public static ChestStage Of(HeirloomInventory gear) => new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, BigChests.Length - 1), gear.openChestCount);
 
-    public TreasureChestType Big => Way[Stage];
+    public TreasureChestType BigChest => BigChests[Stage];
 
     /// <summary>The type of chest that the player opens next.</summary>
-    public TreasureChestType Next => IsFull ? Big : TreasureChestType.Common;
-    public int Need => TreasureChestInfo.Of(Big).After;
-    public bool IsFull => Opened >= Need;
+    public TreasureChestType NextChest => IsFull ? BigChest : TreasureChestType.Common;
+    public int SmallChestsNeeded => TreasureChestInfo.Of(BigChest).SmallChestsNeeded;
+    public bool IsFull => Opened >= SmallChestsNeeded;
 
     /// <summary>Number of small chests that the player can open now, limited by keys and by the next big chest.</summary>
-    public int Openable => Math.Max(0, Math.Min(Keys / KeysOfChest, Need - Opened));
+    public int Openable => Math.Max(0, Math.Min(Keys / KeysPerChest, SmallChestsNeeded - Opened));
 }
 
 /// <param name="Parts">heirloom parts, by piece</param>
-public sealed record ChestGift(int Tickets, ChestPart[] Parts);
+public sealed record ChestContents(int Tickets, ChestPart[] Parts);
 
 public sealed record ChestPart(int Id, int Count);
 
 /// <summary>Opens all small chests for which there are keys, or the big one if it is next.</summary>
 /// <param name="Stage">the stage and the number of opened chests that the player saw</param>
-public sealed record OpenChests([Most(1_000_000)] int Stage, [Most(1_000_000)] int Opened) : Deed<ChestGift>(Gear.Class)
+public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_000)] int Opened) : PlayerAction<ChestContents>(HeirloomInventory.Class)
 {
     const int TicketStep = 10;
 
-    public override ChestGift Do(Books books)
+    public override ChestContents Apply(ActionContext context)
     {
-        var gear = books.Own<Gear>();
+        var gear = context.Get<HeirloomInventory>();
         var now = ChestStage.Of(gear);
-        if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(Refused.Already, "chests have been opened on another device");
+        if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(CloudError.AlreadyDone, "chests have been opened on another device");
         int count = now.IsFull ? 1 : now.Openable;
-        if (count == 0) throw new CloudException(Refused.TooLittle, "not enough keys");
-        var info = TreasureChestInfo.Of(now.Next, count);
-        var got = new ChestGift(TicketStep * books.Chance.Next(info.cashRange[0] / TicketStep, info.cashRange[1] / TicketStep + 1), Roll(info, books.Chance));
-        if (!now.IsFull) gear.keyCount -= count * ChestStage.KeysOfChest;
-        (gear.chestIndex, gear.openChestCount) = now.IsFull ? ((now.Stage + 1) % ChestStage.Way.Length, 0) : (now.Stage, now.Opened + count);
+        if (count == 0) throw new CloudException(CloudError.InsufficientBalance, "not enough keys");
+        var info = TreasureChestInfo.Of(now.NextChest, count);
+        var got = new ChestContents(TicketStep * context.Random.Next(info.cashRange[0] / TicketStep, info.cashRange[1] / TicketStep + 1),
+            Roll(info, context.Random));
+        if (!now.IsFull) gear.keyCount -= count * ChestStage.KeysPerChest;
+        (gear.chestIndex, gear.openChestCount) = now.IsFull ? ((now.Stage + 1) % ChestStage.BigChests.Length, 0) : (now.Stage, now.Opened + count);
         foreach (var part in got.Parts)
             if (gear.infos.Find(own => own.id == part.Id) is { } own) own.debris += part.Count;
             else gear.infos.Add(new() { id = part.Id, level = 1, debris = part.Count });
-        books.Give(new(GiftKind.Tickets, got.Tickets));
+        context.Grant(new(RewardKind.Tickets, got.Tickets));
         return got;
     }
 
-    public static ChestPart[] Roll(TreasureChestInfo info, Random chance)
+    public static ChestPart[] Roll(TreasureChestInfo info, Random random)
     {
         var all = new List<ChestPart>();
         for (int i = 0; i < info.cardCounts.Length; i++)
             if (info.cardCounts[i] > 0 && info.cardStacks[i] > 0)
-                all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], Heirlooms.OfQuality(i + 1), chance));
+                all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], Heirlooms.GetIdsOfQuality(i + 1), random));
         return [.. all];
     }
 
     /// <summary>Draws random pieces. Each gets the minimum number of parts, and the rest is spread at random up to the maximum.</summary>
-    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range, int[] pieces, Random chance)
+    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range, int[] pieces, Random random)
     {
-        chance.Shuffle(pieces);
+        random.Shuffle(pieces);
         int[] chosen = pieces[..Math.Min(cardStacking, pieces.Length)], counts = [.. chosen.Select(_ => range.Least)];
         while (counts.Sum() < cardCount && counts.Any(count => count < range.Most))
-            if (chance.Next(counts.Length) is var i && counts[i] < range.Most) counts[i]++;
+            if (random.Next(counts.Length) is var i && counts[i] < range.Most) counts[i]++;
         return chosen.Select((piece, i) => new ChestPart(piece, counts[i]));
     }
 }

@@ -6,15 +6,15 @@ namespace Velmora.Rules;
 /// <summary>The attributes that heirlooms give a hero.</summary>
 public static class Heirlooms
 {
-    public const int Places = 9;
+    public const int SlotCount = 9;
 
     /// <summary>Returns the IDs of a quality's pieces, one for each place. An ID is 100 times the place, plus the quality.</summary>
     /// <param name="quality">from 1, the lowest</param>
-    public static int[] OfQuality(int quality) => [.. Enumerable.Range(1, Places).Select(place => 100 * place + quality)];
+    public static int[] GetIdsOfQuality(int quality) => [.. Enumerable.Range(1, SlotCount).Select(place => 100 * place + quality)];
 
     /// <summary>Adds up the attributes of a set. Pieces that the player doesn't own are ignored.</summary>
     /// <returns>the level of the set: the sum of its pieces' levels, weighted by quality</returns>
-    public static int Sum(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned,
+    public static int SumAttributes(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned,
         IReadOnlyDictionary<int, InheritInfoAsset> pieces, out List<AttributeInfo> totals)
     {
         totals = [];
@@ -31,7 +31,7 @@ public static class Heirlooms
     }
 
     /// <summary>Returns the player with all fifteen attributes set. Those that the heirlooms don't raise are 0.</summary>
-    public static RuntimePlayer Wear(RuntimePlayer player, IReadOnlyList<AttributeInfo> totals)
+    public static RuntimePlayer ApplyTo(RuntimePlayer player, IReadOnlyList<AttributeInfo> totals)
     {
         Fp Of(AttributeType type) => totals.FirstOrDefault(t => t.Type == type)?.Value ?? 0;
         return player with

@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <summary>How a player behaved, according to the match itself.</summary>
-public sealed record Conduct(HeroResult Hero, bool WasIdle, bool Fed, bool PlayedBadly, bool Swore);
+public sealed record Conduct(HeroResult Hero, bool WasIdle, bool FedOpponents, bool PlayedBadly, bool InsultedOthers);
 
 /// <summary>Finds misconduct in the data of a match, and determines how much credit it costs.</summary>
 public static class FairPlay
@@ -13,27 +13,28 @@ public static class FairPlay
 
     /// <summary>The credit of a new player, which is also the maximum.</summary>
     public const int FullCredit = 100;
-    const int MaxInsults = 3, MinDeaths = 7, IdleCut = 10, FeedingCut = 5, SwearingCut = 2;
+    const int MaxInsults = 3, MinDeaths = 7, IdlePenalty = 10, FeedingPenalty = 5, InsultPenalty = 2;
 
-    public static string ModeText(MatchModeType mode) => MatchMode.Of(mode).Gate?.Name ?? "";
+    public static string ModeText(MatchModeType mode) => MatchMode.Of(mode).CreditRequirement?.Name ?? "";
 
     /// <param name="curses">number of insulting messages, by player ID</param>
-    public static Conduct[] Watch(MatchScores scores, IReadOnlyDictionary<string, int> curses) =>
-        [.. scores.Heroes.Select(hero => Watch(scores, hero, curses.GetValueOrDefault(hero.UserId)))];
+    public static Conduct[] Assess(MatchScores scores, IReadOnlyDictionary<string, int> curses) =>
+        [.. scores.Heroes.Select(hero => Assess(scores, hero, curses.GetValueOrDefault(hero.UserId)))];
 
-    public static Conduct Watch(MatchScores scores, HeroResult hero, int curses) => new(hero,
-        WasIdle: Prizes.IsHangUp(scores.GameTime, hero.Did.HangUpTime), Fed: hero.Did.Deaths >= MinDeaths && DeathShare(scores, hero) >= .55f,
-        PlayedBadly: hero.Score <= Mean(scores, hero) - 2.4f, Swore: curses > MaxInsults);
+    public static Conduct Assess(MatchScores scores, HeroResult hero, int curses) => new(hero,
+        WasIdle: RewardCalculator.IsHangUp(scores.GameTime, hero.Did.HangUpTime),
+        FedOpponents: hero.Did.Deaths >= MinDeaths && DeathShare(scores, hero) >= .55f,
+        PlayedBadly: hero.Score <= GetAverageScore(scores, hero) - 2.4f, InsultedOthers: curses > MaxInsults);
 
     /// <summary>Returns the misconduct that costs credit even if nobody reports it.</summary>
-    public static IEnumerable<(string Reason, int Cut)> Faults(Conduct seen)
+    public static IEnumerable<(string Reason, int Cut)> GetAutomaticPenalties(Conduct seen)
     {
-        if (seen.WasIdle) yield return (Reasons[0], IdleCut);
-        if (seen is { Fed: true, PlayedBadly: true }) yield return (Reasons[1], FeedingCut);
-        if (seen.Swore) yield return (Reasons[2], SwearingCut);
+        if (seen.WasIdle) yield return (Reasons[0], IdlePenalty);
+        if (seen is { FedOpponents: true, PlayedBadly: true }) yield return (Reasons[1], FeedingPenalty);
+        if (seen.InsultedOthers) yield return (Reasons[2], InsultPenalty);
     }
 
-    static float Mean(MatchScores scores, HeroResult hero) => scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
+    static float GetAverageScore(MatchScores scores, HeroResult hero) => scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
 
     /// <summary>Returns the share of the opponents' kills that were deaths of this hero.</summary>
     static float DeathShare(MatchScores scores, HeroResult hero) => (float)hero.Did.Deaths / scores.Kills[1 - hero.Team];
@@ -41,7 +42,7 @@ public static class FairPlay
     /// <param name="isSingle">whether only one player has reported the hero</param>
     public static int GetLowRatingScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
-        float below = Mean(scores, hero);
+        float below = GetAverageScore(scores, hero);
         var (single, several) = hero.Score <= below - 3 ? (-12, -6) : hero.Score <= below - 2.7f ? (-9, -5) : hero.Score <= below - 2.4f ? (-6, -4) : (0, 0);
         return isSingle ? single : several;
     }
@@ -63,14 +64,14 @@ public static class FairPlay
     /// Returns the reasons that the match confirms, with the credit that each one costs. All reasons are checked, whichever the reporter chose.
     /// </summary>
     /// <param name="isSingle">whether only one player has reported the hero</param>
-    public static (string Reason, int Cut)[] Proven(MatchScores scores, Conduct seen, bool isSingle)
+    public static (string Reason, int Cut)[] GetProvenPenalties(MatchScores scores, Conduct seen, bool isSingle)
     {
         var all = new List<(string, int)>();
         if (seen.WasIdle) all.Add((Reasons[0], isSingle ? 6 : 4));
-        if (seen.Fed || seen.PlayedBadly)
-            all.Add((Reasons[1], -Math.Min(seen.Fed ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0,
+        if (seen.FedOpponents || seen.PlayedBadly)
+            all.Add((Reasons[1], -Math.Min(seen.FedOpponents ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0,
                 seen.PlayedBadly ? GetLowRatingScore(scores, seen.Hero, isSingle) : 0)));
-        if (seen.Swore) all.Add((Reasons[2], isSingle ? 4 : 2));
+        if (seen.InsultedOthers) all.Add((Reasons[2], isSingle ? 4 : 2));
         return [.. all];
     }
 }
@@ -82,8 +83,9 @@ public static class FairPlay
 /// <param name="Player">ID of the reported player</param>
 /// <param name="Reasons">indices of <see cref="FairPlay.Reasons"/></param>
 /// <param name="Words">the reporter's explanation of the last reason</param>
-public sealed record Accuse([Most(Most.Id)] string Match, [Most(Most.Id)] string Player, [Most(20, Each = 100)] int[] Reasons, [Most(1000)] string Words)
+public sealed record Accuse([MaxSize(MaxSize.Id)] string Match, [MaxSize(MaxSize.Id)] string Player, [MaxSize(20, Each = 100)] int[] Reasons,
+    [MaxSize(1000)] string Words)
     : IPosted<bool>
 {
-    public const int LongestWords = 100;
+    public const int MaxExplanationLength = 100;
 }

@@ -19,10 +19,10 @@ public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, strin
     public HeroType Role { get; init; }
 
     /// <summary>Tickets that the game adds to the pot of a ladder match for each player.</summary>
-    public const int FromHouse = 100;
+    public const int HouseStake = 100;
 
     /// <summary>All tickets in the pot for this player: the game's and their own.</summary>
-    public int Stake => FromHouse + Raise.FloorToInt;
+    public int Stake => HouseStake + Raise.FloorToInt;
 
     public static unsafe HeroResult Of(Frame frame, EntityRef hero)
     {

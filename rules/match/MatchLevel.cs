@@ -3,10 +3,10 @@ namespace Velmora.Rules;
 /// <summary>A player's experience, from 1 to 4. Players of similar experience are matched with each other. The level never falls.</summary>
 public static class MatchLevel
 {
-    public const int Highest = 4;
+    public const int MaxLevel = 4;
     const int WinsInARow = 3, RookieMatches = 5;
 
-    public static int Of(int played) => played switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => Highest };
+    public static int Of(int played) => played switch { <= 20 => 1, <= 100 => 2, <= 300 => 3, _ => MaxLevel };
 
     public static bool IsRookie(int played) => played < RookieMatches;
 
@@ -14,13 +14,13 @@ public static class MatchLevel
     /// <param name="countsRow">
     /// whether a win extends the winning streak: it doesn't in a player's first matches, or if the match wasn't really played
     /// </param>
-    public static void Count(MatchData statistics, bool isWon, bool countsRow = true)
+    public static void AddMatch(MatchData statistics, bool isWon, bool countsRow = true)
     {
         int level = Math.Max(Of(statistics.Played), statistics.level);
         int row = isWon ? statistics.winRepeatedly + (countsRow ? 1 : 0) : 0;
         if (isWon) statistics.win++;
         else statistics.fail++;
         statistics.winRepeatedly = row;
-        statistics.level = Math.Min(Highest, row >= WinsInARow ? level + 1 : level);
+        statistics.level = Math.Min(MaxLevel, row >= WinsInARow ? level + 1 : level);
     }
 }

@@ -17,12 +17,12 @@ public sealed partial class MatchScores
     {
         (Heroes, WinTeam) = ([.. heroes], winTeam);
         foreach (var hero in Heroes) hero.Score = GetMvpScore(hero);
-        Own = Array.Find(Heroes, hero => hero.Hero == own);
+        LocalHero = Array.Find(Heroes, hero => hero.Hero == own);
     }
 
     /// <summary>In the order of the match, which is the same on all machines.</summary>
     public HeroResult[] Heroes { get; }
-    public HeroResult? Own { get; }
+    public HeroResult? LocalHero { get; }
     public int WinTeam { get; }
 
     public Fp GameTime { get; init; }
@@ -37,17 +37,17 @@ public sealed partial class MatchScores
     public int TeamSize { get; init; } = 3;
 
     /// <summary>Whether the match lasted long enough to count. After an early surrender, nobody gets the pot or climbs the ladder.</summary>
-    public bool IsPlayed => Prizes.IsCounted(GameTime, idle: 0);
+    public bool LastedLongEnough => RewardCalculator.IsCounted(GameTime, idle: 0);
 
     /// <summary>Returns whether the match counts for this hero. It doesn't if the player was idle for too long.</summary>
-    public bool HasPlayed(HeroResult hero) => Prizes.IsCounted(GameTime, hero.Did.HangUpTime);
+    public bool CountsFor(HeroResult hero) => RewardCalculator.IsCounted(GameTime, hero.Did.HangUpTime);
 
     /// <summary>Returns how the match changes the player's ladder score.</summary>
     public int GetLadderChange(HeroResult hero)
     {
-        if (!IsPlayed) return 0;
-        int change = Prizes.LadderScore(hero.Score, IsBest(hero), hero.Team == WinTeam);
-        return HasPlayed(hero) ? change : Math.Min(change, 0);
+        if (!LastedLongEnough) return 0;
+        int change = RewardCalculator.GetLadderScoreChange(hero.Score, IsBest(hero), hero.Team == WinTeam);
+        return CountsFor(hero) ? change : Math.Min(change, 0);
     }
 
     public static MatchScores Of(Frame frame, int winTeam, EntityRef own = default)
@@ -75,13 +75,13 @@ public sealed partial class MatchScores
             taken = Team(hero.Team).Sum(static mate => mate.Did.TotalSufferDamage.FloorToInt);
         float control = hero.IsRemote ? 0 : (float)Math.Log(hero.Did.TotalControlTime.ToFloat() + 1, 100);
         float fight = 4.6f * (float)Math.Log10((float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
-        float score = fight + Part(damage, dealt) + Part(suffered, taken) + control;
+        float score = fight + GetDamagePoints(damage, dealt) + GetDamagePoints(suffered, taken) + control;
         if (hero.Team == WinTeam) score += 1;
         return score <= 0 ? 0 : score;
     }
 
     /// <summary>Returns the points for damage. They grow with the damage itself, and with its share of the team's total, up to two thirds.</summary>
-    static float Part(float own, int team)
+    static float GetDamagePoints(float own, int team)
     {
         float angle = team > 0 && own / team >= 0 ? (Math.Min(own / team, .6666667f) * 270 - 90) * .017453292f : -1.5707964f;
         return (.3f * (float)Math.Sin(angle) + 1) * (own > 0 ? 3.2f * (float)Math.Log(own, 80000) : 0);
@@ -103,9 +103,9 @@ public sealed partial class MatchScores
 
     // ---- the viewer's own hero, compared with its team
 
-    public bool IsWin => Own?.Team == WinTeam;
-    public float GetLocalScore() => Own?.Score ?? 0;
-    public int GetLocalScoreRanking() => Own == null ? NoRank : GetScoreRanking(Own);
+    public bool IsWin => LocalHero?.Team == WinTeam;
+    public float GetLocalScore() => LocalHero?.Score ?? 0;
+    public int GetLocalScoreRanking() => LocalHero == null ? NoRank : GetScoreRanking(LocalHero);
 
     /// <summary>Returns the average rating of the whole team.</summary>
     public float GetTeamAverageScore() => GetTeamAverageScore(isContainSelf: true, out _);
@@ -116,16 +116,16 @@ public sealed partial class MatchScores
         minScore = 10;
         float sum = 0;
         int count = 0;
-        foreach (var mate in Team(Own?.Team ?? -1))
+        foreach (var mate in Team(LocalHero?.Team ?? -1))
         {
-            if (mate == Own && !isContainSelf) continue;
+            if (mate == LocalHero && !isContainSelf) continue;
             (sum, minScore) = (sum + mate.Score, Math.Min(minScore, mate.Score));
             count++;
         }
         return sum / count;
     }
 
-    public bool IsScoreImpunity() => Own != null && IsScoreImpunity(Own);
+    public bool IsScoreImpunity() => LocalHero != null && IsScoreImpunity(LocalHero);
 
     /// <summary>Returns whether a defeat costs the player no ladder score, because they played far better than their team.</summary>
     public bool IsScoreImpunity(HeroResult hero)

@@ -13,11 +13,11 @@ public static class MatchTasks
     /// What a match adds to daily tasks with an action of their own. The fields of <see
     /// cref="Score"/> need no entry, because their names are actions, too.
     /// </summary>
-    static readonly Dictionary<string, Func<MatchScores, Seat?, int>> daily = new()
+    static readonly Dictionary<string, Func<MatchScores, MatchParticipant?, int>> daily = new()
     {
         [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),
         [TaskConstants.DAILY_TEAM_MATCH_1] = static (_, seat) => seat?.CameWithFriends == true ? 1 : 0,
-        [TaskConstants.DAILY_TEAM_TOWERS] = static (scores, _) => IsCounted(scores) ? scores.Towers[scores.Own!.Team] : 0,
+        [TaskConstants.DAILY_TEAM_TOWERS] = static (scores, _) => IsCounted(scores) ? scores.Towers[scores.LocalHero!.Team] : 0,
         [TaskConstants.DAILY_START_MATCH_3] = static (scores, _) => IsCounted(scores) ? 1 : 0,
         [TaskConstants.DAILY_WIN_MATCH_2] = static (scores, _) => IsCounted(scores) && scores.IsWin ? 1 : 0,
         [TaskConstants.DAILY_WINNER_MVP_1] = static (scores, _) => IsCounted(scores) && scores.IsWin && scores.GetLocalScoreRanking() == 1 ? 1 : 0
@@ -38,24 +38,24 @@ public static class MatchTasks
 
     static int Count(FieldInfo field, Score did) => field.GetValue(did) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(did));
 
-    static int Helped(MatchScores scores) => scores.Own!.Did.HeroKills + scores.Own.Did.HeroAssists;
-    static bool IsCounted(MatchScores scores) => Prizes.IsCounted(scores.GameTime, scores.Own!.Did.HangUpTime);
+    static int Helped(MatchScores scores) => scores.LocalHero!.Did.HeroKills + scores.LocalHero.Did.HeroAssists;
+    static bool IsCounted(MatchScores scores) => RewardCalculator.IsCounted(scores.GameTime, scores.LocalHero!.Did.HangUpTime);
 
-    internal static void Tell(Books books, MatchScores scores, Seat? seat)
+    internal static void ReportMatch(ActionContext context, MatchScores scores, MatchParticipant? seat)
     {
-        var (own, tasks, season) = (scores.Own!, DailyTasks.Of(books), SeasonPass.Of(books));
-        foreach (var (action, count) in daily) tasks.Act(action, count(scores, seat));
+        var (own, tasks, season) = (scores.LocalHero!, DailyTasks.Get(context), SeasonPass.Of(context));
+        foreach (var (action, count) in daily) tasks.AddProgress(action, count(scores, seat));
         season.Action(BattlePassTaskConst.KILL_ASSIST_100, Helped(scores));
-        if (MatchMode.Of(scores.Mode).IsForRank) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
+        if (MatchMode.Of(scores.Mode).IsRanked) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted(scores))
         {
-            foreach (var (action, field) in scoreFields) tasks.Act(action, Count(field, own.Did));
+            foreach (var (action, field) in scoreFields) tasks.AddProgress(action, Count(field, own.Did));
             if (scores.IsWin) season.Action(BattlePassTaskConst.WIN_5, 1);
             if (roles.TryGetValue(own.Role, out var role)) season.Action(role, 1);
             season.Action(BattlePassTaskConst.GAME_1, 1);
             season.Action(BattlePassTaskConst.OUTPUT_DAMAGE_60000, own.Did.TotalDamage.FloorToInt);
             season.Action(BattlePassTaskConst.DAMAGE_RECEIVED_60000, own.Did.TotalSufferDamage.FloorToInt);
         }
-        DailyTasks.Write(books, tasks);
+        DailyTasks.Save(context, tasks);
     }
 }

@@ -6,7 +6,7 @@ namespace Velmora.Rules;
 /// <param name="HasLeft">
 /// whether the player wasn't there at the end, even if only the connection was lost. The match then gives no rewards, but a defeat counts
 /// </param>
-public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null,
+public sealed record MatchOutcome(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null,
     bool HasLeft = false) : IRow
 {
     public static string Class => "_Settled";
@@ -18,127 +18,129 @@ public static class Settlement
     const int StreaksFromMatch = 4;
 
     public static readonly string[] Classes =
-        [Experience.Class, Battles.Class, Gear.Class, PlayerRank.Class, Credit.Class, Tier.Class, Person.Class, SeasonPass.Class, .. DailyTasks.Classes];
+        [Experience.Class, MatchStatistics.Class, HeirloomInventory.Class, PlayerRank.Class, Credit.Class, RankLevel.Class, PlayerProfile.Class,
+            SeasonPass.Class, .. DailyTasks.Classes];
 
-    public static MatchGains Book(Books books, MatchResult result, string player)
+    public static MatchOutcome Apply(ActionContext context, MatchResult result, string player)
     {
-        var (scores, gains, seat) = (result.ScoresOf(player), MatchMode.Of(result.Mode).Gains, result.SeatOf(player));
-        bool isMatch = scores.Own != null && result.IsFull, hasLeft = seat is { SawEnd: false };
+        var (scores, gains, seat) = (result.GetScoresFor(player), MatchMode.Of(result.Mode).Rewards, result.FindSeat(player));
+        bool isMatch = scores.LocalHero != null && result.IsFull, hasLeft = seat is { SawEnd: false };
         // A match that doesn't count refunds the player's tickets. Players who stayed get them back as their share of the pot.
-        if (!isMatch || hasLeft && !scores.IsPlayed) books.Give(new(GiftKind.Tickets, seat?.Raised ?? 0));
+        if (!isMatch || hasLeft && !scores.LastedLongEnough) context.Grant(new(RewardKind.Tickets, seat?.Raised ?? 0));
         if (!isMatch) return new();
-        if (!hasLeft) return SettleStayed(books, scores, gains, seat);
+        if (!hasLeft) return SettleStayed(context, scores, gains, seat);
         // If all players have left, bots have won. That mustn't count, or players could climb by starting one match after the other and leaving.
-        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : SettleLeft(books, scores, gains) with { HasLeft = true };
+        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : SettleLeft(context, scores, gains) with { HasLeft = true };
     }
 
-    static MatchGains SettleStayed(Books books, MatchScores scores, Gains gains, Seat? seat)
+    static MatchOutcome SettleStayed(ActionContext context, MatchScores scores, MatchRewards gains, MatchParticipant? seat)
     {
-        var all = new MatchGains();
-        if (!gains.HasFlag(Gains.Match)) return all;
-        var idle = scores.Own!.Did.HangUpTime;
-        bool isCounted = Prizes.IsCounted(scores.GameTime, idle);
-        var (coin, xp) = Prizes.OfMatch(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore(), MatchMode.Of(scores.Mode).Foes);
-        all = all with { Coin = books.Give(new(GiftKind.Coins, coin)).Count, Xp = xp == null ? null : books.Give(new(GiftKind.Xp, xp.Value)).Count };
-        NoteMatchTookPlace(books.Own<Battles>(), gains, books.Now);
-        Count(books.Own<Battles>(), scores.IsWin, isCounted);
-        if (gains.HasFlag(Gains.Stakes))
+        var all = new MatchOutcome();
+        if (!gains.HasFlag(MatchRewards.Match)) return all;
+        var idle = scores.LocalHero!.Did.HangUpTime;
+        bool isCounted = RewardCalculator.IsCounted(scores.GameTime, idle);
+        var (coin, xp) = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore(), MatchMode.Of(scores.Mode).Opponents);
+        all = all with { Coin = context.Grant(new(RewardKind.Coins, coin)).Count, Xp = xp == null ? null : context.Grant(new(RewardKind.Xp, xp.Value)).Count };
+        NoteMatchTookPlace(context.Get<MatchStatistics>(), gains, context.Now);
+        UpdateExperience(context.Get<MatchStatistics>(), scores.IsWin, isCounted);
+        if (gains.HasFlag(MatchRewards.Pot))
         {
-            if (scores.IsPlayed) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books.Own<Person>(), scores) };
-            all = all with { Cash = scores.GetTickets(scores.Own) };
+            if (scores.LastedLongEnough)
+                all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : UpdateLadderScore(context.Get<PlayerProfile>(), scores) };
+            all = all with { Cash = scores.GetTickets(scores.LocalHero) };
             // The player's own tickets were paid when they were added to the pot, so they are returned as well.
-            books.Give(new(GiftKind.Tickets, Math.Max(scores.Own.Raise.FloorToInt + all.Cash.Value, 0)));
+            context.Grant(new(RewardKind.Tickets, Math.Max(scores.LocalHero.Raise.FloorToInt + all.Cash.Value, 0)));
         }
-        if (gains.HasFlag(Gains.Tickets))
+        if (gains.HasFlag(MatchRewards.Tickets))
         {
-            var rank = books.Own<PlayerRank>().Rank;
-            all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count,
-                Rank = isCounted || !scores.IsWin ? MoveRank(books, rank, scores) : null };
+            var rank = context.Get<PlayerRank>().Rank;
+            all = all with { Cash = context.Grant(new(RewardKind.Tickets, isCounted ? RewardCalculator.GetRankedTickets(rank.Level, scores.IsWin) : 0)).Count,
+                Rank = isCounted || !scores.IsWin ? MoveRank(context, rank, scores) : null };
         }
-        if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
-        if (gains.HasFlag(Gains.Open) && scores.GameTime >= Prizes.Counted) all = all with { Keys = GiveKeys(books, scores) };
-        if (gains.HasFlag(Gains.Trust)) Trust(books.Own<Credit>(), scores, seat, books.Now);
+        if (gains.HasFlag(MatchRewards.Open)) MatchTasks.ReportMatch(context, scores, seat);
+        if (gains.HasFlag(MatchRewards.Open) && scores.GameTime >= RewardCalculator.MinCountedSeconds) all = all with { Keys = GiveKeys(context, scores) };
+        if (gains.HasFlag(MatchRewards.Credit)) RestoreCredit(context.Get<Credit>(), scores, seat, context.Now);
         return all;
     }
 
     /// <summary>Settles the match for a player who left early: without rewards, but with its consequences.</summary>
-    static MatchGains SettleLeft(Books books, MatchScores scores, Gains gains)
+    static MatchOutcome SettleLeft(ActionContext context, MatchScores scores, MatchRewards gains)
     {
-        if (!gains.HasFlag(Gains.Open)) return new();
-        var battles = books.Own<Battles>();
-        NoteMatchTookPlace(battles, gains, books.Now);
+        if (!gains.HasFlag(MatchRewards.Open)) return new();
+        var battles = context.Get<MatchStatistics>();
+        NoteMatchTookPlace(battles, gains, context.Now);
         // This affects the player's experience level, but not the number of matches.
-        MatchLevel.Count(battles.matchData, scores.IsWin, countsRow: scores.HasPlayed(scores.Own!));
-        if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books.Own<Person>(), scores));
-        if (!gains.HasFlag(Gains.Tickets) || scores.IsWin && !scores.HasPlayed(scores.Own!)) return new();
+        MatchLevel.AddMatch(battles.matchData, scores.IsWin, countsRow: scores.CountsFor(scores.LocalHero!));
+        if (gains.HasFlag(MatchRewards.Pot)) return new(LadderScore: UpdateLadderScore(context.Get<PlayerProfile>(), scores));
+        if (!gains.HasFlag(MatchRewards.Tickets) || scores.IsWin && !scores.CountsFor(scores.LocalHero!)) return new();
         // A win that raises the rank also counts as a match. Otherwise the player would still be a newcomer at every rank, and only meet bots.
         if (scores.IsWin) battles.totalField = ++battles.matchData.totalField;
-        var rank = books.Own<PlayerRank>().Rank;
-        Write(books, RankRules.AfterRestart(rank, scores.IsWin, level => Tier.Of(Ranks(books), level)));
+        var rank = context.Get<PlayerRank>().Rank;
+        Write(context, RankRules.AfterRestart(rank, scores.IsWin, level => RankLevel.Find(GetRankLevels(context), level)));
         return new();
     }
 
     /// <summary>Notes that this match wasn't called off, even if the player has left it.</summary>
-    static void NoteMatchTookPlace(Battles battles, Gains gains, DateTime now)
+    static void NoteMatchTookPlace(MatchStatistics battles, MatchRewards gains, DateTime now)
     {
-        if (battles.IsLetDown && gains.HasFlag(Gains.Tickets)) battles.letDown = Beijing.Day(now);
+        if (battles.IsOwedBotMatch && gains.HasFlag(MatchRewards.Tickets)) battles.letDown = Beijing.FormatDay(now);
         battles.calledOff = 0;
     }
 
     /// <summary>Counts the match for the player's experience, by which players are matched.</summary>
-    static void Count(Battles battles, bool isWin, bool isPlayed)
+    static void UpdateExperience(MatchStatistics battles, bool isWin, bool isPlayed)
     {
         battles.totalField = ++battles.matchData.totalField;
         if (!isPlayed) battles.matchData.unplayed++;
-        MatchLevel.Count(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= StreaksFromMatch);
+        MatchLevel.AddMatch(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= StreaksFromMatch);
     }
 
-    static int Climb(Person player, MatchScores scores)
+    static int UpdateLadderScore(PlayerProfile player, MatchScores scores)
     {
-        int change = scores.GetLadderChange(scores.Own!);
+        int change = scores.GetLadderChange(scores.LocalHero!);
         player.score = (player.score ?? 0) + change;
         if (scores.IsWin) player.win = (player.win ?? 0) + 1;
         else player.fail = (player.fail ?? 0) + 1;
         return change;
     }
 
-    static RankChange? MoveRank(Books books, Rank rank, MatchScores scores)
+    static RankChange? MoveRank(ActionContext context, Rank rank, MatchScores scores)
     {
-        if (Tier.Of(Ranks(books), rank.Level) is not { } tier) return null;
+        if (RankLevel.Find(GetRankLevels(context), rank.Level) is not { } tier) return null;
         var change = RankRules.AfterMatch(rank, tier, scores.IsWin, wins => RankRules.GetIntegral(scores, wins));
-        Write(books, change.After);
+        Write(context, change.After);
         return change;
     }
 
-    static IEnumerable<Tier> Ranks(Books books) => books.All<Tier>().OrderBy(static tier => tier.level);
+    static IEnumerable<RankLevel> GetRankLevels(ActionContext context) => context.All<RankLevel>().OrderBy(static tier => tier.level);
 
-    static void Write(Books books, Rank rank)
+    static void Write(ActionContext context, Rank rank)
     {
-        var own = books.Own<PlayerRank>();
-        (own.Rank, own.userName, own.userAvatar) = (rank, books.Account.userName, books.Account.userAvatar);
+        var own = context.Get<PlayerRank>();
+        (own.Rank, own.userName, own.userAvatar) = (rank, context.Account.userName, context.Account.userAvatar);
         if (own.seasonCompetition == "") own.seasonCompetition = Rank.Season;
     }
 
     /// <summary>Adds chest keys. The first win of a day brings more.</summary>
-    static int GiveKeys(Books books, MatchScores scores)
+    static int GiveKeys(ActionContext context, MatchScores scores)
     {
-        var (battles, today) = (books.Own<Battles>(), Beijing.Day(books.Now));
+        var (battles, today) = (context.Get<MatchStatistics>(), Beijing.FormatDay(context.Now));
         bool isFirstWin = scores.IsWin && battles.lastWin != today;
         if (isFirstWin) battles.lastWin = today;
         float mean = scores.GetTeamAverageScore(isContainSelf: false, out float lowest);
-        int keys = Prizes.Keys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(), mean, lowest, isFirstWin);
-        books.Own<Gear>().keyCount += keys;
+        int keys = RewardCalculator.GetChestKeys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(), mean, lowest, isFirstWin);
+        context.Get<HeirloomInventory>().keyCount += keys;
         return keys;
     }
 
     /// <summary>Raises the credit of a player who behaved well. Players whom this match costs credit get none.</summary>
-    static void Trust(Credit credit, MatchScores scores, Seat? seat, DateTime now)
+    static void RestoreCredit(Credit credit, MatchScores scores, MatchParticipant? seat, DateTime now)
     {
         if (credit.creditScore >= FairPlay.FullCredit
-            || FairPlay.Watch(scores, scores.Own!, seat?.Curses ?? 0) is var seen && seen.WasIdle
-            || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && FairPlay.Faults(seen).Any())
+            || FairPlay.Assess(scores, scores.LocalHero!, seat?.Curses ?? 0) is var seen && seen.WasIdle
+            || MatchMode.Of(scores.Mode).Opponents == Opponents.Strangers && FairPlay.GetAutomaticPenalties(seen).Any())
             return;
-        credit.Change((scores.IsWin ? 1 : 0) + (scores.GameTime > Prizes.Counted ? 2 : 0), now);
+        credit.AddPoints((scores.IsWin ? 1 : 0) + (scores.GameTime > RewardCalculator.MinCountedSeconds ? 2 : 0), now);
     }
 }
 
@@ -146,4 +148,4 @@ public static class Settlement
 /// Asks what a finished match has brought this player. The server settles each match by itself, and only once, so this can be repeated.
 /// </summary>
 /// <param name="Match">the match ID</param>
-public sealed record EndMatch([Most(Most.Id)] string Match) : IRequest<Done<MatchGains>>;
+public sealed record GetMatchOutcome([MaxSize(MaxSize.Id)] string Match) : IRequest<ActionResult<MatchOutcome>>;

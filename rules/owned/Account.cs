@@ -17,7 +17,7 @@ public sealed class Account : IRow
     /// <summary>The skin that each hero wears; 0 for none.</summary>
     public Dictionary<string, int> skinsIndex = [];
 
-    /// <summary>The progress of the daily sign-in rewards; see <see cref="SignInDays"/>.</summary>
+    /// <summary>The progress of the daily sign-in rewards; see <see cref="SignInProgress"/>.</summary>
     public bool isfirstWeekRewards;
     public int signInDay, firstWeekRewardsSignInDay;
     public string signInTime = "", dailyGiftPackDate = "";
@@ -26,7 +26,7 @@ public sealed class Account : IRow
     public string receivedRewardIds = "";
     public bool isCompletedNoviceGuidance, isBuyNoviceGiftPack;
 
-    /// <summary>The current payment attempt for the starter pack, and when it began; see <see cref="BeginPack"/>.</summary>
+    /// <summary>The current payment attempt for the starter pack, and when it began; see <see cref="BeginStarterPackPurchase"/>.</summary>
     public string packAttempt = "";
     public DateTime packAttemptTime;
 }

@@ -10,23 +10,23 @@ public sealed class Credit : IRow
     /// <summary>The credit, and the total that the player has ever lost.</summary>
     public int creditScore = FairPlay.FullCredit, deducted;
 
-    /// <summary>The time since which lost credit has been returning, up to <see cref="MostForgiven"/>. In UTC; not set if none returns.</summary>
+    /// <summary>The time since which lost credit has been returning, up to <see cref="MaxRestoredCredit"/>. In UTC; not set if none returns.</summary>
     public DateTime quietSince;
 
-    public const int MostForgiven = 90, HoursOfPoint = 2;
+    public const int MaxRestoredCredit = 90, HoursPerPoint = 2;
 
     /// <summary>Returns the credit including what time has restored.</summary>
-    public int At(DateTime now) =>
-        quietSince == default || creditScore >= MostForgiven
-            ? creditScore : Math.Min(creditScore + Math.Max((int)(now - quietSince).TotalHours / HoursOfPoint, 0), MostForgiven);
+    public int ScoreAt(DateTime now) =>
+        quietSince == default || creditScore >= MaxRestoredCredit
+            ? creditScore : Math.Min(creditScore + Math.Max((int)(now - quietSince).TotalHours / HoursPerPoint, 0), MaxRestoredCredit);
 
     /// <summary>Adds credit, or takes it away.</summary>
     /// <param name="by">0 only saves what time has restored</param>
-    public void Change(int by, DateTime now)
+    public void AddPoints(int by, DateTime now)
     {
-        int had = At(now), back = had - creditScore;
+        int had = ScoreAt(now), back = had - creditScore;
         creditScore = Math.Clamp(had + by, 0, FairPlay.FullCredit);
         // A time in the future comes from a wrong clock. Start from now, so that the player doesn't wait longer than others.
-        quietSince = creditScore >= MostForgiven ? default : quietSince == default || quietSince > now ? now : quietSince.AddHours(back * HoursOfPoint);
+        quietSince = creditScore >= MaxRestoredCredit ? default : quietSince == default || quietSince > now ? now : quietSince.AddHours(back * HoursPerPoint);
     }
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's level, from 1 to 99, and the experience towards the next one; see <see cref="Levels"/>.</summary>
+/// <summary>A player's level, from 1 to 99, and the experience towards the next one; see <see cref="PlayerLevels"/>.</summary>
 public sealed class Experience : IRow
 {
     public static string Class => "PlayerXpForm";
@@ -8,5 +8,5 @@ public sealed class Experience : IRow
     public string userName = "";
     public int xpLevel = 1, xpValue;
 
-    public void Gain(int xp) => (xpLevel, xpValue) = Levels.After(xpLevel, xpValue + xp);
+    public void Add(int xp) => (xpLevel, xpValue) = PlayerLevels.Normalize(xpLevel, xpValue + xp);
 }

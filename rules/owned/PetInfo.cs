@@ -21,10 +21,10 @@ public sealed class PetInfo : IRow
     /// <summary>The cats that this version knows. The row keeps the others unchanged.</summary>
     [JsonIgnore] public List<PetCatInfo> Cats => petCatInfos.FindAll(static cat => PetConfigInfo.OfGame.FindCatConfig(cat.id) != null);
 
-    public void Mend() => PetTidy.Up(this);
+    public void Repair() => PetDataRepair.Repair(this);
 
     /// <summary>Sets up the home of a new player: some money, and a happy cat.</summary>
-    public void Begin(string name) => (userName, diamond, silverfish) = (name, 40, 500);
+    public void Initialize(string name) => (userName, diamond, silverfish) = (name, 40, 500);
 }
 
 /// <summary>

@@ -10,7 +10,7 @@ public sealed class PlayerMail : IRow
     /// <summary>0 for unread, 1 for read, -2 for deleted.</summary>
     public int type;
 
-    /// <summary>The attached reward; see <see cref="TakeLetter.GiftIn"/>.</summary>
+    /// <summary>The attached reward; see <see cref="ClaimMailReward.GetReward"/>.</summary>
     public int rewardType;
     public string rewardContent = "";
 

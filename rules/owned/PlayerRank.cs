@@ -16,7 +16,7 @@ public sealed class PlayerRank : IRow
         get => new(level, stars, integral, consecutiveWins, maxLevel);
         set
         {
-            (level, maxLevel) = (Math.Clamp(value.Level, 1, Rank.Highest), Math.Min(value.MaxLevel, Rank.Highest));
+            (level, maxLevel) = (Math.Clamp(value.Level, 1, Rank.TopLevel), Math.Min(value.MaxLevel, Rank.TopLevel));
             (stars, integral, consecutiveWins) = (value.Stars, value.Integral, value.ConsecutiveWins);
         }
     }

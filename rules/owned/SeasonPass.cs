@@ -16,7 +16,7 @@ public sealed class SeasonPass : IRow
 
     public int level = 1, exp;
     public bool isBuyElite;
-    [ForPartners] public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
+    [PartnerApi] public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
 
     /// <summary>Day of the last login that counted; empty if there was none in this season.</summary>
     public string signinDate = "";
@@ -39,16 +39,17 @@ public sealed class SeasonPass : IRow
     [JsonIgnore] public WeeklyBattlePassTask currentWeeklyTasks => GetWeeklyTasks(cycle);
     public WeeklyBattlePassTask GetWeeklyTasks(int week) => currentSeasonAllTasks[Math.Clamp(week, 1, BattlePassTasks.Weeks) - 1];
 
-    public static SeasonPass Of(Books books) => books.Own<SeasonPass>().At(books.Now, books.Chance);
+    public static SeasonPass Of(ActionContext context) => context.Get<SeasonPass>().UpdateTo(context.Now, context.Random);
 
     /// <summary>Returns the season that the player means, even if the next one has begun in the meantime.</summary>
-    public static SeasonPass Of(Books books, int season) => Of(books).Numbered(season) ?? throw new CloudException(Refused.NotAvailable, "this season is over");
+    public static SeasonPass Of(ActionContext context, int season) =>
+        Of(context).FindSeason(season) ?? throw new CloudException(CloudError.NotAvailable, "this season is over");
 
     /// <returns>null if the season is no longer stored</returns>
-    public SeasonPass? Numbered(int season) => seasonId == season ? this : others.Find(other => other.seasonId == season);
+    public SeasonPass? FindSeason(int season) => seasonId == season ? this : others.Find(other => other.seasonId == season);
 
     /// <summary>Brings the pass up to date. When a season is over, a new one begins with new tasks.</summary>
-    public SeasonPass At(DateTime now, Random chance)
+    public SeasonPass UpdateTo(DateTime now, Random random)
     {
         var season = Season.At(now);
         if (seasonEndTime != season.End) SwitchTo(season.End);
@@ -56,7 +57,7 @@ public sealed class SeasonPass : IRow
         foreach (var over in others.Where(other => other.seasonEndTime <= now))
             over.cycle = Season.Ending(over.seasonEndTime).WeekAt(over.seasonEndTime.AddTicks(-1));
         (level, exp) = (Math.Clamp(level, 1, maxLevel), Math.Max(exp, 0));
-        if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks) currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(chance);
+        if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks) currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(random);
         return this;
     }
 
@@ -82,7 +83,7 @@ public sealed class SeasonPass : IRow
     /// <summary>Counts one login per day, in UTC.</summary>
     public void LogIn(DateTime now)
     {
-        string today = Beijing.Day(now);
+        string today = Beijing.FormatDay(now);
         if (signinDate == today) return;
         Action(BattlePassTaskConst.LOGIN_5, 1);
         signinDate = today;
@@ -100,7 +101,7 @@ public sealed class SeasonPass : IRow
             task.progress += increment;
             while (task.progress >= rules.maxProgress)
             {
-                Gain(week, isWeekly ? weeklyTaskExpValue : dailyTaskExpValue);
+                AddWeeklyExp(week, isWeekly ? weeklyTaskExpValue : dailyTaskExpValue);
                 task.count++;
                 if (isWeekly) break;
                 task.progress -= rules.maxProgress;
@@ -108,7 +109,7 @@ public sealed class SeasonPass : IRow
         }
     }
 
-    void Gain(WeeklyBattlePassTask week, int value)
+    void AddWeeklyExp(WeeklyBattlePassTask week, int value)
     {
         int gained = Math.Min(value, canGainedMaxExp - week.exp);
         AddExp(gained);
@@ -127,7 +128,7 @@ public sealed class SeasonPass : IRow
     public bool IsClaimable(int of, bool isElite) => of >= 1 && of <= level && (!isElite || isBuyElite) && !Received(isElite).Contains(of);
 
     /// <summary>Number of levels with an unclaimed reward. A level with two of them counts once.</summary>
-    [JsonIgnore] public int Waiting => Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
+    [JsonIgnore] public int UnclaimedLevels => Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
 }
 
 /// <summary>The tasks of one week of the season pass.</summary>

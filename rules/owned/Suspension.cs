@@ -17,7 +17,7 @@ public sealed class Suspension : IRow
     /// Seconds for which the player then meets only others who have missed a match, while many players search. From the third time on it lasts until the
     /// player is forgiven.
     /// </summary>
-    static readonly int[] apart = [600, 3600, ForgivenAfter];
+    static readonly int[] lowPrioritySeconds = [600, 3600, ForgivenAfter];
 
     public string userName = "";
 
@@ -30,27 +30,28 @@ public sealed class Suspension : IRow
     /// suspension had at first, a clock was wrong, and it doesn't count.
     /// </summary>
     /// <param name="today">the current time in Beijing</param>
-    public long Left(DateTime today) => Until(today) is var left && IsPlausible(left) ? left : 0;
+    public long SecondsLeft(DateTime today) => GetSecondsUntilEnd(today) is var left && IsPlausible(left) ? left : 0;
 
-    long Until(DateTime today) =>
-        (long.TryParse(endSuspensionTime, NumberStyles.None, CultureInfo.InvariantCulture, out long end) ? end : 0) - Beijing.Seconds(today);
+    long GetSecondsUntilEnd(DateTime today) =>
+        (long.TryParse(endSuspensionTime, NumberStyles.None, CultureInfo.InvariantCulture, out long end) ? end : 0) - Beijing.ToSeconds(today);
 
-    bool IsPlausible(long left) => left <= Length(suspensionCount - 1) + Tolerance;
+    bool IsPlausible(long left) => left <= GetLength(suspensionCount - 1) + Tolerance;
 
     /// <summary>Returns whether the player has spoiled matches lately, and is only matched with others who have.</summary>
-    public bool IsApart(DateTime today) =>
-        suspensionCount > 0 && Until(today) is var left && IsPlausible(left) && -left < apart[Math.Min(suspensionCount, apart.Length) - 1];
+    public bool IsLowPriority(DateTime today) =>
+        suspensionCount > 0 && GetSecondsUntilEnd(today) is var left && IsPlausible(left)
+            && -left < lowPrioritySeconds[Math.Min(suspensionCount, lowPrioritySeconds.Length) - 1];
 
-    static int Length(int before) => First + Math.Max(before, 0) * LongerEachTime;
+    static int GetLength(int before) => First + Math.Max(before, 0) * LongerEachTime;
 
     /// <summary>Suspends a player who wasn't ready for a match.</summary>
     /// <returns>the length of the suspension in seconds</returns>
-    public static int Begin(Books books)
+    public static int Suspend(ActionContext context)
     {
-        var own = books.Own<Suspension>();
-        int before = own.Left(books.Today) < -ForgivenAfter ? 0 : own.suspensionCount, seconds = Length(before);
-        own.userName = books.Account.userName;
-        own.endSuspensionTime = (Beijing.Seconds(books.Today) + seconds).ToString(CultureInfo.InvariantCulture);
+        var own = context.Get<Suspension>();
+        int before = own.SecondsLeft(context.BeijingNow) < -ForgivenAfter ? 0 : own.suspensionCount, seconds = GetLength(before);
+        own.userName = context.Account.userName;
+        own.endSuspensionTime = (Beijing.ToSeconds(context.BeijingNow) + seconds).ToString(CultureInfo.InvariantCulture);
         own.suspensionCount = before + 1;
         return seconds;
     }

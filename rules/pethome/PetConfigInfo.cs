@@ -64,19 +64,19 @@ public sealed class PetConfigInfo
     }
 
     /// <summary>Returns a random outing that is open to the cat as it is now, or null if there is none.</summary>
-    public PetEvent? GetGoOutEvent(PetCatInfo cat, Random chance)
+    public PetEvent? GetGoOutEvent(PetCatInfo cat, Random random)
     {
         var open = petConfigData.events.FindAll(outing => IsMeetConditions(outing.conditions, cat));
         int sum = open.Sum(static outing => outing.weight);
         if (sum <= 0) return null;
-        int drawn = chance.Next(sum);
+        int drawn = random.Next(sum);
         return open.Find(outing => (drawn -= outing.weight) < 0);
     }
 
-    public string? GetChatBubblelContent(PetCatInfo cat, Random chance)
+    public string? GetChatBubblelContent(PetCatInfo cat, Random random)
     {
         var fitting = petConfigData.chatBubblels.FindAll(bubble => IsMeetConditions(bubble.conditions, cat));
-        return fitting.Count == 0 ? null : fitting[chance.Next(fitting.Count)].content;
+        return fitting.Count == 0 ? null : fitting[random.Next(fitting.Count)].content;
     }
 
     public int GetHomeNextLevelXP(int homeLevel)

@@ -17,8 +17,8 @@ public sealed class PetHomeCheck(DataFolder data)
     {
         var data = new DataFolder(root);
         try { new PetHomeCheck(data).Run(); }
-        catch (DataException fault) { data.Complaints.Add(fault.Message); }
-        return data.Complaints;
+        catch (DataException exception) { data.Errors.Add(exception.Message); }
+        return data.Errors;
     }
 
     void Run()
@@ -36,33 +36,33 @@ public sealed class PetHomeCheck(DataFolder data)
             for (int i = 0; i < Items(list).Count; i++)
             {
                 var entry = Items(list)[i];
-                Need(Number(entry, "id") == i, entry, $"the id must be {i}, its position in the list; add new entries at the end");
-                if (list is "foods" or "toys") Need(Number(entry, "iconIndex") == i, entry, $"the iconIndex must be {i}, its position in the list");
+                Require(Number(entry, "id") == i, entry, $"the id must be {i}, its position in the list; add new entries at the end");
+                if (list is "foods" or "toys") Require(Number(entry, "iconIndex") == i, entry, $"the iconIndex must be {i}, its position in the list");
             }
         foreach (string list in (string[])["events", "chatBubblels"])
-            Need(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }), table[list] ?? table,
+            Require(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }), table[list] ?? table,
                 "at least one entry must have no conditions, or some cats have none");
-        foreach (var cat in Items("cats")) data.Need(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
+        foreach (var cat in Items("cats")) data.RequireFile(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
     }
 
     void CheckGoods()
     {
         foreach (var food in Items("foods"))
         {
-            Need(Number(food, "duration") >= 1 && Number(food, "minValue") is > 0 and var least && least <= Number(food, "maxValue"), food,
+            Require(Number(food, "duration") >= 1 && Number(food, "minValue") is > 0 and var min && min <= Number(food, "maxValue"), food,
                 "duration must be at least 1, minValue at least 1, and maxValue not less than minValue");
-            data.Need(food, $"art/items/food_{Number(food, "iconIndex")}.svg");
-            data.Need(food, $"art/items/food_{Number(food, "iconIndex")}_empty.svg");
+            data.RequireFile(food, $"art/items/food_{Number(food, "iconIndex")}.svg");
+            data.RequireFile(food, $"art/items/food_{Number(food, "iconIndex")}_empty.svg");
         }
         foreach (var toy in Items("toys"))
         {
-            Need(Number(toy, "duration") >= 1, toy, "duration must be at least 1");
-            data.Need(toy, $"art/items/toy_{Number(toy, "iconIndex")}.svg");
+            Require(Number(toy, "duration") >= 1, toy, "duration must be at least 1");
+            data.RequireFile(toy, $"art/items/toy_{Number(toy, "iconIndex")}.svg");
         }
-        Need(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
+        Require(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
             "one food must have the price 0, or players without silverfish get stuck");
-        Need(Items("toys").Count == Toys, table["toys"] ?? table, $"there must be {Toys} toys, because the room has places for them");
-        Need(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1, table["pocketMoney"] ?? table,
+        Require(Items("toys").Count == Toys, table["toys"] ?? table, $"there must be {Toys} toys, because the room has places for them");
+        Require(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1, table["pocketMoney"] ?? table,
             "exactly one entry must have the value 0, which lets the player choose");
     }
 
@@ -74,11 +74,11 @@ public sealed class PetHomeCheck(DataFolder data)
             int costs = -Number(trip, "silverFish"),
                 purse = trip["conditions"]?.Items.Where(static asked => asked["key"]?.Text == "Money").Select(static asked => Number(asked, "minValue"))
                     .DefaultIfEmpty().Max() ?? 0;
-            Need(costs <= 0 || purse >= dearest + costs, trip,
+            Require(costs <= 0 || purse >= dearest + costs, trip,
                 $"the outing may leave the cat without money; add the condition \"Money\" with a minValue of {dearest + costs}");
-            Need(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip, "emotion and diamond must not be negative");
-            Need(FindCodes().Contains(Code(trip)), trip, $"{FindsFile} has no \"{Code(trip)}\"");
-            data.Need(trip, $"art/items/outing_{trip["name"]?.Text}.svg");
+            Require(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip, "emotion and diamond must not be negative");
+            Require(FindCodes().Contains(Code(trip)), trip, $"{FindsFile} has no \"{Code(trip)}\"");
+            data.RequireFile(trip, $"art/items/outing_{trip["name"]?.Text}.svg");
         }
     }
 
@@ -88,12 +88,12 @@ public sealed class PetHomeCheck(DataFolder data)
         foreach (var find in finds["collectionDefines"]?.Items ?? [])
         {
             string code = find["code"]?.Text ?? "";
-            Need(found.Contains(code), find, $"no outing in {File} brings this thing");
-            Need(!FindCodes().Contains(code + "1"), find, $"\"{code}1\" is the name of its dark picture, so no other thing can have this code");
-            Need(Number(find, "minValue") < Number(find, "maxValue"), find, "minValue must be less than maxValue");
-            Need(Number(find, "rarity") is >= 1 and <= 5, find, "rarity must be from 1 to 5");
-            data.Need(find, $"art/items/find_{code}.svg");
-            data.Need(find, $"art/items/find_{code}1.svg");
+            Require(found.Contains(code), find, $"no outing in {File} brings this thing");
+            Require(!FindCodes().Contains(code + "1"), find, $"\"{code}1\" is the name of its dark picture, so no other thing can have this code");
+            Require(Number(find, "minValue") < Number(find, "maxValue"), find, "minValue must be less than maxValue");
+            Require(Number(find, "rarity") is >= 1 and <= 5, find, "rarity must be from 1 to 5");
+            data.RequireFile(find, $"art/items/find_{code}.svg");
+            data.RequireFile(find, $"art/items/find_{code}1.svg");
         }
     }
 
@@ -102,31 +102,31 @@ public sealed class PetHomeCheck(DataFolder data)
         int studies = PetConfigInfo.catleveltier.Sum();
         string sheet = data.Has(Furniture) ? System.IO.File.ReadAllText(Path.Combine(data.Root, Furniture)) : "";
         var levels = table.Find("homeGrowthValue", "growthValue")?.Items ?? [];
-        NeedRising(levels, static level => Number(level));
-        Need(levels is [.., var last] && Number(last) > studies, table["homeGrowthValue"] ?? table,
+        RequireRising(levels, static level => Number(level));
+        Require(levels is [.., var last] && Number(last) > studies, table["homeGrowthValue"] ?? table,
             $"the last level must end above {studies}, the growth of all books");
-        for (int i = 0; i < levels.Count; i++) Need(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i], $"{Furniture} has no room_wall_{i + 1}");
+        for (int i = 0; i < levels.Count; i++) Require(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i], $"{Furniture} has no room_wall_{i + 1}");
 
         var furniture = table.Find("homeGrowthValue", "unlockContent")?.Items ?? [];
-        NeedRising(furniture, static piece => Number(piece, "value"));
+        RequireRising(furniture, static piece => Number(piece, "value"));
         foreach (var piece in furniture)
         {
-            Need(Number(piece, "value") <= studies, piece, $"value must not exceed {studies}, the growth of all books");
-            Need(sheet.Contains($"id=\"room_{piece["name"]?.Text}\""), piece, $"{Furniture} has no room_{piece["name"]?.Text}");
+            Require(Number(piece, "value") <= studies, piece, $"value must not exceed {studies}, the growth of all books");
+            Require(sheet.Contains($"id=\"room_{piece["name"]?.Text}\""), piece, $"{Furniture} has no room_{piece["name"]?.Text}");
         }
     }
 
-    void NeedRising(List<DataNode> entries, Func<DataNode, int> value)
+    void RequireRising(List<DataNode> entries, Func<DataNode, int> value)
     {
-        for (int i = 1; i < entries.Count; i++) Need(value(entries[i - 1]) <= value(entries[i]), entries[i], "the values must be in ascending order");
+        for (int i = 1; i < entries.Count; i++) Require(value(entries[i - 1]) <= value(entries[i]), entries[i], "the values must be in ascending order");
     }
 
     HashSet<string> FindCodes() => codes ??= [.. (finds["collectionDefines"]?.Items ?? []).Select(static find => find["code"]?.Text ?? "")];
     HashSet<string>? codes;
 
-    void Need(bool isSo, DataNode at, string fix)
+    void Require(bool isSo, DataNode at, string fix)
     {
-        if (!isSo) data.Complain(at, fix);
+        if (!isSo) data.ReportError(at, fix);
     }
 
     List<DataNode> Items(string list) => table[list]?.Items ?? throw new DataException($"{table}: the list \"{list}\" is missing");

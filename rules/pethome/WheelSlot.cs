@@ -5,12 +5,12 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
 {
     const int Diamonds = 2, Silverfish = 100;
 
-    public int GetReward(int homeLevel, Random chance) => cardRarity switch
+    public int GetReward(int homeLevel, Random random) => cardRarity switch
     {
         CardRarityEnum.RandomDraw or CardRarityEnum.Trap => 0,
         CardRarityEnum.Diamond => Diamonds,
-        CardRarityEnum.SilverFish => GetRandomReward(Silverfish, chance),
-        _ => GetRandomReward(CalculateRewardBase(homeLevel) * baseMultiplier, chance)
+        CardRarityEnum.SilverFish => GetRandomReward(Silverfish, random),
+        _ => GetRandomReward(CalculateRewardBase(homeLevel) * baseMultiplier, random)
     };
 
     /// <summary>Returns the goldfish of one unit. They grow with each level of the home, by smaller and smaller factors.</summary>
@@ -25,9 +25,9 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
     };
 
     /// <summary>Returns up to a fifth more or less, rounded down to a number that is easy to read.</summary>
-    public static int GetRandomReward(float expected, Random chance)
+    public static int GetRandomReward(float expected, Random random)
     {
-        float drawn = expected * (.8f + .4f * chance.NextSingle());
+        float drawn = expected * (.8f + .4f * random.NextSingle());
         int step = drawn switch { < 1e3f => 10, < 1e5f => 100, < 1e6f => 1000, < 1e7f => 10_000, < 1e8f => 100_000, < 1e9f => 1_000_000, _ => 10_000_000 };
         return step * (int)MathF.Floor(drawn / step);
     }

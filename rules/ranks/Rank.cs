@@ -9,20 +9,20 @@ namespace Velmora.Rules;
 public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWins, int MaxLevel)
 {
     /// <summary>The highest level. It shows a number of stars instead of a row.</summary>
-    public const int Highest = 25;
+    public const int TopLevel = 25;
     public const string Season = "第一赛季";
 
-    public static readonly Rank First = new(1, 1, 0, 0, 1);
+    public static readonly Rank Initial = new(1, 1, 0, 0, 1);
 
     /// <summary>Returns the badge for a level: one of seven, from 0.</summary>
     public static int GetLargeRankLevel(int level) =>
-        level switch { >= 4 and <= 6 => 1, >= 7 and <= 10 => 2, >= 11 and <= 14 => 3, >= 15 and <= 19 => 4, >= 20 and <= 24 => 5, Highest => 6, _ => 0 };
+        level switch { >= 4 and <= 6 => 1, >= 7 and <= 10 => 2, >= 11 and <= 14 => 3, >= 15 and <= 19 => 4, >= 20 and <= 24 => 5, TopLevel => 6, _ => 0 };
 
     internal Rank With(int level, int stars) => this with { Level = level, Stars = stars, MaxLevel = Math.Max(MaxLevel, level) };
 }
 
 /// <summary>The name of a rank level, and what it requires. All players share these rows.</summary>
-public sealed class Tier : IRow
+public sealed class RankLevel : IRow
 {
     public static string Class => "RankData";
 
@@ -40,7 +40,7 @@ public sealed class Tier : IRow
 
     /// <returns>null if there is no such level</returns>
     /// <param name="all">all levels, the lowest first</param>
-    public static Tier? Of(IEnumerable<Tier> all, int level) => all.ElementAtOrDefault(level - 1);
+    public static RankLevel? Find(IEnumerable<RankLevel> all, int level) => all.ElementAtOrDefault(level - 1);
 }
 
 /// <summary>How the display of a rank changes.</summary>

@@ -14,8 +14,8 @@ public static class RankRules
     /// <param name="consecutiveWins">including this match; 0 after a defeat</param>
     public static int GetIntegral(MatchScores scores, int consecutiveWins)
     {
-        Fp idle = scores.Own!.Did.HangUpTime;
-        if (!scores.IsPlayed || idle > IdleSeconds || scores.GameTime > IdleSeconds && (idle / scores.GameTime).Raw >= IdleShare) return 0;
+        Fp idle = scores.LocalHero!.Did.HangUpTime;
+        if (!scores.LastedLongEnough || idle > IdleSeconds || scores.GameTime > IdleSeconds && (idle / scores.GameTime).Raw >= IdleShare) return 0;
         int place = scores.GetLocalScoreRanking(), points = place is >= 1 and <= 3 ? 11 - place : 5;
         points += consecutiveWins switch { <= 0 => 0, 1 => 3, 2 => 8, 3 => 13, 4 => 18, _ => 23 };
         if (scores.GetTeamAverageScore() is > 10 and var average) points += Math.Min(20, (int)((average - 10) * 4));
@@ -25,10 +25,10 @@ public static class RankRules
 
     /// <param name="tier">for the level that the player had in the match</param>
     /// <param name="getIntegral">returns the points of this match for a number of wins in a row</param>
-    public static RankChange AfterMatch(Rank rank, Tier tier, bool isWin, Func<int, int> getIntegral) =>
+    public static RankChange AfterMatch(Rank rank, RankLevel tier, bool isWin, Func<int, int> getIntegral) =>
         isWin ? Win(rank, tier, getIntegral) : Lose(rank, tier, getIntegral);
 
-    static RankChange Win(Rank rank, Tier tier, Func<int, int> getIntegral)
+    static RankChange Win(Rank rank, RankLevel tier, Func<int, int> getIntegral)
     {
         var now = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
         int earned = getIntegral(now.ConsecutiveWins);
@@ -38,7 +38,7 @@ public static class RankRules
             : new(rank, now.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
     }
 
-    static RankChange Lose(Rank rank, Tier tier, Func<int, int> getIntegral)
+    static RankChange Lose(Rank rank, RankLevel tier, Func<int, int> getIntegral)
     {
         if (rank is { Level: <= 1, Stars: <= 1 }) return new(rank, rank, QualifyingAnimType.AddStarAnim, null);
         int earned = getIntegral(0), points = rank.Integral + earned;
@@ -52,7 +52,7 @@ public static class RankRules
     /// Returns the rank after a match that the player left early. It only changes stars, because brave points need the player's performance.
     /// </summary>
     /// <returns>the same rank if nothing changes</returns>
-    public static Rank AfterRestart(Rank rank, bool isWin, Func<int, Tier?> tiers)
+    public static Rank AfterRestart(Rank rank, bool isWin, Func<int, RankLevel?> tiers)
     {
         if (isWin)
         {

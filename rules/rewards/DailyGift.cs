@@ -1,17 +1,17 @@
 namespace Velmora.Rules;
 
 /// <summary>Claims some coins, once a day.</summary>
-public sealed record TakeDailyGift() : Deed<Gift>()
+public sealed record ClaimDailyCoins() : PlayerAction<Reward>()
 {
     const int LuckyDraws = 100, LuckyCoins = 666, MinCoins = 10, MaxCoins = 159;
 
     /// <param name="today">the current time in Beijing</param>
-    public static bool IsTaken(Account account, DateTime today) => account.dailyGiftPackDate == Beijing.Day(today);
+    public static bool IsTaken(Account account, DateTime today) => account.dailyGiftPackDate == Beijing.FormatDay(today);
 
-    public override Gift Do(Books books)
+    public override Reward Apply(ActionContext context)
     {
-        if (IsTaken(books.Account, books.Today)) throw new CloudException(Refused.Already, "today's gift has been claimed");
-        books.Account.dailyGiftPackDate = Beijing.Day(books.Today);
-        return books.Give(new(GiftKind.Coins, books.Chance.Next(LuckyDraws) == 0 ? LuckyCoins : books.Chance.Next(MinCoins, MaxCoins + 1)));
+        if (IsTaken(context.Account, context.BeijingNow)) throw new CloudException(CloudError.AlreadyDone, "today's gift has been claimed");
+        context.Account.dailyGiftPackDate = Beijing.FormatDay(context.BeijingNow);
+        return context.Grant(new(RewardKind.Coins, context.Random.Next(LuckyDraws) == 0 ? LuckyCoins : context.Random.Next(MinCoins, MaxCoins + 1)));
     }
 }

@@ -21,12 +21,12 @@ public sealed class BattlePassRewardConfig : IRow
 
     /// <summary>Returns what a level gives. For a hero chest, the player chooses instead.</summary>
     /// <param name="season">from 1; not always the current one, because rewards can be claimed after a season</param>
-    public Gift GiftOf(BattlePassRewardInfo reward, int season) => reward.rewardType switch
+    public Reward GetReward(BattlePassRewardInfo reward, int season) => reward.rewardType switch
     {
-        "experience" => new(GiftKind.Xp, reward.rewardCount),
-        "voucher" => new(GiftKind.Vouchers, reward.rewardCount),
-        "skin" => Gift.Look(skins.Length == 0 || season < FirstOfList ? skin : skins[season % skins.Length]),
-        _ => new(GiftKind.Coins, reward.rewardCount)
+        "experience" => new(RewardKind.Xp, reward.rewardCount),
+        "voucher" => new(RewardKind.Vouchers, reward.rewardCount),
+        "skin" => Reward.HeroOrSkin(skins.Length == 0 || season < FirstOfList ? skin : skins[season % skins.Length]),
+        _ => new(RewardKind.Coins, reward.rewardCount)
     };
 }
 

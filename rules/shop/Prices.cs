@@ -63,17 +63,17 @@ public sealed class Prices : IRow
             && all.Where(emoticon => !unlocked.GetValueOrDefault(emoticon)).Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
 
     /// <returns>0 if it isn't sold for this currency</returns>
-    public int Of(GiftKind kind, string key, bool inVouchers)
+    public int GetPrice(RewardKind kind, string key, bool inVouchers)
     {
         switch (kind)
         {
-            case GiftKind.Hero when inVouchers: return discounts.Find(offer => offer.name == key)?.currentPrice ?? heroVoucher.GetValueOrDefault(key);
-            case GiftKind.Hero: return heroPrice.GetValueOrDefault(key);
-            case GiftKind.Skin:
+            case RewardKind.Hero when inVouchers: return discounts.Find(offer => offer.name == key)?.currentPrice ?? heroVoucher.GetValueOrDefault(key);
+            case RewardKind.Hero: return heroPrice.GetValueOrDefault(key);
+            case RewardKind.Skin:
                 var skin = skins.SelectMany(static hero => hero.skins).FirstOrDefault(skin => skin.name == key);
                 return skin.price < 0 ? 0 : inVouchers ? skin.voucher : skin.price;
-            case GiftKind.Emoticon: return inVouchers ? emoticonVoucher.GetValueOrDefault(key) : 0;
-            case GiftKind.EmoticonPack: return inVouchers && emoticonPacks.ContainsKey(key) ? EmoticonPack : 0;
+            case RewardKind.Emoticon: return inVouchers ? emoticonVoucher.GetValueOrDefault(key) : 0;
+            case RewardKind.EmoticonPack: return inVouchers && emoticonPacks.ContainsKey(key) ? EmoticonPack : 0;
             default: return 0;
         }
     }
@@ -81,19 +81,19 @@ public sealed class Prices : IRow
 
 /// <summary>Buys a hero, a skin, an emote or a pack of emotes.</summary>
 /// <param name="Price">the price that the player saw</param>
-public sealed record Buy(GiftKind Kind, [Most(Most.Id)] string Key, bool WithVouchers, [Most(1_000_000)] int Price) : Deed<bool>()
+public sealed record BuyItem(RewardKind Kind, [MaxSize(MaxSize.Id)] string Key, bool WithVouchers, [MaxSize(1_000_000)] int Price) : PlayerAction<bool>()
 {
     const int LongestKey = 40;
 
-    public override bool Do(Books books)
+    public override bool Apply(ActionContext context)
     {
-        if (Key.Length > LongestKey || Kind == GiftKind.Hero && Key.Contains('_')) throw new CloudException(Refused.BadRequest, "this key is unknown");
-        if (books.Owns(Kind, Key)) throw new CloudException(Refused.Already, "the player already has it");
-        int price = books.Own<Prices>().Of(Kind, Key, WithVouchers);
-        if (price <= 0) throw new CloudException(Refused.NotAvailable, "this isn't for sale");
-        if (price != Price) throw new CloudException(Refused.Changed, "the price has changed");
-        Books.Pay(ref WithVouchers ? ref books.Account.voucher : ref books.Account.coin, price);
-        books.Give(new(Kind, 1, Key));
+        if (Key.Length > LongestKey || Kind == RewardKind.Hero && Key.Contains('_')) throw new CloudException(CloudError.BadRequest, "this key is unknown");
+        if (context.Owns(Kind, Key)) throw new CloudException(CloudError.AlreadyDone, "the player already has it");
+        int price = context.Get<Prices>().GetPrice(Kind, Key, WithVouchers);
+        if (price <= 0) throw new CloudException(CloudError.NotAvailable, "this isn't for sale");
+        if (price != Price) throw new CloudException(CloudError.Changed, "the price has changed");
+        ActionContext.Charge(ref WithVouchers ? ref context.Account.voucher : ref context.Account.coin, price);
+        context.Grant(new(Kind, 1, Key));
         return true;
     }
 }

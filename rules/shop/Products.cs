@@ -39,5 +39,5 @@ public static class Products
     /// <summary>Returns the product with this ID at any of the services.</summary>
     public static ProductInfo? Find(string id) => Kestrane.Concat(Vesk).FirstOrDefault(product => product.id == id);
 
-    public static ProductInfo? OfKey(string key) => Store.FirstOrDefault(product => product.Key == key);
+    public static ProductInfo? FindByKey(string key) => Store.FirstOrDefault(product => product.Key == key);
 }

@@ -15,5 +15,5 @@ public sealed record ChatRoom(string Key, string Name, string Tag)
     public static readonly ChatRoom[] All = [World];
 
     /// <summary>Returns the room of a tab, or null for a conversation with a friend.</summary>
-    public static ChatRoom? Of(string talk) => Array.Find(All, room => room.Key == talk);
+    public static ChatRoom? Of(string conversation) => Array.Find(All, room => room.Key == conversation);
 }

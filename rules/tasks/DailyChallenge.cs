@@ -59,7 +59,7 @@ public sealed class DC
 }
 
 /// <summary>A task that was searched for, and its position in today's list.</summary>
-[ForPartners]
+[PartnerApi]
 public readonly record struct TempChallenge(int index, DailyChallenge challenge);
 
 /// <summary>Actions of players that daily tasks wait for.</summary>

@@ -23,16 +23,16 @@ static class Platforms
     /// <returns>Null if players can't sign in with this platform.</returns>
     public static IPlatform? Of(string name, bool hasStandIns) => name switch
     {
-        _ => hasStandIns ? new LocalPlatform() : null
+        _ => hasStandIns ? new FakePlatform() : null
     };
 }
 
 /// <summary>A stand-in for every platform during trials. It accepts any name, so the same name is the same account on every device.</summary>
-sealed class LocalPlatform : IPlatform
+sealed class FakePlatform : IPlatform
 {
     public Task<string> Verify(Dictionary<string, string> proof) =>
-        proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.Nickname } name ? Task.FromResult(name)
-            : throw new CloudException(Refused.BadRequest, "the proof must contain a name");
+        proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.MaxNicknameLength } name ? Task.FromResult(name)
+            : throw new CloudException(CloudError.BadRequest, "the proof must contain a name");
 
     public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
 

@@ -3,19 +3,20 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>The service that renames players. A new name must be free, and changes everywhere at once.</summary>
-sealed class Renaming(Database database, RowStore store, Deeds deeds, Players players, Names names)
+sealed class Renaming(Database database, RowStore store, PlayerActions playerActions, ConnectedPlayers players, NameRegistry names)
 {
-    public void Open(Desk desk)
+    public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        desk.Answers<IsNameTaken, bool>((who, ask) => database.Read(
-            async c => await c.ExecuteScalarAsync<int>(Names.Others, new { name = ask.Name, look = PlayerName.Look(ask.Name), who }) > 0));
-        desk.Changes<Rename, Done<bool>>(async (who, rename, work) =>
+        dispatcher.Handle<IsNameTaken, bool>((accountId, ask) => database.Read(
+            async c => await c.ExecuteScalarAsync<int>(NameRegistry.CountOthersSql, new { name = ask.Name, look = PlayerName.GetLookalikeKey(ask.Name),
+                who = accountId }) > 0));
+        dispatcher.HandleChange<Rename, ActionResult<bool>>(async (accountId, rename, work) =>
         {
-            if (!PlayerName.IsReadable(names.Check(rename.Name))) throw new CloudException(Refused.BadRequest, "this name isn't readable");
-            await store.Lock<Account>(work, of: who);
-            if (!await names.Take(work, who, rename.Name)) throw new CloudException(Refused.Already, "another player has this name");
-            var done = await deeds.Do(work, who, nameof(Rename), Rename.Classes, rename.Do);
-            await players.Rename(work, who, rename.Name);
+            if (!PlayerName.IsReadable(names.Validate(rename.Name))) throw new CloudException(CloudError.BadRequest, "this name isn't readable");
+            await store.Lock<Account>(work, of: accountId);
+            if (!await names.Reserve(work, accountId, rename.Name)) throw new CloudException(CloudError.AlreadyDone, "another player has this name");
+            var done = await playerActions.Execute(work, accountId, nameof(Rename), Rename.Classes, rename.Apply);
+            await players.Rename(work, accountId, rename.Name);
             return done;
         });
     }

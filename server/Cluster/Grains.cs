@@ -7,14 +7,14 @@ static class Grains
 
     static class Known<T>
     {
-        public static Kind? Kind { get; set; }
+        public static Kind? Cached { get; set; }
     }
 
     public static T Get<T>(this IGrainFactory all, string key) where T : IGrainWithStringKey
     {
-        if (Known<T>.Kind is { } kind) return (T)all.GetGrain(GrainId.Create(kind.Grain, key), kind.Interface);
+        if (Known<T>.Cached is { } kind) return (T)all.GetGrain(GrainId.Create(kind.Grain, key), kind.Interface);
         var first = all.GetGrain<T>(key);
-        Known<T>.Kind = new(first.GetGrainId().Type, ((GrainReference)(object)first).InterfaceType);
+        Known<T>.Cached = new(first.GetGrainId().Type, ((GrainReference)(object)first).InterfaceType);
         return first;
     }
 }

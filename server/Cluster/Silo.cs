@@ -22,25 +22,25 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// A server that misses two probes of this length is declared dead. Until then its grains, such as matchmaking, stand still, so a server
     /// gets no more time because it was slow before.
     /// </summary>
-    static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan probeTimeout = TimeSpan.FromSeconds(1);
 
     /// <summary>Calls to a grain on a server that hangs fail after this long, and callers are asked to retry.</summary>
-    static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
+    static readonly TimeSpan callTimeout = TimeSpan.FromSeconds(5);
 
     /// <summary>How long to wait for another server's sign of life.</summary>
-    static readonly TimeSpan sign = TimeSpan.FromSeconds(0.5);
+    static readonly TimeSpan pingTimeout = TimeSpan.FromSeconds(0.5);
 
-    static readonly TimeSpan farewell = TimeSpan.FromSeconds(1), pause = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan shutdownTimeout = TimeSpan.FromSeconds(1), pause = TimeSpan.FromSeconds(1);
 
     /// <summary>How long this server tries to reach all others before it starts again.</summary>
-    static readonly TimeSpan entry = TimeSpan.FromSeconds(30);
+    static readonly TimeSpan joinTimeout = TimeSpan.FromSeconds(30);
 
     /// <summary>Maximum grains, such as rooms, whose server is cached. The memory is allocated at the start.</summary>
-    const int cached = 10_000;
+    const int MaxCachedGrains = 10_000;
 
     readonly ILogger log = logs.CreateLogger<Silo>();
     readonly SemaphoreSlim turn = new(1);
-    readonly Lock beginning = new();
+    readonly Lock startLock = new();
     Task<IHost>? running;
     readonly CancellationTokenSource end = new();
 
@@ -48,43 +48,43 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     CancellationTokenSource attempt = new();
 
     /// <summary>The servers that the latest attempt tried to reach.</summary>
-    IPEndPoint[] called = [];
+    IPEndPoint[] contactedServers = [];
 
-    readonly Need others = new("Joining the other servers", logs.CreateLogger<Silo>());
+    readonly DependencyMonitor others = new("Joining the other servers", logs.CreateLogger<Silo>());
     bool IsOver => end.IsCancellationRequested;
 
     /// <summary>Raised when this server has rejoined the cluster. The others had declared it dead, and continue without what it held.</summary>
-    public event Action? Returned;
+    public event Action? Rejoined;
 
     /// <summary>Raised when this server has joined the cluster and knows its members.</summary>
     public event Action? Joined;
 
     /// <summary>Raised with the address of another server that was declared dead or has shut down.</summary>
-    public event Action<string>? Lost;
+    public event Action<string>? ServerLost;
 
     /// <summary>Whether the server can't join the cluster and keeps trying. Until then it runs no grains, and callers are asked to retry.</summary>
-    public bool IsCutOff { get; private set; }
+    public bool IsDisconnected { get; private set; }
 
     /// <summary>
     /// The Orleans host. It starts on first use, because that takes as long as the rest of the server. Players who start their own server want to
     /// see their data first.
     /// </summary>
-    Task<IHost> Running
+    Task<IHost> RunningHost
     {
         get
         {
-            lock (beginning)
+            lock (startLock)
             {
                 if (running != null) return running;
                 if (IsOver) throw new ObjectDisposedException(nameof(Silo));
-                running = Task.Run(Begin);
-                _ = Insist(running);
+                running = Task.Run(StartHost);
+                _ = JoinUntilSuccess(running);
                 return running;
             }
         }
     }
 
-    async Task Insist(Task<IHost> first)
+    async Task JoinUntilSuccess(Task<IHost> first)
     {
         await ((Task)first).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         if (first.IsFaulted) await Restart(first);
@@ -96,50 +96,50 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         while (!IsOver)
             try
             {
-                await Running;
+                await RunningHost;
                 return;
             }
             catch (CloudException) { await Task.Delay(pause); }
     }
 
     /// <summary>Callers don't wait until the server has joined the cluster.</summary>
-    static CloudException CutOff => new(Refused.Elsewhere, "this server hasn't joined the others yet");
+    static CloudException NotJoined => new(CloudError.TryOtherServer, "this server hasn't joined the others yet");
 
     /// <summary>Calls a grain. While it moves to another server, the caller is asked to retry.</summary>
-    public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
+    public async Task<TReply> CallGrain<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
-        if (IsCutOff) throw CutOff;
-        try { return await ask((await Running).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
-        catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException)
+        if (IsDisconnected) throw NotJoined;
+        try { return await ask((await RunningHost).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
+        catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException)
         {
-            throw new CloudException(Refused.Later, "another server is taking over: " + fault.Message);
+            throw new CloudException(CloudError.TryLater, "another server is taking over: " + exception.Message);
         }
     }
 
     /// <summary>Returns this server's address in the cluster. It is valid until the server is declared dead.</summary>
-    public async ValueTask<string> Address() =>
-        IsCutOff ? throw CutOff : (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+    public async ValueTask<string> GetAddress() =>
+        IsDisconnected ? throw NotJoined : (await RunningHost).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
 
     /// <summary>Returns the ID under which all servers know who is connected here. A single server needn't start Orleans for it.</summary>
-    public ValueTask<string> Place() => database.IsShared ? Address() : new(database.Machine);
+    public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.Machine);
 
-    public async Task<bool> IsThere(string place) => database.IsShared ? Members(await Running).CurrentSnapshot.Has(place) : place == database.Machine;
+    public async Task<bool> IsMember(string place) => database.IsShared ? Members(await RunningHost).CurrentSnapshot.Has(place) : place == database.Machine;
 
     /// <summary>Returns whether a server is running, by its name. One that hangs may recover, so the caller is then asked to retry.</summary>
     public async Task<bool> IsRunning(string machine)
     {
         if (machine == database.Machine) return true;
         if (!database.IsShared) return false;                   // a file has one server, so the name is from an earlier run
-        var host = await Running;
+        var host = await RunningHost;
         if (Find(host, machine) is not { } found) return false;
         try
         {
-            await Post(host, found.SiloAddress).Open().WaitAsync(sign);
+            await Post(host, found.SiloAddress).Ping().WaitAsync(pingTimeout);
             return true;
         }
-        catch (Exception fault) when (fault is OrleansException or TimeoutException)
+        catch (Exception exception) when (exception is OrleansException or TimeoutException)
         {
-            throw new CloudException(Refused.Later, "another server isn't responding at the moment");
+            throw new CloudException(CloudError.TryLater, "another server isn't responding at the moment");
         }
     }
 
@@ -147,48 +147,48 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// Returns whether a server is in the cluster, without a probe. For callers who hold a lock and have called <see cref="IsRunning"/> before: a
     /// server that hangs counts as running.
     /// </summary>
-    public bool Lists(string machine) => machine == database.Machine
-        || database.IsShared && Find(running is { IsCompletedSuccessfully: true } joined ? joined.Result : throw CutOff, machine) != null;
+    public bool IsListed(string machine) => machine == database.Machine
+        || database.IsShared && Find(running is { IsCompletedSuccessfully: true } joined ? joined.Result : throw NotJoined, machine) != null;
 
     static ClusterMember? Find(IHost host, string machine) =>
         Members(host).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
 
     /// <summary>Returns whether players are connected to other machines, too.</summary>
-    public async Task<bool> HasOthers() => database.IsShared && Others(await Running).Any();
+    public async Task<bool> HasOthers() => database.IsShared && Others(await RunningHost).Any();
 
     /// <summary>Goes on with a match whose machine is gone, if this one can. It says whether it goes on.</summary>
-    public Func<string, Task<bool>> TakesOver { get; set; } = static _ => Task.FromResult(false);
+    public Func<string, Task<bool>> TakeOverMatch { get; set; } = static _ => Task.FromResult(false);
 
     /// <summary>Asks the other servers to continue a match that this one can't. Returns false if none can.</summary>
-    public async Task<bool> HandOver(string match)
+    public async Task<bool> HandOverMatch(string match)
     {
-        var host = await Running;
+        var host = await RunningHost;
         foreach (var address in Others(host))
             try
             {
                 if (await Post(host, address).TakeOver(match)) return true;
             }
-            catch (Exception fault) when (fault is OrleansException or TimeoutException)
+            catch (Exception exception) when (exception is OrleansException or TimeoutException)
             {
-                throw new CloudException(Refused.Later, "another server isn't responding at the moment");
+                throw new CloudException(CloudError.TryLater, "another server isn't responding at the moment");
             }
         return false;
     }
 
     /// <summary>Notifies players on all their devices, whichever server those are connected to.</summary>
-    public async Task Tell<T>(string[] players, T notice)
+    public async Task NotifyPlayers<T>(string[] players, T notice)
     {
-        var (host, text) = (await Running, CloudJson.Write(notice).GetRawText());
-        var here = host.Services.GetRequiredService<Players>();
-        Asker.Move(here.CountDevices(players) * (text.Length + Limits.Notice));
-        foreach (var address in Active(host)) _ = Post(host, address).Tell(players, typeof(T).Name, text);
+        var (host, text) = (await RunningHost, CloudJson.Write(notice).GetRawText());
+        var here = host.Services.GetRequiredService<ConnectedPlayers>();
+        CallerContext.AddMoved(here.CountDevices(players) * (text.Length + Limits.NotificationOverhead));
+        foreach (var address in Active(host)) _ = Post(host, address).NotifyPlayers(players, typeof(T).Name, text);
     }
 
     /// <summary>Sends news to all other servers.</summary>
-    public async Task Pass(string news)
+    public async Task Broadcast(string news)
     {
-        var host = await Running;
-        foreach (var address in Others(host)) _ = Post(host, address).Hear(news);
+        var host = await RunningHost;
+        foreach (var address in Others(host)) _ = Post(host, address).HandleEvent(news);
     }
 
     static IEnumerable<SiloAddress> Others(IHost host) =>
@@ -198,7 +198,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         Members(host).CurrentSnapshot.Members.Where(static member => member.Value.Status == SiloStatus.Active).Select(static member => member.Key);
 
     static IClusterMembershipService Members(IHost host) => host.Services.GetRequiredService<IClusterMembershipService>();
-    static IPost Post(IHost host, SiloAddress address) => host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(address.ToParsableString());
+    static IServerMessenger Post(IHost host, SiloAddress address) =>
+        host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(address.ToParsableString());
 
     async Task Watch(IHost host)
     {
@@ -211,61 +212,62 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 if (member.Status == SiloStatus.Active)
                 {
                     known[address] = false;
-                    Neighbour(address).Has();
+                    GetMonitor(address).ReportAvailable();
                 }
                 else if (member.Status is SiloStatus.ShuttingDown or SiloStatus.Stopping && known.ContainsKey(address)) known[address] = true;
             foreach (var (address, ends) in known.Where(one => now.GetSiloStatus(one.Key) is SiloStatus.Dead or SiloStatus.None).ToArray())
             {
                 known.Remove(address);
-                if (!ends && !address.Equals(here)) Neighbour(address).Misses("it doesn't respond. Its rooms and matches continue on the others");
-                Lost?.Invoke(address.ToParsableString());
+                if (!ends && !address.Equals(here)) GetMonitor(address).ReportMissing("it doesn't respond. Its rooms and matches continue on the others");
+                ServerLost?.Invoke(address.ToParsableString());
             }
         }
     }
 
-    readonly ConcurrentDictionary<IPEndPoint, Need> neighbours = [];
+    readonly ConcurrentDictionary<IPEndPoint, DependencyMonitor> serverMonitors = [];
 
-    Need Neighbour(SiloAddress address) => neighbours.GetOrAdd(address.Endpoint, at => new($"The server at {at}", log));
+    DependencyMonitor GetMonitor(SiloAddress address) => serverMonitors.GetOrAdd(address.Endpoint, at => new($"The server at {at}", log));
 
-    async Task<IHost> Begin()
+    async Task<IHost> StartHost()
     {
-        Asker.Leave();                              // the first caller doesn't pay for it
+        CallerContext.ClearCurrent();                              // the first caller doesn't pay for it
         try
         {
             attempt = new();
-            var host = await Enter(attempt.Token).WaitAsync(end.Token);          // shutdown doesn't wait for a silent database
-            IsCutOff = false;
-            others.Has();
+            var host = await JoinCluster(attempt.Token).WaitAsync(end.Token);          // shutdown doesn't wait for a silent database
+            IsDisconnected = false;
+            others.ReportAvailable();
             return host;
         }
-        catch (Exception fault) when (!IsOver)
+        catch (Exception exception) when (!IsOver)
         {
-            IsCutOff = true;
-            bool isClear = IsTaken(fault) || fault.GetBaseException() is OrleansException or OperationCanceledException or IOException;
-            if (database.Lacks(fault) != null || others.Misses(Why(fault)) && !isClear) log.LogError(fault, "This server can't join the others");
-            throw CutOff;
+            IsDisconnected = true;
+            bool isClear = IsTaken(exception) || exception.GetBaseException() is OrleansException or OperationCanceledException or IOException;
+            if (database.ExplainOutage(exception) != null || others.ReportMissing(ExplainFailure(exception)) && !isClear)
+                log.LogError(exception, "This server can't join the others");
+            throw NotJoined;
         }
     }
 
-    string Why(Exception fault) => "this server has no rooms until it succeeds. "
-        + (IsTaken(fault) ? $"Another program uses port {port}, through which the servers call each other"
-            : fault.GetBaseException() is OrleansException or OperationCanceledException
-                ? $"Check that this machine can reach {string.Join<IPEndPoint>(", ", called)}, and the others its port {port}"
-            : fault.GetBaseException().Message);
+    string ExplainFailure(Exception exception) => "this server has no rooms until it succeeds. "
+        + (IsTaken(exception) ? $"Another program uses port {port}, through which the servers call each other"
+            : exception.GetBaseException() is OrleansException or OperationCanceledException
+                ? $"Check that this machine can reach {string.Join<IPEndPoint>(", ", contactedServers)}, and the others its port {port}"
+            : exception.GetBaseException().Message);
 
-    static bool IsTaken(Exception? fault) =>
-        fault is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
-        || fault != null && IsTaken(fault.InnerException);
+    static bool IsTaken(Exception? exception) =>
+        exception is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
+        || exception != null && IsTaken(exception.InnerException);
 
     /// <param name="lost">Cancelled if the others declare this server dead before it is ready.</param>
-    async Task<IHost> Enter(CancellationToken lost)
+    async Task<IHost> JoinCluster(CancellationToken lost)
     {
         using var vain = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
         var address = await database.Address();
         var place = new IPEndPoint(address, port == 0 ? FreePort(address) : port);
-        (string name, int number, called) = await SiloTable.Join(database, place);
+        (string name, int number, contactedServers) = await SiloTable.Join(database, place);
         var builder = Host.CreateEmptyApplicationBuilder(new());
-        builder.Services.AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
+        builder.Services.AddSingleton<IHostLifetime, SignalFreeLifetime>().AddSingleton(logs);
         builder.UseOrleans(silo =>
         {
             silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = name);
@@ -273,16 +275,16 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             silo.ConfigureEndpoints(place.Address, place.Port, 0);
             silo.Configure<ClusterMembershipOptions>(o =>
             {
-                (o.ProbeTimeout, o.MaxProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (silence, silence, 2, 1);
-                (o.IAmAliveTablePublishTimeout, o.NumMissedTableIAmAliveLimit, o.TableRefreshTimeout) = (2 * silence, 2, 5 * silence);
-                o.MaxJoinAttemptTime = entry;
+                (o.ProbeTimeout, o.MaxProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (probeTimeout, probeTimeout, 2, 1);
+                (o.IAmAliveTablePublishTimeout, o.NumMissedTableIAmAliveLimit, o.TableRefreshTimeout) = (2 * probeTimeout, 2, 5 * probeTimeout);
+                o.MaxJoinAttemptTime = joinTimeout;
             });
-            silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = patience);
-            silo.Services.AddPlacementDirector<AtItsMachine, ToItsMachine>();
-            silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = cached);
+            silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = callTimeout);
+            silo.Services.AddPlacementDirector<KeyedServerPlacement, KeyedServerDirector>();
+            silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = MaxCachedGrains);
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
             silo.Services.AddSerializer(all => all.AddJsonSerializer(static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
-            silo.Services.AddSingleton<ILocalSiloDetails>(new Here(database.Machine, name, SiloAddress.New(place, number)));
+            silo.Services.AddSingleton<ILocalSiloDetails>(new SiloIdentity(database.Machine, name, SiloAddress.New(place, number)));
             silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name)).AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
             lend(silo.Services);
         });
@@ -290,16 +292,16 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         try
         {
             await host.StartAsync(vain.Token);
-            await Open(host, vain.Token);
+            await WaitUntilReady(host, vain.Token);
         }
         catch
         {
-            await End(host);
+            await StopHost(host);
             throw;
         }
         _ = Task.Run(async () =>
         {
-            await Running;
+            await RunningHost;
             Joined?.Invoke();
             await Watch(host);
         });
@@ -307,7 +309,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>Waits until this server can call its own grains, which takes a while on a busy machine.</summary>
-    static async Task Open(IHost host, CancellationToken vain)
+    static async Task WaitUntilReady(IHost host, CancellationToken vain)
     {
         string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
         while (true)
@@ -315,10 +317,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             vain.ThrowIfCancellationRequested();
             try
             {
-                await host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(here).Open();
+                await host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(here).Ping();
                 return;
             }
-            catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException) { await Task.Delay(sign, vain); }
+            catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException) { await Task.Delay(pingTimeout,
+                vain); }
         }
     }
 
@@ -329,12 +332,12 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         return ((IPEndPoint)any.LocalEndpoint).Port;
     }
 
-    bool IFatalErrorHandler.IsUnexpected(Exception fault) => !IsOver;
+    bool IFatalErrorHandler.IsUnexpected(Exception exception) => !IsOver;
 
-    void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? fault)
+    void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? exception)
     {
         attempt.Cancel();
-        _ = Restart(Running);
+        _ = Restart(RunningHost);
     }
 
     async Task Restart(Task<IHost> lost)
@@ -350,8 +353,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 var before = running;
                 running = Task.Run(async () =>
                 {
-                    await End(before);
-                    return await Begin();
+                    await StopHost(before);
+                    return await StartHost();
                 });
                 await ((Task)running).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
                 if (running.IsCompletedSuccessfully) break;
@@ -360,23 +363,23 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             }
         }
         finally { turn.Release(); }
-        Returned?.Invoke();
+        Rejoined?.Invoke();
     }
 
-    static async Task End(Task<IHost> lost)
+    static async Task StopHost(Task<IHost> lost)
     {
         await ((Task)lost).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        if (lost.IsCompletedSuccessfully) await End(lost.Result);
+        if (lost.IsCompletedSuccessfully) await StopHost(lost.Result);
     }
 
     /// <summary>
     /// Stops a host completely. Orleans refuses to stop one that never ran, and to dispose of one that was stopped otherwise. What it had started
     /// would then run forever, one part of it in a busy loop.
     /// </summary>
-    static async Task End(IHost lost)
+    static async Task StopHost(IHost lost)
     {
-        using var soon = new CancellationTokenSource(farewell);
-        ((SiloTable)lost.Services.GetRequiredService<IMembershipTable>()).Leave(2 * farewell);
+        using var soon = new CancellationTokenSource(shutdownTimeout);
+        ((SiloTable)lost.Services.GetRequiredService<IMembershipTable>()).EndWithin(2 * shutdownTimeout);
         var end = lost.StopAsync(soon.Token);
         await end.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         if (end.IsFaulted) await lost.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(soon.Token);
@@ -385,10 +388,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     public async ValueTask DisposeAsync()
     {
-        lock (beginning) end.Cancel();
+        lock (startLock) end.Cancel();
         await turn.WaitAsync();
-        if (running is { IsFaulted: false }) await End(running);
-        (running, IsCutOff) = (null, false);                    // it no longer tries to join
+        if (running is { IsFaulted: false }) await StopHost(running);
+        (running, IsDisconnected) = (null, false);                    // it no longer tries to join
         turn.Release();
     }
 }
@@ -396,7 +399,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 /// <summary>
 /// This server's identity in the cluster. Orleans would number it by the clock, and reject a server that returns with a smaller number.
 /// </summary>
-sealed record Here(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
+sealed record SiloIdentity(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
 {
     string ILocalSiloDetails.DnsHostName => Dns.GetHostName();
 
@@ -404,7 +407,7 @@ sealed record Here(string Name, string ClusterId, SiloAddress SiloAddress) : ILo
     SiloAddress ILocalSiloDetails.GatewayAddress => null!;
 }
 
-static class Machines
+static class MembershipExtensions
 {
     /// <summary>Returns whether the server with this address is still in the cluster.</summary>
     public static bool Has(this ClusterMembershipSnapshot all, string address) =>

@@ -30,7 +30,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     /// <param name="First">The server that created the cluster.</param>
     /// <param name="All">The members by address.</param>
-    internal sealed record Together(string Name, string First, Dictionary<string, Entry> All) : IRow
+    internal sealed record ClusterRow(string Name, string First, Dictionary<string, Entry> All) : IRow
     {
         public static string Class => "_Silos";
 
@@ -39,15 +39,15 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     sealed record Row(long Revision, string Data)
     {
-        public Together Read() => CloudJson.Read<Together>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(Data));
+        public ClusterRow Read() => CloudJson.Read<ClusterRow>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(Data));
     }
 
-    static readonly string find = $"select revision, data from record where class = '{Together.Class}' and id = 'all'";
+    static readonly string find = $"select revision, data from record where class = '{ClusterRow.Class}' and id = 'all'";
 
-    static readonly TimeSpan remembered = TimeSpan.FromMinutes(10), glance = TimeSpan.FromMilliseconds(200);
+    static readonly TimeSpan memberLifetime = TimeSpan.FromMinutes(10), pollInterval = TimeSpan.FromMilliseconds(200);
 
     /// <summary>How long missing servers have to reconnect to the database. Each of them writes to it every two seconds.</summary>
-    static readonly TimeSpan patience = TimeSpan.FromSeconds(6);
+    static readonly TimeSpan reconnectTimeout = TimeSpan.FromSeconds(6);
 
     readonly Lock turn = new();
     Dictionary<string, Entry> entries = [];
@@ -59,41 +59,41 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// Ends the membership. If the database doesn't respond by then, requests get the last known list: Orleans would repeat them for a minute and
     /// more. The other servers soon notice that this one is gone.
     /// </summary>
-    public void Leave(TimeSpan latest) => end.CancelAfter(latest);
+    public void EndWithin(TimeSpan latest) => end.CancelAfter(latest);
 
     /// <param name="change">Null: only reads the table.</param>
-    async Task<MembershipTableData?> Ask(Func<int, Dictionary<string, Entry>, int?>? change = null)
+    async Task<MembershipTableData?> Access(Func<int, Dictionary<string, Entry>, int?>? change = null)
     {
-        try { return await Look(change).WaitAsync(end.Token); }
-        catch (OperationCanceledException) when (end.IsCancellationRequested) { return Show(version, entries); }
+        try { return await ReadOrChange(change).WaitAsync(end.Token); }
+        catch (OperationCanceledException) when (end.IsCancellationRequested) { return ToTableData(version, entries); }
     }
 
-    async Task<MembershipTableData?> Look(Func<int, Dictionary<string, Entry>, int?>? change)
+    async Task<MembershipTableData?> ReadOrChange(Func<int, Dictionary<string, Entry>, int?>? change)
     {
         if (!database.IsShared)
             lock (turn)
             {
                 if (change?.Invoke(version, entries) is { } next) version = next;
                 else if (change != null) return null;
-                return Show(version, entries);
+                return ToTableData(version, entries);
             }
-        return await database.Change(async work =>
+        return await database.RunTransaction(async work =>
         {
-            var row = (await work.First<Row>(change == null ? find : find + " for update"))!;
+            var row = (await work.QueryFirst<Row>(change == null ? find : find + " for update"))!;
             var all = row.Read();
             if (all.Name != name)
             {
                 // The others have begun a new cluster without this server. It sees itself as dead in a version newer than any before, and so joins
                 // them.
                 var lost = entries.ToDictionary(static one => one.Key, static one => one.Value with { Status = SiloStatus.Dead });
-                return change == null ? Show(int.MaxValue, lost) : null;
+                return change == null ? ToTableData(int.MaxValue, lost) : null;
             }
             (version, entries) = ((int)row.Revision, all.All);
-            if (change == null) return Show(version, entries);
+            if (change == null) return ToTableData(version, entries);
             if (change(version, entries) is not { } next) return null;
-            await work.Execute($"update record set revision = @next, data = @data::jsonb where class = '{Together.Class}' and id = 'all'",
+            await work.Execute($"update record set revision = @next, data = @data::jsonb where class = '{ClusterRow.Class}' and id = 'all'",
                 new { next, data = all.Write() });
-            return Show(version = next, entries);
+            return ToTableData(version = next, entries);
         });
     }
 
@@ -107,47 +107,47 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database, IPEndPoint here)
     {
         int number = SiloAddress.AllocateNewGeneration();
-        var own = new Together(Guid.NewGuid().ToString("N"), database.Machine, []);
+        var own = new ClusterRow(Guid.NewGuid().ToString("N"), database.Machine, []);
         if (!database.IsShared) return (own.Name, number, []);
-        await database.Change(work => work.Execute($"""
-            insert into record (class, id, owner, slot, revision, created, updated, data) values ('{Together.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
+        await database.RunTransaction(work => work.Execute($"""
+            insert into record (class, id, owner, slot, revision, created, updated, data) values ('{ClusterRow.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
             on conflict do nothing
             """, new { data = own.Write() }));
-        for (long start = Stopwatch.GetTimestamp(); ; await Task.Delay(glance))
+        for (long start = Stopwatch.GetTimestamp(); ; await Task.Delay(pollInterval))
         {
             var row = await database.Read(static c => c.QueryFirstAsync<Row>(find));
             var known = row.Read();
             var before = known.All.Values.ToLookup(one => one.Read().SiloAddress.Endpoint.Equals(here));
             string[] awaited = known.All.Count == 0 ? [known.First] : [.. before[false].Where(static one => one.IsThere).Select(static one => one.Name)];
-            string[] present = await database.Present();
+            string[] present = await database.GetConnectedMachines();
             IPEndPoint[] others =
                 [.. before[false].Where(one => one.IsThere && present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint)];
-            if (others.FirstOrDefault(other => IsHome(other) != IsHome(here)) is { } odd)
-                throw new IOException($"One server reaches the database from {(IsHome(here) ? here : odd)}, where the others can't call it. "
+            if (others.FirstOrDefault(other => IsLoopback(other) != IsLoopback(here)) is { } odd)
+                throw new IOException($"One server reaches the database from {(IsLoopback(here) ? here : odd)}, where the others can't call it. "
                     + "Set Host= to the database's name in the network on that machine, too, not to localhost");
             if (awaited.Intersect(present).Any())
                 return (known.Name, before[true].Select(static one => one.Read().SiloAddress.Generation + 1).Append(number).Max(), others);
-            if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < patience) continue;
-            bool isFirst = await database.Change(work => work.Execute($"""
-                update record set revision = revision + 1, data = @data::jsonb where class = '{Together.Class}' and id = 'all' and revision = @Revision
+            if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;
+            bool isFirst = await database.RunTransaction(work => work.Execute($"""
+                update record set revision = revision + 1, data = @data::jsonb where class = '{ClusterRow.Class}' and id = 'all' and revision = @Revision
                 """, new { row.Revision, data = own.Write() })) == 1;
             if (isFirst) return (own.Name, number, []);
         }
     }
 
-    static bool IsHome(IPEndPoint place) => IPAddress.IsLoopback(place.Address);
+    static bool IsLoopback(IPEndPoint place) => IPAddress.IsLoopback(place.Address);
 
-    static MembershipTableData Show(int version, Dictionary<string, Entry> all) =>
+    static MembershipTableData ToTableData(int version, Dictionary<string, Entry> all) =>
         new([.. all.Values.Select(e => Tuple.Create(e.Read(), $"{version}"))], new(version, $"{version}"));
 
     public Task InitializeMembershipTable(bool tryInitTableVersion) => Task.CompletedTask;
 
-    async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Ask((last, all) =>
+    async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Access((last, all) =>
     {
         if (next.Version != last + 1) return null;          // another server was faster: Orleans reads the table again
         all[entry.SiloAddress.ToParsableString()] = Entry.Of(entry);
         foreach (var (address, old) in all)
-            if (old.Status == SiloStatus.Dead && DateTime.UtcNow - old.Alive > remembered) all.Remove(address);
+            if (old.Status == SiloStatus.Dead && DateTime.UtcNow - old.Alive > memberLifetime) all.Remove(address);
         return next.Version;
     }) != null;
 
@@ -155,14 +155,14 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     public Task<bool> UpdateRow(MembershipEntry entry, string etag, TableVersion next) => Write(entry, next);
 
-    public Task UpdateIAmAlive(MembershipEntry entry) => Ask((last, all) =>
+    public Task UpdateIAmAlive(MembershipEntry entry) => Access((last, all) =>
     {
         string address = entry.SiloAddress.ToParsableString();
         if (all.TryGetValue(address, out var known)) all[address] = known with { Alive = entry.IAmAliveTime };
         return last;
     });
 
-    public async Task<MembershipTableData> ReadAll() => (await Ask())!;
+    public async Task<MembershipTableData> ReadAll() => (await Access())!;
 
     public Task<MembershipTableData> ReadRow(SiloAddress address) => ReadAll();
 

@@ -16,7 +16,7 @@ abstract class Database : IAsyncDisposable
     static Database() => SqlMapper.ConnectionStringComparer = EqualityComparer<string>.Create(static (_, _) => true, static _ => 0);
 
     /// <summary>Opens a PostgreSQL database for a connection string, or a SQLite file for a path.</summary>
-    public static Database At(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
+    public static Database Create(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
     /// <summary>Identifies this server among those that share the database, for one run.</summary>
     public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
@@ -25,44 +25,44 @@ abstract class Database : IAsyncDisposable
     public virtual bool IsShared => false;
 
     /// <summary>Returns the servers that are connected now. Those that use the original of a copied database aren't among them.</summary>
-    public virtual Task<string[]> Present() => Task.FromResult<string[]>([Machine]);
+    public virtual Task<string[]> GetConnectedMachines() => Task.FromResult<string[]>([Machine]);
 
     /// <summary>Returns the IP address at which the other servers reach this one: the one that the database sees.</summary>
     public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
 
     /// <summary>Removes the time limit of a change. Only for the start, while no player waits for its locks.</summary>
-    public virtual Task TakeTime(Work work) => Task.CompletedTask;
+    public virtual Task RemoveTimeLimit(UnitOfWork work) => Task.CompletedTask;
 
     /// <summary>Returns the SQL for a parameter that contains JSON.</summary>
-    public abstract string Json(string parameter);
+    public abstract string JsonParameter(string parameter);
 
     /// <summary>SQL that follows a query inside a change, and locks the rows that it finds.</summary>
-    public abstract string Hold { get; }
+    public abstract string LockClause { get; }
 
     /// <summary>Returns the SQL for a field's number. Its value is null if the field isn't a number.</summary>
-    public abstract string Number(string field);
+    public abstract string NumberSql(string field);
 
     /// <summary>Whether an exception is temporary, so that a retry can succeed.</summary>
-    public virtual bool Passes(Exception fault) => fault is DbException { IsTransient: true } or CloudException { MayPass: true };
+    public virtual bool IsTransient(Exception exception) => exception is DbException { IsTransient: true } or CloudException { IsTransient: true };
 
     /// <summary>The database's name in log entries.</summary>
     public abstract string Name { get; }
 
     /// <summary>Returns why the database can't be used and what helps, or null if the exception has another cause.</summary>
-    public abstract string? Lacks(Exception fault);
+    public abstract string? ExplainOutage(Exception exception);
 
     /// <summary>Runs work for an operator. If the database can't be used, the exception explains why.</summary>
-    public async Task<T> OrWhy<T>(Func<Task<T>> work)
+    public async Task<T> RunOrExplain<T>(Func<Task<T>> work)
     {
         try { return await work(); }
-        catch (Exception fault) when (Lacks(fault) is { } why) { throw new IOException($"{Name} can't be used: {why}", fault); }
+        catch (Exception exception) when (ExplainOutage(exception) is { } reason) { throw new IOException($"{Name} can't be used: {reason}", exception); }
     }
 
     /// <summary>Returns the time of the shared database, or null if the database isn't shared.</summary>
-    public virtual Task<DateTime?> Time() => Task.FromResult<DateTime?>(null);
+    public virtual Task<DateTime?> GetUtcTime() => Task.FromResult<DateTime?>(null);
 
     /// <summary>Tests whether the database stores changes. Throws if it doesn't.</summary>
-    public Task Try() => Change(static work => work.Execute("""
+    public Task TestWrite() => RunTransaction(static work => work.Execute("""
         insert into answer (account, request, at) values ('', '', 1) on conflict (account, request) do update set at = answer.at + 1
         """));
 
@@ -70,65 +70,66 @@ abstract class Database : IAsyncDisposable
 
     public Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
-        var asker = Asker.Current;
-        var next = looking.Take(asker, Limits.Looked);
+        var caller = CallerContext.Current;
+        var next = overQuotaQueries.Acquire(caller, Limits.ReadMilliseconds);
         return Task.Run(async () =>
         {
             using var turn = await next;
             await using var connection = await Open();
             long start = Stopwatch.GetTimestamp();
             try { return await work(connection); }
-            finally { asker?.Pay(Limits.Looked, Stopwatch.GetElapsedTime(start)); }
+            finally { caller?.Charge(Limits.ReadMilliseconds, Stopwatch.GetElapsedTime(start)); }
         });
     }
 
     /// <summary>Maximum concurrent queries for callers who are over their quota.</summary>
-    public const int Lookers = 4;
+    public const int MaxOverQuotaQueries = 4;
 
-    readonly Turns looking = new(Lookers);
+    readonly FairSemaphore overQuotaQueries = new(MaxOverQuotaQueries);
 
     /// <summary>
     /// Runs a transaction: all of it is stored, or nothing. Queries inside it don't wait for a turn, because others wait for its locks.
     /// </summary>
-    public Task<T> Change<T>(Func<Work, Task<T>> change)
+    public Task<T> RunTransaction<T>(Func<UnitOfWork, Task<T>> change)
     {
-        var asker = Asker.Current;
-        return Task.Run(() => Commit(asker, async work =>
+        var caller = CallerContext.Current;
+        return Task.Run(() => Commit(caller, async work =>
         {
-            Asker.Leave();
+            CallerContext.ClearCurrent();
             long start = Stopwatch.GetTimestamp();
             try { return await change(work); }
-            finally { asker?.Pay(Limits.Changed, Stopwatch.GetElapsedTime(start)); }
+            finally { caller?.Charge(Limits.WriteMilliseconds, Stopwatch.GetElapsedTime(start)); }
         }));
     }
 
     /// <summary>Runs a change that is a single statement. If this server hangs in the middle of it, others don't wait for its locks.</summary>
-    public virtual Task<T[]> Change<T>(string sql, object values) => Change(work => work.All<T>(sql, values));
+    public virtual Task<T[]> RunTransaction<T>(string sql, object values) => RunTransaction(work => work.QueryAll<T>(sql, values));
 
     /// <summary>Repeats a change until it is stored, however long the database is down. For what only this server knows.</summary>
-    public Task<T> Insist<T>(Func<Work, Task<T>> change) => Retry.Run(() => Change(change), attempts: int.MaxValue, mayPass: Passes);
+    public Task<T> RunTransactionWithRetry<T>(Func<UnitOfWork, Task<T>> change) =>
+        Retry.Run(() => RunTransaction(change), attempts: int.MaxValue, mayPass: IsTransient);
 
-    /// <param name="asker">The caller. Those who are over their quota go last.</param>
-    protected abstract Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change);
+    /// <param name="caller">The caller. Those who are over their quota go last.</param>
+    protected abstract Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change);
 
     /// <summary>Creates the tables that are missing.</summary>
-    public abstract Task Prepare();
+    public abstract Task Initialize();
 
     /// <summary>What was wrong with the database file at the start; null: nothing.</summary>
     public Damage? Damage { get; protected set; }
 
     /// <summary>Makes a backup copy, unless the operator is responsible for it.</summary>
-    public virtual Task Copy() => Task.CompletedTask;
+    public virtual Task BackUp() => Task.CompletedTask;
 
     /// <param name="text">The type of text columns that compare by code point.</param>
     /// <param name="last">Sorts rows without a value last in an index, as queries expect.</param>
-    protected async Task CreateTables(string json, string text, string last = "", string before = "") => await Change(work => work.Execute($"""
+    protected async Task CreateTables(string json, string text, string last = "", string before = "") => await RunTransaction(work => work.Execute($"""
         {before}
         create table if not exists record (
             class {text} not null, id {text} not null, owner {text} not null, slot {text} not null, revision bigint not null,
             created bigint not null, updated bigint not null, data {json} not null,
             score double precision generated always as
-                (case when class = '{Person.Class}' then cast(data->>'{nameof(Person.score)}' as double precision) end) stored,
+                (case when class = '{PlayerProfile.Class}' then cast(data->>'{nameof(PlayerProfile.score)}' as double precision) end) stored,
             primary key (class, id), unique (class, owner, slot));
         create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
         create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
@@ -141,8 +142,8 @@ abstract class Database : IAsyncDisposable
         create index if not exists record_owner on record (class, owner, updated);
         create index if not exists record_name on record ((data->>'{nameof(Account.userName)}')) where class = '{Account.Class}';
         drop index if exists record_nickname;
-        create index if not exists record_called on record (lower(data->>'{nameof(Person.nickname)}')) where class = '{Person.Class}';
-        create unique index if not exists record_code on record ((data->>'{nameof(Person.shortId)}')) where class = '{Person.Class}';
+        create index if not exists record_called on record (lower(data->>'{nameof(PlayerProfile.nickname)}')) where class = '{PlayerProfile.Class}';
+        create unique index if not exists record_code on record ((data->>'{nameof(PlayerProfile.shortId)}')) where class = '{PlayerProfile.Class}';
         drop index if exists record_rank;
         create index if not exists record_ladder on record
             (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{last}, cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{last}, id)
@@ -153,33 +154,33 @@ abstract class Database : IAsyncDisposable
 }
 
 /// <summary>A running transaction.</summary>
-sealed class Work(DbConnection connection, DbTransaction transaction, Database database)
+sealed class UnitOfWork(DbConnection connection, DbTransaction transaction, Database database)
 {
     readonly List<Action> after = [];
 
-    public string Json(string parameter) => database.Json(parameter);
+    public string Json(string parameter) => database.JsonParameter(parameter);
 
     /// <summary>Characters that players have stored with this transaction.</summary>
-    public int Written { get; set; }
+    public int CharactersWritten { get; set; }
 
     public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
 
-    public async Task<T?> First<T>(string sql, object? values = null) => await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);
+    public async Task<T?> QueryFirst<T>(string sql, object? values = null) => await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);
 
-    public async Task<T[]> All<T>(string sql, object? values = null) => [.. await connection.QueryAsync<T>(sql, values, transaction)];
+    public async Task<T[]> QueryAll<T>(string sql, object? values = null) => [.. await connection.QueryAsync<T>(sql, values, transaction)];
 
     /// <summary>The rows that it has written, of those that players' devices hold: the last version of each.</summary>
-    public Dictionary<(string Owner, string Class), Stored> Rows { get; } = [];
+    public Dictionary<(string Owner, string Class), StoredRow> Rows { get; } = [];
 
     /// <summary>Notifications wait until the change has lasted.</summary>
     public void AfterCommit(Action action) => after.Add(action);
 
     /// <summary>The change has been refused after all.</summary>
-    public void Forget()
+    public void DropAfterCommit()
     {
         after.Clear();
         Rows.Clear();
     }
 
-    internal void Done() => after.ForEach(a => a());
+    internal void RunAfterCommit() => after.ForEach(a => a());
 }

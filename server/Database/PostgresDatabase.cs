@@ -18,10 +18,10 @@ sealed class PostgresDatabase : Database
     /// Connections for changes of callers who are over their quota. They get most of the pool, because everybody is over it while the database is
     /// slow.
     /// </summary>
-    internal const int Changers = 15;
+    internal const int MaxOverQuotaChanges = 15;
 
     /// <summary>Maximum prepared statements of a connection. Planning a query takes longer than running it.</summary>
-    const int Planned = 50;
+    const int MaxPreparedStatements = 50;
 
     /// <summary>
     /// Milliseconds after which the database ends an idle transaction. If a server hangs in the middle of one, others wait for its locks.
@@ -31,11 +31,11 @@ sealed class PostgresDatabase : Database
     /// <summary>The database's error code for this.</summary>
     const string IdleTransactionEnded = "25P03";
 
-    const string Patient = "set local idle_in_transaction_session_timeout = 0;";
+    const string NoIdleTimeoutSql = "set local idle_in_transaction_session_timeout = 0;";
 
     readonly NpgsqlDataSource source;
     readonly string user, database;
-    readonly Turns changing = new(Changers);
+    readonly FairSemaphore overQuotaChanges = new(MaxOverQuotaChanges);
 
     public PostgresDatabase(string address)
     {
@@ -48,16 +48,16 @@ sealed class PostgresDatabase : Database
         if (settings.MaxPoolSize == NpgsqlDefault) settings.MaxPoolSize = PoolSize;
         // Otherwise Npgsql looks for a Kerberos server first, which takes ten seconds for each connection in a network without DNS.
         if (!address.Contains("gss", StringComparison.OrdinalIgnoreCase)) settings.GssEncryptionMode = GssEncryptionMode.Disable;
-        if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = Planned;
+        if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = MaxPreparedStatements;
         settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
         source = NpgsqlDataSource.Create(settings);
     }
 
     public override string Name { get; }
 
-    public override string? Lacks(Exception fault)
+    public override string? ExplainOutage(Exception exception)
     {
-        for (Exception? at = fault; at != null; at = at.InnerException)
+        for (Exception? at = exception; at != null; at = at.InnerException)
             if (at is PostgresException said) return Lacks(said.SqlState);
             else if (at is NpgsqlException { IsTransient: false }) return LacksToSignIn(at);
             else if (at is NpgsqlException { InnerException: TimeoutException }) return "it doesn't respond in time. It is overloaded or unreachable";
@@ -66,9 +66,9 @@ sealed class PostgresDatabase : Database
     }
 
     /// <summary>The driver has no codes for this, only words.</summary>
-    string? LacksToSignIn(Exception fault) =>
-        fault.Message.StartsWith("No password", StringComparison.Ordinal) ? $"it wants {user}'s password: add Password=… to where it stands"
-        : fault.Message.Contains("SSL") ? $"there is no encrypted connection to it. {fault.GetBaseException().Message}"
+    string? LacksToSignIn(Exception exception) =>
+        exception.Message.StartsWith("No password", StringComparison.Ordinal) ? $"it wants {user}'s password: add Password=… to where it stands"
+        : exception.Message.Contains("SSL") ? $"there is no encrypted connection to it. {exception.GetBaseException().Message}"
         : null;
 
     string? Lacks(string said) => said switch
@@ -84,50 +84,52 @@ sealed class PostgresDatabase : Database
         _ => null
     };
 
-    public override string Json(string parameter) => parameter + "::jsonb";
+    public override string JsonParameter(string parameter) => parameter + "::jsonb";
 
-    public override string Hold => "for update";
+    public override string LockClause => "for update";
 
     public override bool IsShared => true;
 
-    public override async Task<string[]> Present() =>
+    public override async Task<string[]> GetConnectedMachines() =>
         [.. await Read(static c => c.QueryAsync<string>("select distinct application_name from pg_stat_activity where datname = current_database()"))];
 
-    public override async Task<DateTime?> Time() => await Read(static c => c.ExecuteScalarAsync<DateTime>("select clock_timestamp() at time zone 'utc'"));
+    public override async Task<DateTime?> GetUtcTime() => await Read(static c => c.ExecuteScalarAsync<DateTime>("select clock_timestamp() at time zone 'utc'"));
 
     /// <summary>Returns the loopback address for a Unix socket, because the database is then on the same machine.</summary>
     public override async Task<IPAddress> Address() =>
         await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())")) is { } address ? IPAddress.Parse(address) : IPAddress.Loopback;
 
     /// <summary>Includes transactions that the database has ended because this server hung in the middle of them.</summary>
-    public override bool Passes(Exception fault) => fault is PostgresException { SqlState: IdleTransactionEnded } or TimeoutException || base.Passes(fault);
+    public override bool IsTransient(Exception exception) =>
+        exception is PostgresException { SqlState: IdleTransactionEnded } or TimeoutException || base.IsTransient(exception);
 
-    public override string Number(string field) => $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
+    public override string NumberSql(string field) => $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
 
     public override async Task<DbConnection> Open() => await source.OpenConnectionAsync();
 
-    protected override async Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change)
+    protected override async Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change)
     {
-        using var turn = await changing.Take(asker, Limits.Changed);
+        using var turn = await overQuotaChanges.Acquire(caller, Limits.WriteMilliseconds);
         await using var connection = await Open();
         await using var transaction = await connection.BeginTransactionAsync();
-        var work = new Work(connection, transaction, this);
+        var work = new UnitOfWork(connection, transaction, this);
         var result = await change(work);
         await transaction.CommitAsync();
-        work.Done();
+        work.RunAfterCommit();
         return result;
     }
 
-    public override async Task<T[]> Change<T>(string sql, object values)
+    public override async Task<T[]> RunTransaction<T>(string sql, object values)
     {
         await using var connection = await Open();
         return [.. await connection.QueryAsync<T>(sql, values)];
     }
 
     /// <summary>Creates the tables. Servers that start at the same time take turns.</summary>
-    public override Task Prepare() => CreateTables("jsonb", "text collate \"C\"", " nulls last", Patient + "select pg_advisory_xact_lock(7305117);");
+    public override Task Initialize() =>
+        CreateTables("jsonb", "text collate \"C\"", " nulls last", NoIdleTimeoutSql + "select pg_advisory_xact_lock(7305117);");
 
-    public override Task TakeTime(Work work) => work.Execute(Patient);
+    public override Task RemoveTimeLimit(UnitOfWork work) => work.Execute(NoIdleTimeoutSql);
 
     public override ValueTask DisposeAsync() => source.DisposeAsync();
 }

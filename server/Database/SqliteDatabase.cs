@@ -14,59 +14,60 @@ sealed class SqliteDatabase : Database
     /// Changes of callers within their quota, and of those over it. Callers take turns, so one with a single change doesn't wait for all changes of
     /// another.
     /// </summary>
-    readonly Rounds<Waiting> modest = new(), greedy = new();
+    readonly FairQueue<PendingChange> withinQuota = new(), overQuota = new();
     readonly string address;
-    readonly SavedFile saved;
+    readonly SqliteFile saved;
     volatile bool isClosed;
 
     /// <summary>Open connections, plus one until the database is closed.</summary>
-    int users = 1;
+    int openConnections = 1;
     readonly TaskCompletionSource unused = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
-    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10), longestParting = TimeSpan.FromSeconds(10);
+    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10), shutdownTimeout = TimeSpan.FromSeconds(10);
 
     /// <summary>
     /// How long the last commit took. The next one includes changes that arrive within this time, because everybody in a commit waits for the others.
     /// </summary>
-    TimeSpan lasted = longest;
+    TimeSpan lastCommitTime = longest;
 
     public SqliteDatabase(string file)
     {
         Name = "The database " + Path.GetFullPath(file);
         try { Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!); }
-        catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {Closed}"); }
+        catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
         address = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
         saved = new(Path.GetFullPath(file), address);
     }
 
-    public override string Json(string parameter) => parameter;
+    public override string JsonParameter(string parameter) => parameter;
 
     /// <summary>Empty, because nobody else changes anything meanwhile.</summary>
-    public override string Hold => "";
+    public override string LockClause => "";
 
-    public override string Number(string field) => $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
+    public override string NumberSql(string field) => $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
 
     /// <summary>Includes a full disk, and one that can't be read for a moment.</summary>
-    public override bool Passes(Exception fault) => fault is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full } || base.Passes(fault);
+    public override bool IsTransient(Exception exception) =>
+        exception is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full } || base.IsTransient(exception);
 
     public override string Name { get; }
 
-    public override string? Lacks(Exception fault) => (fault.GetBaseException() as SqliteException)?.SqliteErrorCode switch
+    public override string? ExplainOutage(Exception exception) => (exception.GetBaseException() as SqliteException)?.SqliteErrorCode switch
     {
         Full => "its disk is full",
         Unreadable => "its disk doesn't work, or is full",
-        Forbidden or ReadOnly or CantOpen => Closed,
+        Forbidden or ReadOnly or CantOpen => NoPermission,
         _ => null
     };
 
-    static string Closed => $"user {Environment.UserName} may not write there";
+    static string NoPermission => $"user {Environment.UserName} may not write there";
 
     const int Forbidden = 3, Busy = 5, Locked = 6, ReadOnly = 8, Unreadable = 10, Full = 13, CantOpen = 14;
 
     public override async Task<DbConnection> Open()
     {
-        Interlocked.Increment(ref users);
-        var connection = new Use(address, Leave);
+        Interlocked.Increment(ref openConnections);
+        var connection = new CountedConnection(address, ReleaseConnection);
         try
         {
             ObjectDisposedException.ThrowIf(isClosed, this);
@@ -80,12 +81,12 @@ sealed class SqliteDatabase : Database
         }
     }
 
-    void Leave()
+    void ReleaseConnection()
     {
-        if (Interlocked.Decrement(ref users) == 0) unused.TrySetResult();
+        if (Interlocked.Decrement(ref openConnections) == 0) unused.TrySetResult();
     }
 
-    sealed class Use(string address, Action end) : SqliteConnection(address)
+    sealed class CountedConnection(string address, Action end) : SqliteConnection(address)
     {
         Action? end = end;
 
@@ -99,18 +100,18 @@ sealed class SqliteDatabase : Database
     /// <summary>
     /// Adds a change to the next commit. The file takes one writer at a time and each commit waits for the disk, so changes share it.
     /// </summary>
-    protected override async Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change)
+    protected override async Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
-        bool hasHad = asker?.HasHad(Limits.Changed) == true;
-        var turns = hasHad ? greedy : modest;
-        string who = asker?.Who ?? $"{Guid.NewGuid()}";             // the server's own changes each take their own turn
-        var own = new Waiting(who, turns, async work =>
+        bool hasHad = caller?.IsOverQuota(Limits.WriteMilliseconds) == true;
+        var turns = hasHad ? overQuota : withinQuota;
+        string accountId = caller?.QuotaKey ?? $"{Guid.NewGuid()}";             // the server's own changes each take their own turn
+        var own = new PendingChange(accountId, turns, async work =>
         {
             var value = await change(work);
             return () => result.TrySetResult(value);
-        }, fault => result.TrySetException(fault));
-        turns.Add(who, hasHad && asker!.HasHadMuch(Limits.Changed), own);
+        }, exception => result.TrySetException(exception));
+        turns.Add(accountId, hasHad && caller!.IsAccountOverQuota(Limits.WriteMilliseconds), own);
         _ = Write();                        // don't await: it may go on with the changes of others
         return await result.Task;
     }
@@ -122,14 +123,14 @@ sealed class SqliteDatabase : Database
         finally { writer.Release(); }
     }
 
-    /// <param name="Turns">The queue in which the change waits.</param>
+    /// <param name="Queue">The queue in which the change waits.</param>
     /// <param name="Run">Makes the change. Returns an action to call after the commit.</param>
-    sealed record Waiting(string Who, Rounds<Waiting> Turns, Func<Work, Task<Action>> Run, Action<Exception> Fail);
+    sealed record PendingChange(string QuotaKey, FairQueue<PendingChange> Queue, Func<UnitOfWork, Task<Action>> Run, Action<Exception> Fail);
 
     /// <summary>Commits some of the waiting changes, at least one. Each waiting caller calls this once.</summary>
     async Task CommitSome()
     {
-        var (all, lasting) = (new List<Waiting>(), new List<(Waiting Change, Work Work, Action Succeed)>());
+        var (all, lasting) = (new List<PendingChange>(), new List<(PendingChange Change, UnitOfWork Work, Action Succeed)>());
         long start = Stopwatch.GetTimestamp();
         if (!Next()) return;
         try
@@ -138,55 +139,55 @@ sealed class SqliteDatabase : Database
             await using var transaction = await connection.BeginTransactionAsync();
             do
             {
-                var (one, work) = (all[^1], new Work(connection, transaction, this));
+                var (one, work) = (all[^1], new UnitOfWork(connection, transaction, this));
                 await work.Execute("savepoint one");
                 long begun = Stopwatch.GetTimestamp();
                 try { lasting.Add((one, work, await one.Run(work))); }
-                catch (Exception fault)
+                catch (Exception exception)
                 {
                     await work.Execute("rollback to one");
-                    one.Fail(fault);
+                    one.Fail(exception);
                 }
                 await work.Execute("release one");
-                one.Turns.Pay(one.Who, Stopwatch.GetElapsedTime(begun));
+                one.Queue.Pay(one.QuotaKey, Stopwatch.GetElapsedTime(begun));
             }
             while (Next());
             long ended = Stopwatch.GetTimestamp();
             await transaction.CommitAsync();
-            lasted = Stopwatch.GetElapsedTime(ended) is var took && took < longest ? took : longest;
+            lastCommitTime = Stopwatch.GetElapsedTime(ended) is var took && took < longest ? took : longest;
         }
-        catch (Exception fault)
+        catch (Exception exception)
         {
-            foreach (var one in all) one.Fail(fault);
+            foreach (var one in all) one.Fail(exception);
             return;
         }
         foreach (var (change, work, succeed) in lasting)
             try
             {
-                work.Done();
+                work.RunAfterCommit();
                 succeed();
             }
-            catch (Exception fault) { change.Fail(fault); }
+            catch (Exception exception) { change.Fail(exception); }
 
         // Callers over their quota go last, but each commit includes at least one of their changes.
         bool Next()
         {
-            bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > lasted;
-            if ((isOver || !modest.TryNext(out _, out var next))
-                && (isOver && all.Exists(one => one.Turns == greedy) || !greedy.TryNext(out _, out next))) return false;
+            bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > lastCommitTime;
+            if ((isOver || !withinQuota.TryNext(out _, out var next))
+                && (isOver && all.Exists(one => one.Queue == overQuota) || !overQuota.TryNext(out _, out next))) return false;
             all.Add(next);
             return true;
         }
     }
 
-    public override async Task Prepare()
+    public override async Task Initialize()
     {
-        Damage = await saved.Mend();
+        Damage = await saved.RestoreIfDamaged();
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
         await CreateTables("text", "text");
     }
 
-    public override Task Copy() => saved.Copy();
+    public override Task BackUp() => saved.BackUp();
 
     /// <summary>Waits for running queries and changes, then closes the file. Later ones would open it again, so they fail.</summary>
     public override async ValueTask DisposeAsync()
@@ -194,8 +195,8 @@ sealed class SqliteDatabase : Database
         await writer.WaitAsync();
         isClosed = true;
         writer.Release();
-        Leave();
-        await Task.WhenAny(unused.Task, Task.Delay(longestParting));
+        ReleaseConnection();
+        await Task.WhenAny(unused.Task, Task.Delay(shutdownTimeout));
         using var any = new SqliteConnection(address);
         SqliteConnection.ClearPool(any);
     }

@@ -4,10 +4,10 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>A block: the owner neither gets messages from the other player nor is found by them.</summary>
-sealed record Block(string other) : ILink { public static string Class => "_Block"; }
+sealed record Block(string other) : IPlayerRelation { public static string Class => "_Block"; }
 
 /// <summary>News for all servers: a player has blocked or unblocked another one.</summary>
-sealed record Blocking(string Who, string Other, bool IsBlocked);
+sealed record BlockChanged(string Who, string Other, bool IsBlocked);
 
 /// <summary>The players who have blocked each other. Everything that brings players together checks this first.</summary>
 sealed class Blocks
@@ -22,38 +22,39 @@ sealed class Blocks
     /// </summary>
     readonly ConcurrentDictionary<string, Lazy<Task<HashSet<string>>>> known = [];
 
-    public Blocks(Database database, News news)
+    public Blocks(Database database, ClusterEvents clusterEvents)
     {
         this.database = database;
-        news.Hear<Blocking>(now => known.TryRemove(now.Who, out _));
-        news.Missed += known.Clear;
+        clusterEvents.Handle<BlockChanged>(now => known.TryRemove(now.Who, out _));
+        clusterEvents.Missed += known.Clear;
     }
 
     /// <returns>Those of the others who have blocked the player.</returns>
-    public async Task<HashSet<string>> Against(string who, params IEnumerable<string> others)
+    public async Task<HashSet<string>> FindBlockersOf(string accountId, params IEnumerable<string> others)
     {
         var values = new DynamicParameters();
-        string these = Query.List(values, "link", others.Select(other => Friendships.Id(other, who)));
+        string these = SqlQuery.AddInClause(values, "link", others.Select(other => Friendships.GetRowId(other, accountId)));
         return [.. await database.Read(c => c.QueryAsync<string>($"select owner from record where class = '{Block.Class}' and id in {these}", values))];
     }
 
     /// <summary>Returns whether a player has blocked another one. Cached, because it is checked for everybody who enters a player's room.</summary>
-    public async Task<bool> HasBlocked(string who, string other)
+    public async Task<bool> HasBlocked(string accountId, string other)
     {
-        if (!known.TryGetValue(who, out var all))
+        if (!known.TryGetValue(accountId, out var all))
         {
             if (known.Count >= Most) known.Clear();
-            all = known.GetOrAdd(who, new Lazy<Task<HashSet<string>>>(() => By(who)));
+            all = known.GetOrAdd(accountId, new Lazy<Task<HashSet<string>>>(() => GetBlockedBy(accountId)));
         }
         try { return (await all.Value).Contains(other); }
         catch (Exception)
         {
-            known.TryRemove(new(who, all));
+            known.TryRemove(new(accountId, all));
             throw;
         }
     }
 
     /// <returns>The players whom this player has blocked.</returns>
-    public async Task<HashSet<string>> By(string who) => [.. await database.Read(
-        c => c.QueryAsync<string>($"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who", new { who }))];
+    public async Task<HashSet<string>> GetBlockedBy(string accountId) => [.. await database.Read(
+        c => c.QueryAsync<string>($"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who",
+            new { who = accountId }))];
 }

@@ -5,36 +5,36 @@ namespace Velmora.Server;
 /// <summary>The leaderboard: players by the score from their matches.</summary>
 sealed class Leaderboard(Database database)
 {
-    const int Most = ReadBoard.Top;
+    const int Most = ListLeaderboard.MaxEntries;
 
-    public void Open(Desk desk)
+    public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        desk.Answers<ReadBoard, RankingRow[]>((_, read) =>
+        dispatcher.Handle<ListLeaderboard, RankingRow[]>((_, read) =>
             Rows("true", new { skip = Math.Max(read.Skip, 0), limit = Math.Clamp(read.Limit, 0, Most) }, Math.Max(read.Skip, 0)));
-        desk.Answers<ReadGroup, RankingRow[]>((_, read) =>
+        dispatcher.Handle<ListGroupLeaderboard, RankingRow[]>((_, read) =>
         {
             var values = new DynamicParameters(new { skip = 0, limit = Most });
-            return Rows($"class = '{Person.Class}' and id in " + Query.List(values, "player", read.Players.Take(Most)), values);
+            return Rows($"class = '{PlayerProfile.Class}' and id in " + SqlQuery.AddInClause(values, "player", read.Players.Take(Most)), values);
         });
-        desk.Answers<ReadPlace, RankingRow[]>(async (_, read) =>
+        dispatcher.Handle<FindOnLeaderboard, RankingRow[]>(async (_, read) =>
         {
             int above = await database.Read(c => c.ExecuteScalarAsync<int>($"""
-                select count(*) from record r join record me on me.class = '{Person.Class}' and me.id = @Player
+                select count(*) from record r join record me on me.class = '{PlayerProfile.Class}' and me.id = @Player
                 where r.score is not null and r.score >= me.score and (r.score > me.score or r.id < me.id)
                 """, read));
-            return await Rows($"class = '{Person.Class}' and id = @Player", new { read.Player, skip = 0, limit = 1 }, above);
+            return await Rows($"class = '{PlayerProfile.Class}' and id = @Player", new { read.Player, skip = 0, limit = 1 }, above);
         });
     }
 
     Task<RankingRow[]> Rows(string which, object values, int first = 0) => database.Read(async connection =>
     {
-        var rows = await connection.QueryAsync<Stored>($"""
-            {Stored.Where} score is not null and {which} order by score desc, id limit @limit offset @skip
+        var rows = await connection.QueryAsync<StoredRow>($"""
+            {StoredRow.SelectWhere} score is not null and {which} order by score desc, id limit @limit offset @skip
             """, values);
         return rows.Select((stored, i) =>
         {
-            var player = stored.As<Person>();
-            return new RankingRow(first + i, Accounts.AsUser(stored), player.score ?? 0, new() { ["win"] = player.win ?? 0, ["fail"] = player.fail ?? 0 });
+            var player = stored.As<PlayerProfile>();
+            return new RankingRow(first + i, Accounts.ToUser(stored), player.score ?? 0, new() { ["win"] = player.win ?? 0, ["fail"] = player.fail ?? 0 });
         }).ToArray();
     });
 }

@@ -15,18 +15,18 @@ namespace Velmora.Server;
 /// <param name="isMoved">Whether the match has begun on a server that is gone. The players know how far it has come.</param>
 sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread, ILogger log)
 {
-    public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
+    public const int HandshakeBytes = MatchPass.Bytes + 4 + RelayPackets.SignatureBytes;
 
-    const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second;
+    const int Second = RelayPackets.TicksPerSecond, MaxTicksAlone = 120 * Second;
 
     /// <summary>
     /// Ticks to wait for players who know what happened. A long match is a megabyte, which takes time to upload; its last second arrives at once.
     /// </summary>
-    const int LongestAnswer = 15 * Second, LongestRest = 2 * Second;
+    const int MaxHistoryWait = 15 * Second, MaxHistoryRest = 2 * Second;
 
     const int InputBytes = 4 + 16;
-    const int Piece = 2000;     // ticks per packet for players who come late
-    const int MostSaying = 5 * RelayPackets.MostSaid, PauseOfSaying = 15;       // choices and raises at once, and ticks for each further one
+    const int TicksPerHistoryPacket = 2000;     // ticks per packet for players who come late
+    const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;       // choices and raises at once, and ticks for each further one
     const int LargestCommand = 160, LargestChoice = 16;       // bytes: a message of 31 characters; a hero with skin and heirlooms
     const int LargestHistory = 4 << 20;         // bytes: the ticks of some hours
 
@@ -35,21 +35,22 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>
     /// Ticks before the end. A player who leaves within the first, or loses the connection within the second, still counts as present.
     /// </summary>
-    const int Farewell = Second, Absence = 60 * Second;
+    const int LeaveTolerance = Second, DisconnectTolerance = 60 * Second;
 
-    readonly List<Guest> guests = [];
-    readonly List<Guest> coming = [];           // they haven't confirmed their address yet
-    readonly int[] seen = new int[Frame.MaxPlayers];                    // how many ticks each player is known to have
-    readonly int[] saying = new int[Frame.MaxPlayers];                  // choices and raises that count towards each player's limit, also after they reconnect
+    readonly List<MatchClient> clients = [];
+    readonly List<MatchClient> unconfirmed = [];           // they haven't confirmed their address yet
+    readonly int[] knownTicks = new int[Frame.MaxPlayers];                    // how many ticks each player is known to have
+    readonly int[] pendingChoices =
+        new int[Frame.MaxPlayers];                  // choices and raises that count towards each player's limit, also after they reconnect
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> used = [];
-    readonly HashSet<int> expected = [];        // slots of players who may return
+    readonly HashSet<int> awaitedSlots = [];        // slots of players who may return
     readonly NetDataWriter packet = new(), early = new();
     SignedTicks ticks = new(rules, key);
-    SignedTicks? told;                          // by a player, if it is more than this server knows
+    SignedTicks? claimedTicks;                          // by a player, if it is more than this server knows
     Task<SignedTicks?>? saved;
     Relay? relay;
-    int age, lonely, awaited;
+    int age, ticksAlone, awaited;
 
     public string Id => id;
 
@@ -57,7 +58,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public int Moves { get; init; }
 
     /// <summary>Determines the result; null: the match has no consequences.</summary>
-    public Referee? Referee { get; init; }
+    public ServerSimulation? Referee { get; init; }
 
     /// <summary>Saves the ticks, so that they outlive this server; null: they aren't saved.</summary>
     public SavedTicks? Saved { get; init; }
@@ -66,153 +67,154 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public bool IsAwaited { get; init; } = true;
 
     /// <summary>Whether the match has begun on another server and nobody has come for it since.</summary>
-    public bool IsForsaken => isMoved && relay == null;
+    public bool IsAbandoned => isMoved && relay == null;
 
     /// <summary>The players with a seat, before they have chosen anything.</summary>
-    public IReadOnlyList<RuntimePlayer> People { get; init; } = [];
+    public IReadOnlyList<RuntimePlayer> InitialPlayers { get; init; } = [];
 
     /// <summary>Turns a player's choices, in their order, into the records that all players see.</summary>
-    public required Func<Guest, IReadOnlyList<PlayerChoice>, Task<RuntimePlayer[]>> Admit { get; init; }
+    public required Func<MatchClient, IReadOnlyList<PlayerChoice>, Task<RuntimePlayer[]>> ApplyChoices { get; init; }
 
     /// <summary>Returns what the player has paid into the pot so far.</summary>
-    public required Func<Guest, Task<int>> Paid { get; init; }
+    public required Func<MatchClient, Task<int>> GetPaidStake { get; init; }
 
     /// <summary>Whether all players have left, or nobody has been here for long. Before the match begins others may still be on their way.</summary>
-    public bool IsOver => guests.Count == 0 && (ticks.Log.Count > 0 && expected.Count == 0 || lonely > LongestLonely);
+    public bool IsOver => clients.Count == 0 && (ticks.Log.Count > 0 && awaitedSlots.Count == 0 || ticksAlone > MaxTicksAlone);
 
     /// <summary>Whether the match has begun on another server and nobody knows what happened, so it can't have a result.</summary>
-    public bool IsForgotten => isMoved && ticks.Log.Count == 0;
+    public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
 
-    public bool HasWritten(ReadOnlySpan<byte> pass) => Pass.IsGenuine(pass, key);
+    public bool IsPassGenuine(ReadOnlySpan<byte> pass) => MatchPass.IsGenuine(pass, key);
 
     /// <summary>Uses up a pass. Returns false if it was used before.</summary>
-    public bool Admits(ReadOnlySpan<byte> pass) => used.Add(Convert.ToHexString(pass[..Pass.Bytes]));
+    public bool TryUsePass(ReadOnlySpan<byte> pass) => used.Add(Convert.ToHexString(pass[..MatchPass.Bytes]));
 
     /// <summary>Accepts a connection with a valid pass. Its IP address may still be forged.</summary>
-    public void Enter(LiteNetPeer peer, Pass pass, ReadOnlySpan<byte> hello)
+    public void Accept(LiteNetPeer peer, MatchPass pass, ReadOnlySpan<byte> hello)
     {
-        var guest = new Guest(this, peer, pass)
-            { Has = BitConverter.ToInt32(hello[Pass.Bytes..]), Signature = hello[(Pass.Bytes + 4)..].ToArray() };
-        peer.Tag = guest;
-        SendAway(coming, guest.IsSame);
-        coming.Add(guest);
-        Ask(guest);
+        var client = new MatchClient(this, peer, pass)
+            { TicksOnArrival = BitConverter.ToInt32(hello[MatchPass.Bytes..]), Signature = hello[(MatchPass.Bytes + 4)..].ToArray() };
+        peer.Tag = client;
+        Disconnect(unconfirmed, client.HasSameSeat);
+        unconfirmed.Add(client);
+        SendChallenge(client);
     }
 
-    void Ask(Guest guest)
+    void SendChallenge(MatchClient client)
     {
         packet.Reset();
-        packet.Put((byte)FromRelay.WhoIsThere);
-        packet.Put(guest.Number);
-        guest.Peer.Send(packet, DeliveryMethod.Unreliable);
+        packet.Put((byte)FromRelay.AddressChallenge);
+        packet.Put(client.Challenge);
+        client.Peer.Send(packet, DeliveryMethod.Unreliable);
     }
 
     /// <summary>
     /// Handles a packet before the address is confirmed. Each wrong response gets one question, which is no longer than the response.
     /// </summary>
-    void Meet(Guest guest, ReadOnlySpan<byte> answer)
+    void HandleChallengeResponse(MatchClient client, ReadOnlySpan<byte> answer)
     {
-        if (answer.SequenceEqual(RelayPackets.Here(guest.Number))) Seat(guest);
-        else if (answer.Length > sizeof(ulong)) Ask(guest);
+        if (answer.SequenceEqual(RelayPackets.BuildAddressProof(client.Challenge))) ConfirmClient(client);
+        else if (answer.Length > sizeof(ulong)) SendChallenge(client);
     }
 
-    void Seat(Guest guest)
+    void ConfirmClient(MatchClient client)
     {
-        coming.Remove(guest);
-        SendAway(guests, guest.IsSame);
-        guests.Add(guest);
-        if (guest.Slot >= 0)
+        unconfirmed.Remove(client);
+        Disconnect(clients, client.HasSameSeat);
+        clients.Add(client);
+        if (client.Slot >= 0)
         {
-            expected.Add(guest.Slot);
-            Volatile.Write(ref hasLeft[guest.Slot], false);
+            awaitedSlots.Add(client.Slot);
+            Volatile.Write(ref hasLeft[client.Slot], false);
         }
-        if (relay != null) Welcome(guest);
+        if (relay != null) Welcome(client);
     }
 
-    public void Leave(Guest guest, bool isForGood)
+    public void Leave(MatchClient client, bool isForGood)
     {
-        coming.Remove(guest);
-        if (guests.Remove(guest) && isForGood) Forget(guest.Slot);
+        unconfirmed.Remove(client);
+        if (clients.Remove(client) && isForGood) RemoveAwaited(client.Slot);
     }
 
     /// <summary>Removes players at once, without waiting for their connections to close.</summary>
-    static void SendAway(List<Guest> among, Predicate<Guest> who)
+    static void Disconnect(List<MatchClient> among, Predicate<MatchClient> who)
     {
-        foreach (var guest in among.FindAll(who))
+        foreach (var client in among.FindAll(who))
         {
-            among.Remove(guest);
-            guest.Peer.Disconnect();
+            among.Remove(client);
+            client.Peer.Disconnect();
         }
     }
 
-    void Forget(int slot)
+    void RemoveAwaited(int slot)
     {
-        if (expected.Remove(slot)) Volatile.Write(ref hasLeft[slot], true);
+        if (awaitedSlots.Remove(slot)) Volatile.Write(ref hasLeft[slot], true);
     }
 
     /// <summary>Returns whether the player has ever been there. Can be called on any thread.</summary>
-    public bool HasCome(int slot) => Volatile.Read(ref seen[slot]) > 0;
+    public bool HasJoined(int slot) => Volatile.Read(ref knownTicks[slot]) > 0;
 
     /// <summary>
     /// Returns whether the player was there when this many ticks were closed, or had only lost the connection. Players needn't have
     /// seen what bots did after a server's end. Can be called on any thread.
     /// </summary>
     public bool HasSeen(int slot, int count) =>
-        Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= (IsForsaken ? ticks.Log.Count : count);
+        Volatile.Read(ref knownTicks[slot]) + (Volatile.Read(ref hasLeft[slot]) ? LeaveTolerance : DisconnectTolerance) >= (IsAbandoned
+            ? ticks.Log.Count : count);
 
-    public void Dismiss(int slot)
+    public void RemovePlayer(int slot)
     {
-        Forget(slot);
-        SendAway(guest => guest.Slot == slot);
+        RemoveAwaited(slot);
+        Disconnect(client => client.Slot == slot);
     }
 
-    public void DismissWatcher(string player) => SendAway(guest => guest.Slot < 0 && guest.Player == player);
+    public void RemoveSpectator(string player) => Disconnect(client => client.Slot < 0 && client.Player == player);
 
-    void SendAway(Predicate<Guest> who)
+    void Disconnect(Predicate<MatchClient> who)
     {
-        SendAway(guests, who);
-        SendAway(coming, who);
+        Disconnect(clients, who);
+        Disconnect(unconfirmed, who);
     }
 
     /// <summary>Ends the match. It doesn't continue on another server.</summary>
     public void End()
     {
-        SendAway(static _ => true);
-        if (ticks.Log.Count > 0) Referee?.Finish(ticks.Log);
+        Disconnect(static _ => true);
+        if (ticks.Log.Count > 0) Referee?.FinishWithBots(ticks.Log);
         else Saved?.Delete();
     }
 
     public void Close()
     {
-        Referee?.Leave();
+        Referee?.Abandon();
         Saved?.Delete();
-        SendAway(static _ => true);
+        Disconnect(static _ => true);
     }
 
     public void Tick()
     {
-        lonely = guests.Count == 0 ? lonely + 1 : 0;
-        for (int slot = 0; slot < players && ticks.Log.Count % PauseOfSaying == 0; slot++) saying[slot] = Math.Max(saying[slot] - 1, 0);
+        ticksAlone = clients.Count == 0 ? ticksAlone + 1 : 0;
+        for (int slot = 0; slot < players && ticks.Log.Count % TicksPerChoice == 0; slot++) pendingChoices[slot] = Math.Max(pendingChoices[slot] - 1, 0);
         if (relay == null)
         {
-            if (isMoved && !Remembers()) return;
-            if (guests.Count > 0) age++;
-            if (age > wait || guests.Count(g => g.Slot >= 0) == players) Begin();
+            if (isMoved && !TryLoadSavedTicks()) return;
+            if (clients.Count > 0) age++;
+            if (age > wait || clients.Count(g => g.Slot >= 0) == players) Begin();
             return;
         }
         relay.Close();
         ticks.Sign();
-        Referee?.Hear(ticks.Log);
+        Referee?.AddTicks(ticks.Log);
         Saved?.Add(ticks);
-        if (ticks.Log.Count % RelayPackets.TicksTogether != 0) return;
-        Foresee();
-        foreach (var guest in guests) Send(guest);
+        if (ticks.Log.Count % RelayPackets.TicksPerSend != 0) return;
+        CollectEarlyInputs();
+        foreach (var client in clients) Send(client);
     }
 
     // ---- the beginning
 
     /// <summary>Reads the saved ticks from this server's disk, without holding up other matches. Returns false until that is done.</summary>
-    bool Remembers()
+    bool TryLoadSavedTicks()
     {
         if (saved == null && Saved != null) saved = Saved.Read(rules, key);
         if (saved is { IsCompleted: false }) return false;
@@ -224,10 +226,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     void Take(SignedTicks was)
     {
         ticks = was;
-        for (int slot = 0; slot < seen.Length; slot++)
+        for (int slot = 0; slot < knownTicks.Length; slot++)
         {
-            Volatile.Write(ref seen[slot], Math.Max(seen[slot], was.Heard[slot]));
-            if (IsAwaited && slot < players) expected.Add(slot);
+            Volatile.Write(ref knownTicks[slot], Math.Max(knownTicks[slot], was.LastInputTicks[slot]));
+            if (IsAwaited && slot < players) awaitedSlots.Add(slot);
         }
     }
 
@@ -237,29 +239,29 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// </summary>
     void Begin()
     {
-        var known = told ?? ticks;
-        Guest[] witnesses = isMoved ? [.. guests.Where(guest => guest.Slot >= 0 && guest.Has > known.Log.Count)] : [];
-        if (witnesses.Length == 0 || awaited++ > (known.Log.Count > 0 ? LongestRest : LongestAnswer))
+        var known = claimedTicks ?? ticks;
+        MatchClient[] witnesses = isMoved ? [.. clients.Where(client => client.Slot >= 0 && client.TicksOnArrival > known.Log.Count)] : [];
+        if (witnesses.Length == 0 || awaited++ > (known.Log.Count > 0 ? MaxHistoryRest : MaxHistoryWait))
         {
-            Go(known);
+            StartFrom(known);
             return;
         }
         foreach (var witness in witnesses.Where(static witness => !witness.IsAsked))
         {
             witness.IsAsked = true;
-            witness.Peer.Send([(byte)FromRelay.WhatWas, .. BitConverter.GetBytes(ticks.Log.Count)], DeliveryMethod.ReliableOrdered);
+            witness.Peer.Send([(byte)FromRelay.HistoryRequest, .. BitConverter.GetBytes(ticks.Log.Count)], DeliveryMethod.ReliableOrdered);
         }
     }
 
-    void Hear(Guest guest, NetDataReader packet)
+    void ReceiveHistory(MatchClient client, NetDataReader packet)
     {
-        if (!guest.IsAsked || relay != null || guest.HasSpoken) return;
-        guest.HasSpoken = Next(packet) == 0;
-        guest.Told.Write(packet.GetRemainingBytesSpan());
-        if (guest.Told.Length > LargestHistory) throw new InvalidDataException("the history is too long");
-        if (!guest.HasSpoken) return;
-        byte[] said = guest.Told.ToArray();
-        guest.Told = new();
+        if (!client.IsAsked || relay != null || client.HasSentHistory) return;
+        client.HasSentHistory = ReadByte(packet) == 0;
+        client.ReceivedHistory.Write(packet.GetRemainingBytesSpan());
+        if (client.ReceivedHistory.Length > LargestHistory) throw new InvalidDataException("the history is too long");
+        if (!client.HasSentHistory) return;
+        byte[] said = client.ReceivedHistory.ToArray();
+        client.ReceivedHistory = new();
         if (said.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
         byte[] signature = said[..RelayPackets.SignatureBytes], all = [.. ticks.Log.Between(0, ticks.Log.Count), .. said[RelayPackets.SignatureBytes..]];
         Task.Run(() =>                              // checking a long match takes a tenth of a second
@@ -267,37 +269,37 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
             var proven = SignedTicks.Read(rules, key, signature, all);
             onThread(() =>
             {
-                guest.Has = proven?.Log.Count ?? 0;
-                if (guest.Has > (told ?? ticks).Log.Count) told = proven;
+                client.TicksOnArrival = proven?.Log.Count ?? 0;
+                if (client.TicksOnArrival > (claimedTicks ?? ticks).Log.Count) claimedTicks = proven;
             });
         });
     }
 
-    void Go(SignedTicks from)
+    void StartFrom(SignedTicks from)
     {
         if (ticks != from) Take(from);
-        relay = new(rules, log: ticks.Log) { People = People };
-        foreach (var guest in guests) Welcome(guest);
+        relay = new(rules, log: ticks.Log) { PlayerRecords = InitialPlayers };
+        foreach (var client in clients) Welcome(client);
     }
 
-    void Welcome(Guest guest)
+    void Welcome(MatchClient client)
     {
-        guest.Confirmed = guest.Promised = ticks.Agrees(guest.Has, guest.Signature) ? guest.Has : 0;
-        if (guest.Slot >= 0) relay!.Forget(guest.Slot);
+        client.ConfirmedTicks = client.PromisedTicks = ticks.Verify(client.TicksOnArrival, client.Signature) ? client.TicksOnArrival : 0;
+        if (client.Slot >= 0) relay!.DropQueued(client.Slot);
         packet.Reset();
         packet.Put((byte)FromRelay.Welcome);
-        packet.Put(guest.Confirmed);
+        packet.Put(client.ConfirmedTicks);
         packet.Put(ticks.Log.Count);
-        guest.Peer.Send(packet, DeliveryMethod.ReliableOrdered);
+        client.Peer.Send(packet, DeliveryMethod.ReliableOrdered);
     }
 
     // ---- the ticks
 
     /// <summary>Collects the inputs that have arrived for the next ticks. They are the same for all players.</summary>
-    void Foresee()
+    void CollectEarlyInputs()
     {
         early.Reset();
-        foreach (var (slot, tick, input) in relay!.Early())
+        foreach (var (slot, tick, input) in relay!.GetEarlyInputs())
         {
             early.Put((byte)slot);
             early.Put(tick);
@@ -310,98 +312,98 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// Sends the ticks that a client lacks. If they don't fit into a single packet, they are sent reliably, and later ticks don't wait for them: one
     /// player's data holds up nobody's match.
     /// </summary>
-    void Send(Guest guest)
+    void Send(MatchClient client)
     {
-        int from = Math.Max(guest.Confirmed, guest.Promised), to = ticks.Log.Count;
-        if (from - guest.Confirmed >= Piece) return;
-        int left = guest.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable) - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
+        int from = Math.Max(client.ConfirmedTicks, client.PromisedTicks), to = ticks.Log.Count;
+        if (from - client.ConfirmedTicks >= TicksPerHistoryPacket) return;
+        int left = client.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable) - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
         bool isSmall = left >= 0;
-        if (!isSmall) guest.Promised = to = Math.Min(to, from + Piece);
+        if (!isSmall) client.PromisedTicks = to = Math.Min(to, from + TicksPerHistoryPacket);
         packet.Reset();
         packet.Put((byte)FromRelay.Ticks);
         packet.Put(from);
-        packet.Put((sbyte)Math.Clamp(guest.Slot < 0 ? 0 : relay!.Margin(guest.Slot), sbyte.MinValue, sbyte.MaxValue));
+        packet.Put((sbyte)Math.Clamp(client.Slot < 0 ? 0 : relay!.GetMargin(client.Slot), sbyte.MinValue, sbyte.MaxValue));
         var next = early.AsReadOnlySpan()[..(early.Length <= left ? early.Length : 0)];
-        packet.Put((byte)(next.Length / RelayPackets.EarlyBytes));
+        packet.Put((byte)(next.Length / RelayPackets.EarlyInputBytes));
         packet.Put(next);
         packet.Put(ticks.Log.Between(from, to));
         packet.Put(ticks.Signature(to));
-        guest.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
+        client.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
     }
 
-    public void Receive(Guest guest, NetDataReader packet)
+    public void Receive(MatchClient client, NetDataReader packet)
     {
-        if (coming.Contains(guest)) Meet(guest, packet.GetRemainingBytesSpan());
-        else For(guest, () => Take(guest, packet));
+        if (unconfirmed.Contains(client)) HandleChallengeResponse(client, packet.GetRemainingBytesSpan());
+        else HandleSafely(client, () => Take(client, packet));
     }
 
     /// <summary>
     /// Runs everything that handles a player's data, now or later. If it fails, only this player is disconnected. An exception outside would end the
     /// match for all players, or lose the packets of others.
     /// </summary>
-    void For(Guest guest, Action what)
+    void HandleSafely(MatchClient client, Action what)
     {
-        if (!guests.Contains(guest)) return;
+        if (!clients.Contains(client)) return;
         try { what(); }
-        catch (Exception fault)
+        catch (Exception exception)
         {
             // Finding the line in the code takes longer than a tick.
-            Task.Run(() => log.LogWarning(ServerLog.ByPlayers, fault, "A player in match {Match} sent an invalid packet and was disconnected", id));
-            guest.Peer.Tag = null;
-            Leave(guest, isForGood: false);
-            guest.Peer.Disconnect();
+            Task.Run(() => log.LogWarning(ServerLog.CausedByPlayers, exception, "A player in match {Match} sent an invalid packet and was disconnected", id));
+            client.Peer.Tag = null;
+            Leave(client, isForGood: false);
+            client.Peer.Disconnect();
         }
     }
 
-    void Take(Guest guest, NetDataReader packet)
+    void Take(MatchClient client, NetDataReader packet)
     {
-        var kind = (ToRelay)Next(packet);
-        if (kind > ToRelay.Here) throw new InvalidDataException("unknown kind of packet");
-        if (kind == ToRelay.History) Hear(guest, packet);
+        var kind = (ToRelay)ReadByte(packet);
+        if (kind > ToRelay.AddressProof) throw new InvalidDataException("unknown kind of packet");
+        if (kind == ToRelay.History) ReceiveHistory(client, packet);
         if (relay == null) return;
-        if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
-        else if (guest.Slot < 0) return;
+        if (kind == ToRelay.Inputs) TakeInputs(client, packet);
+        else if (client.Slot < 0) return;
         else if (kind is ToRelay.Command or ToRelay.Record)
         {
-            int type = Next(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("the packet names no tick");
-            if (kind == ToRelay.Command) TakeCommand(guest, Read(packet, rules.Commands[type](), LargestCommand), tick);
-            else if (type == 0) LookUp(guest, Read(packet, new PlayerChoice(), LargestChoice));
+            int type = ReadByte(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("the packet names no tick");
+            if (kind == ToRelay.Command) TakeCommand(client, Read(packet, rules.Commands[type](), LargestCommand), tick);
+            else if (type == 0) CheckChoices(client, Read(packet, new PlayerChoice(), LargestChoice));
         }
     }
 
-    void TakeCommand(Guest guest, IWire said, int tick)
+    void TakeCommand(MatchClient client, IWire said, int tick)
     {
-        if (said is RaiseCommand) LookUp(guest, said, tick);
-        else relay!.Command(guest.Slot, said, tick, isCall: said is InputMessageCommand or PinnedMessage);
+        if (said is RaiseCommand) CheckChoices(client, said, tick);
+        else relay!.Command(client.Slot, said, tick, isCall: said is InputMessageCommand or PinnedMessage);
     }
 
     /// <summary>
     /// Checks a choice or a raise against the player's account. Nothing is dropped: a client that sends more than the game does is disconnected, and
     /// then sends again what no tick contains.
     /// </summary>
-    void LookUp(Guest guest, IWire said, int tick = 0)
+    void CheckChoices(MatchClient client, IWire said, int tick = 0)
     {
-        if (saying[guest.Slot] == MostSaying) throw new InvalidDataException("too many choices and raises at once");
-        saying[guest.Slot]++;
-        guest.Said.Add((said, tick));
-        if (!guest.IsLookedUp) LookUp(guest);
+        if (pendingChoices[client.Slot] == MaxPendingChoices) throw new InvalidDataException("too many choices and raises at once");
+        pendingChoices[client.Slot]++;
+        client.PendingMessages.Add((said, tick));
+        if (!client.IsBeingChecked) CheckChoices(client);
     }
 
     /// <summary>Checks everything that the player has sent meanwhile, with a single query.</summary>
-    void LookUp(Guest guest)
+    void CheckChoices(MatchClient client)
     {
-        var said = guest.Said;
-        (guest.Said, guest.IsLookedUp) = ([], true);
+        var said = client.PendingMessages;
+        (client.PendingMessages, client.IsBeingChecked) = ([], true);
         PlayerChoice[] choices = [.. said.Select(static one => one.Said).OfType<PlayerChoice>()];
         Task.Run(async () =>                        // SQLite blocks the calling thread
         {
             var looking = Look();
             await Task.WhenAny(looking);
-            onThread(() => For(guest, () => Say(looking.GetAwaiter().GetResult())));
+            onThread(() => HandleSafely(client, () => Say(looking.GetAwaiter().GetResult())));
         });
 
         async Task<(RuntimePlayer[] Records, int Paid)> Look() =>
-            (choices.Length > 0 ? await Admit(guest, choices) : [], choices.Length < said.Count ? await Paid(guest) : 0);
+            (choices.Length > 0 ? await ApplyChoices(client, choices) : [], choices.Length < said.Count ? await GetPaidStake(client) : 0);
 
         // Everybody sees the stakes on the scoreboard. An unpaid raise raises nothing but still gets its tick, because the client counts what has
         // arrived.
@@ -409,37 +411,37 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         {
             int next = 0;
             foreach (var (thing, tick) in said)
-                if (thing is not RaiseCommand raise) relay!.Record(guest.Slot, found.Records[next++]);
-                else relay!.Command(guest.Slot, raise.RaiseCount <= found.Paid ? raise : new RaiseCommand(), tick);
-            guest.IsLookedUp = false;
-            if (guest.Said.Count > 0) LookUp(guest);
+                if (thing is not RaiseCommand raise) relay!.Record(client.Slot, found.Records[next++]);
+                else relay!.Command(client.Slot, raise.RaiseCount <= found.Paid ? raise : new RaiseCommand(), tick);
+            client.IsBeingChecked = false;
+            if (client.PendingMessages.Count > 0) CheckChoices(client);
         }
     }
 
-    void TakeInputs(Guest guest, NetDataReader packet)
+    void TakeInputs(MatchClient client, NetDataReader packet)
     {
         if (packet.AvailableBytes % InputBytes != 4) throw new InvalidDataException("invalid list of inputs");
         int has = packet.GetInt();
-        if (has <= ticks.Log.Count) guest.Confirmed = Math.Max(guest.Confirmed, has);
-        if (guest.Slot < 0) return;
-        Volatile.Write(ref seen[guest.Slot], guest.Confirmed);
+        if (has <= ticks.Log.Count) client.ConfirmedTicks = Math.Max(client.ConfirmedTicks, has);
+        if (client.Slot < 0) return;
+        Volatile.Write(ref knownTicks[client.Slot], client.ConfirmedTicks);
         while (packet.AvailableBytes > 0)
         {
             int tick = packet.GetInt();
             ulong low = packet.GetULong(), high = packet.GetULong();
-            relay!.Input(guest.Slot, tick, new(high, low));
+            relay!.Input(client.Slot, tick, new(high, low));
         }
     }
 
     /// <summary>Reads a byte. The reader itself might continue into data of an earlier packet.</summary>
-    static byte Next(NetDataReader packet) => packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
+    static byte ReadByte(NetDataReader packet) => packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
 
-    static IWire Read(NetDataReader packet, IWire thing, int most) => packet.AvailableBytes <= most ? BitStream.Read(thing, packet.GetRemainingBytesSpan())
+    static IWire Read(NetDataReader packet, IWire thing, int max) => packet.AvailableBytes <= max ? BitStream.Read(thing, packet.GetRemainingBytesSpan())
         : throw new InvalidDataException($"{packet.AvailableBytes} bytes are too many for a {thing.GetType().Name}");
 }
 
 /// <summary>A client that is connected to a match.</summary>
-sealed class Guest(NetworkMatch match, LiteNetPeer peer, Pass pass)
+sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
 {
     public NetworkMatch Match => match;
     public LiteNetPeer Peer => peer;
@@ -451,23 +453,23 @@ sealed class Guest(NetworkMatch match, LiteNetPeer peer, Pass pass)
     public int Slot => pass.Slot;
 
     /// <summary>A random number. A client that can return it receives what is sent to its address.</summary>
-    public ulong Number { get; } = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(sizeof(ulong)));
+    public ulong Challenge { get; } = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(sizeof(ulong)));
 
     /// <summary>Whether the other connection has the same player and seat.</summary>
-    public bool IsSame(Guest other) => other.Player == Player && other.Slot == Slot;
+    public bool HasSameSeat(MatchClient other) => other.Player == Player && other.Slot == Slot;
 
     /// <summary>The number of ticks that the client had when it connected, and their signature.</summary>
-    public int Has;
+    public int TicksOnArrival;
     public required byte[] Signature;
 
     /// <summary>What the client has sent of the match's history on an earlier server, whether it was asked, and whether that was all.</summary>
-    public MemoryStream Told = new();
-    public bool IsAsked, HasSpoken;
+    public MemoryStream ReceivedHistory = new();
+    public bool IsAsked, HasSentHistory;
 
     /// <summary>The choices and raises to check against the account, and whether earlier ones are being checked.</summary>
-    public List<(IWire Said, int Tick)> Said = [];
-    public bool IsLookedUp;
+    public List<(IWire Said, int Tick)> PendingMessages = [];
+    public bool IsBeingChecked;
 
     /// <summary>The number of ticks that the client has, and that it will have once the reliable packets arrive.</summary>
-    public int Confirmed, Promised;
+    public int ConfirmedTicks, PromisedTicks;
 }

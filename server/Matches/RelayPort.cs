@@ -6,65 +6,66 @@ namespace Velmora.Server;
 
 /// <summary>
 /// The matches that share a port. One thread closes their ticks, and only this thread may touch them. Everybody else passes their work to <see
-/// cref="Do"/>.
+/// cref="Enqueue"/>.
 /// </summary>
 sealed class RelayPort : IDisposable, INetLogger
 {
-    static readonly TimeSpan mostBehind = TimeSpan.FromSeconds(0.25);
+    static readonly TimeSpan maxDelay = TimeSpan.FromSeconds(0.25);
     static readonly byte[] refusal = [0];
 
     /// <summary>Maximum packets to read before the clock is checked again.</summary>
-    const int MostPackets = 50;
+    const int PacketsPerClockCheck = 50;
 
     /// <summary>
     /// Maximum fragments of a message, 1 KB each: enough for a player's record. Up to 64 incomplete messages are kept for each client.
     /// </summary>
-    const int MostPieces = 3;
+    const int MaxFragments = 3;
 
-    static readonly TimeSpan shortly = TimeSpan.FromMilliseconds(1);
+    static readonly TimeSpan idleSleep = TimeSpan.FromMilliseconds(1);
 
     readonly TimeSpan tick;
     readonly TimeProvider clock;
-    readonly Gauges gauges;
+    readonly ServerMetrics gauges;
     readonly ILogger log;
     readonly LiteNetManager net;
-    readonly Doorkeeper door;
+    readonly PacketFilter packetFilter;
     readonly Thread thread;
     readonly ConcurrentQueue<Action> waiting = new();
-    readonly AutoResetEvent wanted = new(false);
+    readonly AutoResetEvent wakeSignal = new(false);
     readonly Dictionary<string, NetworkMatch> matches = [];
 
     /// <summary>Raised when a match is over, on a thread of its own, so no tick waits for the handlers.</summary>
     public event Action<NetworkMatch>? Ended;
 
     /// <summary>Raised when a player becomes a spectator here, on the thread of the ticks.</summary>
-    public event Action<string>? Watched;
+    public event Action<string>? SpectatorJoined;
 
     volatile bool isOver;
 
     /// <summary>Returns null if another program uses this port.</summary>
-    public static RelayPort? Open(int port, TimeProvider clock, double speed, Gauges gauges, ILogger log)
+    public static RelayPort? Create(int port, TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
     {
-        var relay = new RelayPort(clock, speed, gauges, log);
+        var relay = new RelayPort(clock, speed, metrics, log);
         if (!relay.net.StartInManualMode(port)) return null;
         relay.thread.Start();
         return relay;
     }
 
-    RelayPort(TimeProvider clock, double speed, Gauges gauges, ILogger log)
+    RelayPort(TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
     {
         tick = TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond));
-        (this.clock, this.gauges, this.log) = (clock, gauges, log);
+        (this.clock, this.gauges, this.log) = (clock, metrics, log);
         var listener = new EventBasedLiteNetListener();
-        listener.ConnectionRequestEvent += Open;
+        listener.ConnectionRequestEvent += Create;
         listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);
         listener.PeerDisconnectedEvent += (peer, why) =>
         {
-            if (peer.Tag is Guest guest) guest.Match.Leave(guest, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
+            if (peer.Tag is MatchClient client) client.Match.Leave(client, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
         };
-        door = new(static from => from is LiteNetPeer,
-            packet => packet.Length > NetworkMatch.HelloBytes && MatchFor(packet[^NetworkMatch.HelloBytes..], out _) != null);
-        net = new(listener, door) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false, MaxPacketPerManualReceive = MostPackets };
+        packetFilter = new(static from => from is LiteNetPeer,
+            packet => packet.Length > NetworkMatch.HandshakeBytes && FindMatch(packet[^NetworkMatch.HandshakeBytes..], out _) != null);
+        net = new(listener, packetFilter) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false,
+            MaxPacketPerManualReceive = PacketsPerClockCheck };
         NetDebug.Logger = this;
         thread = new(Run) { IsBackground = true, Name = "matches" };
     }
@@ -77,71 +78,71 @@ sealed class RelayPort : IDisposable, INetLogger
     /// </summary>
     void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts) { }
 
-    public void Do(Action action)
+    public void Enqueue(Action action)
     {
         waiting.Enqueue(action);
-        wanted.Set();
+        wakeSignal.Set();
     }
 
     /// <summary>Adds a match. Does nothing if the match already runs here, unless it has been elsewhere meanwhile.</summary>
-    public void Host(NetworkMatch match)
+    public void AddMatch(NetworkMatch match)
     {
-        Leave(match.Id, match.Moves);
-        Do(() => matches.TryAdd(match.Id, match));
+        CloseMovedMatch(match.Id, match.Moves);
+        Enqueue(() => matches.TryAdd(match.Id, match));
     }
 
     /// <summary>Closes a match that has moved to another server since it came here. Its clients then ask where it is.</summary>
     /// <param name="moves">How often it had moved by then.</param>
-    public void Leave(string match, int moves) => Do(() =>
+    public void CloseMovedMatch(string match, int moves) => Enqueue(() =>
     {
         if (matches.TryGetValue(match, out var left) && left.Moves < moves && matches.Remove(match)) left.Close();
     });
 
     /// <summary>Removes a player who has left the match for good, whatever their connection does.</summary>
-    public void Dismiss(string match, int slot) => Do(() =>
+    public void RemovePlayer(string match, int slot) => Enqueue(() =>
     {
-        if (matches.TryGetValue(match, out var left)) left.Dismiss(slot);
+        if (matches.TryGetValue(match, out var left)) left.RemovePlayer(slot);
     });
 
     /// <summary>Removes a spectator who watches another match now.</summary>
-    public void DismissWatcher(string player) => Do(() => Forget(player));
+    public void RemoveSpectator(string player) => Enqueue(() => RemoveFromOthers(player));
 
-    void Forget(string watcher)
+    void RemoveFromOthers(string watcher)
     {
-        foreach (var match in matches.Values) match.DismissWatcher(watcher);
+        foreach (var match in matches.Values) match.RemoveSpectator(watcher);
     }
 
-    public Task<string[]> Running()
+    public Task<string[]> GetRunning()
     {
         var running = new TaskCompletionSource<string[]>(TaskCreationOptions.RunContinuationsAsynchronously);
-        Do(() => running.SetResult([.. matches.Keys]));
+        Enqueue(() => running.SetResult([.. matches.Keys]));
         return running.Task;
     }
 
     void Run()
     {
-        Asker.Leave();                              // the player who opened this port doesn't pay for it
+        CallerContext.ClearCurrent();                              // the player who opened this port doesn't pay for it
         long start = clock.GetTimestamp(), updated = start;
         for (var due = tick; !isOver;)
         {
             if (matches.Count == 0)
             {
-                wanted.WaitOne();
+                wakeSignal.WaitOne();
                 due = clock.GetElapsedTime(start) + tick;
             }
             while (waiting.TryDequeue(out var action)) Try(action);
-            bool isPressed = Read(() => clock.GetElapsedTime(start) < due);
+            bool isPressed = ReadPackets(() => clock.GetElapsedTime(start) < due);
             var now = clock.GetElapsedTime(start);
-            if (now - due > mostBehind) due = now;                  // skip ticks that are long past, but always close the next one
+            if (now - due > maxDelay) due = now;                  // skip ticks that are long past, but always close the next one
             for (; due <= now; due += tick)
             {
-                gauges.Tick(now - due);
+                gauges.RecordTick(now - due);
                 Close();
             }
             net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
             updated = clock.GetTimestamp();
             var rest = due - clock.GetElapsedTime(start);
-            if (isPressed && rest > shortly) rest = shortly;        // the system buffers few packets, and a flood would push out the players'
+            if (isPressed && rest > idleSleep) rest = idleSleep;        // the system buffers few packets, and a flood would push out the players'
             if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));        // 0 wouldn't sleep at all
         }
         net.Stop();
@@ -151,18 +152,18 @@ sealed class RelayPort : IDisposable, INetLogger
     /// Reads packets as long as there is time. The others wait, and those that don't fit into the system's buffer are lost, because ticks come first.
     /// </summary>
     /// <returns>Whether somebody sends too much.</returns>
-    bool Read(Func<bool> hasTime)
+    bool ReadPackets(Func<bool> hasTime)
     {
-        net.MaxFragmentsCount = MostPieces;             // only while reading: all ticks for a late player may be long
+        net.MaxFragmentsCount = MaxFragments;             // only while reading: all ticks for a late player may be long
         int came;
         bool isPressed = false;
         do
         {
             net.PollEvents();
-            (came, bool isTooMuch) = door.Count();
+            (came, bool isTooMuch) = packetFilter.Count();
             isPressed |= isTooMuch;
         }
-        while (came >= MostPackets && hasTime());
+        while (came >= PacketsPerClockCheck && hasTime());
         net.MaxFragmentsCount = ushort.MaxValue;
         return isPressed;
     }
@@ -171,12 +172,12 @@ sealed class RelayPort : IDisposable, INetLogger
     void Try(Action action)
     {
         try { action(); }
-        catch (Exception fault) { log.LogError(ServerLog.ByPlayers, fault, "Unhandled exception in a match"); }
+        catch (Exception exception) { log.LogError(ServerLog.CausedByPlayers, exception, "Unhandled exception in a match"); }
     }
 
     void Close()
     {
-        door.Tick();
+        packetFilter.Tick();
         foreach (var match in matches.Values)
         {
             bool isOver;
@@ -185,9 +186,9 @@ sealed class RelayPort : IDisposable, INetLogger
                 match.Tick();
                 isOver = match.IsOver;
             }
-            catch (Exception fault)                 // the other matches continue
+            catch (Exception exception)                 // the other matches continue
             {
-                log.LogError(fault, "Match {Match} aborted by an unhandled exception", match.Id);
+                log.LogError(exception, "Match {Match} aborted by an unhandled exception", match.Id);
                 isOver = true;
             }
             if (!isOver || !matches.Remove(match.Id)) continue;
@@ -197,15 +198,15 @@ sealed class RelayPort : IDisposable, INetLogger
     }
 
     /// <summary>Handles a request for a connection. Anybody may send any number, so a refusal stores and logs nothing.</summary>
-    void Open(LiteConnectionRequest request)
+    void Create(LiteConnectionRequest request)
     {
-        if (request.Data.AvailableBytes != NetworkMatch.HelloBytes)
+        if (request.Data.AvailableBytes != NetworkMatch.HandshakeBytes)
         {
             request.RejectForce();
             return;
         }
         byte[] hello = request.Data.GetRemainingBytes();
-        if (MatchFor(hello, out var pass) is not { } match || !match.Admits(hello))
+        if (FindMatch(hello, out var pass) is not { } match || !match.TryUsePass(hello))
         {
             request.RejectForce(refusal);
             return;
@@ -213,29 +214,29 @@ sealed class RelayPort : IDisposable, INetLogger
         // Spectators have a single connection: a new one replaces the last.
         if (pass.Slot < 0)
         {
-            Forget(pass.Player);
-            Watched?.Invoke(pass.Player);
+            RemoveFromOthers(pass.Player);
+            SpectatorJoined?.Invoke(pass.Player);
         }
-        match.Enter(request.Accept(), pass, hello);
+        match.Accept(request.Accept(), pass, hello);
     }
 
     /// <summary>Returns the match for which the request has a valid pass; null: none, or not any more.</summary>
-    NetworkMatch? MatchFor(ReadOnlySpan<byte> hello, out Pass pass)
+    NetworkMatch? FindMatch(ReadOnlySpan<byte> hello, out MatchPass pass)
     {
-        pass = Pass.Read(hello);
-        return pass.Until > clock.GetUtcNow().ToUnixTimeMilliseconds() && matches.TryGetValue(pass.Match, out var match) && match.HasWritten(hello)
+        pass = MatchPass.Read(hello);
+        return pass.Until > clock.GetUtcNow().ToUnixTimeMilliseconds() && matches.TryGetValue(pass.Match, out var match) && match.IsPassGenuine(hello)
             ? match : null;
     }
 
     static void Receive(LiteNetPeer peer, NetDataReader packet)
     {
-        if (peer.Tag is Guest guest) guest.Match.Receive(guest, packet);
+        if (peer.Tag is MatchClient client) client.Match.Receive(client, packet);
     }
 
     public void Dispose()
     {
         isOver = true;
-        wanted.Set();
+        wakeSignal.Set();
         thread.Join();
     }
 }

@@ -8,7 +8,7 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     const string Ending = ".ticks";
 
     readonly ConcurrentDictionary<string, SavedTicks> matches = [];
-    readonly Need disk = new("Saving matches to " + Path.GetFullPath(folder), log);
+    readonly DependencyMonitor disk = new("Saving matches to " + Path.GetFullPath(folder), log);
 
     /// <summary>Returns the saved matches, and how long ago each was last played: by this machine's clock, which dates its files.</summary>
     public (string Match, TimeSpan Since)[] Find()
@@ -19,14 +19,15 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
             return [.. new DirectoryInfo(folder).GetFiles("*" + Ending)
                 .Select(static file => (Path.GetFileNameWithoutExtension(file.Name), DateTime.UtcNow - file.LastWriteTimeUtc))];
         }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
+        catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
         {
-            log.LogError(fault, "Saved matches can't be read, so they won't be continued");
+            log.LogError(exception, "Saved matches can't be read, so they won't be continued");
             return [];
         }
     }
 
-    public SavedTicks Of(string match) => matches.GetOrAdd(match, id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), disk));
+    public SavedTicks Get(string match) =>
+        matches.GetOrAdd(match, id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), disk));
 
     public async ValueTask DisposeAsync()
     {

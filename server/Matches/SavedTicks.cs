@@ -7,60 +7,60 @@ namespace Velmora.Server;
 /// incomplete, but the others are valid. The file is accessed by one task after the other, beside the relays.
 /// </summary>
 /// <param name="gone">Called when this server no longer writes to the file.</param>
-sealed class SavedTicks(string file, Action gone, Need disk)
+sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
 {
-    const int AtOnce = RelayPackets.TicksPerSecond, Head = 4 + 4 + RelayPackets.SignatureBytes;
+    const int AtOnce = RelayPackets.TicksPerSecond, HeaderBytes = 4 + 4 + RelayPackets.SignatureBytes;
 
     readonly Lock turn = new();
     Task last = Task.CompletedTask;
     SignedTicks? known;
-    int given;                      // how many of the known ticks have been passed on for writing
+    int queuedTicks;                      // how many of the known ticks have been passed on for writing
     FileStream? stream;
     long end;
     bool isOver;
 
     /// <summary>Ticks that couldn't be written yet, and how many came before them.</summary>
-    byte[] rest = [];
-    int from;
+    byte[] unwritten = [];
+    int unwrittenFrom;
 
     /// <summary>Call it after each tick.</summary>
     public void Add(SignedTicks closed)
     {
-        if (closed != known) (known, given) = (closed, 0);
-        if (closed.Log.Count - given >= AtOnce) Add();
+        if (closed != known) (known, queuedTicks) = (closed, 0);
+        if (closed.Log.Count - queuedTicks >= AtOnce) Add();
     }
 
     void Add()
     {
-        int count = known!.Log.Count, before = given;
-        given = count;
+        int count = known!.Log.Count, before = queuedTicks;
+        queuedTicks = count;
         byte[] news = known.Log.Between(before, count).ToArray(), signature = known.Signature(count).ToArray();
-        Then(() => Write(before, news, signature));
+        Enqueue(() => Write(before, news, signature));
     }
 
     /// <summary>Returns whether the file is free. The server that runs a match keeps it open, and may be another one on this machine.</summary>
-    public Task<bool> IsFree() => Then(() =>
+    public Task<bool> IsFree() => Enqueue(() =>
     {
         try { return Open(FileMode.Open); }
         catch (IOException) { return false; }
     });
 
     /// <summary>Returns the valid ticks; null: nothing of this match is saved.</summary>
-    public Task<SignedTicks?> Read(GameRules rules, byte[] key) => Then(() =>
+    public Task<SignedTicks?> Read(GameRules rules, byte[] key) => Enqueue(() =>
     {
         if (!Open(FileMode.Open)) return null;
         byte[] all = new byte[stream!.Length];
         stream.Position = 0;
         stream.ReadExactly(all);
         known = Read(rules, key, all, out end);
-        given = known?.Log.Count ?? 0;
+        queuedTicks = known?.Log.Count ?? 0;
         return known;
     });
 
     /// <summary>Deletes the file, because the match has a result or continues on another server.</summary>
-    public void Delete() => Then(() =>
+    public void Delete() => Enqueue(() =>
     {
-        Leave();
+        Release();
         if (File.Exists(file)) File.Delete(file);               // a match that was refused at once has no file, and perhaps no folder
         return true;
     });
@@ -68,15 +68,15 @@ sealed class SavedTicks(string file, Action gone, Need disk)
     /// <summary>Saves the last ticks for the next server, because players who have seen their victory may be gone. Nothing may follow.</summary>
     public Task Close()
     {
-        if (known?.Log.Count > given) Add();
-        return Then(() =>
+        if (known?.Log.Count > queuedTicks) Add();
+        return Enqueue(() =>
         {
-            Leave();
+            Release();
             return true;
         });
     }
 
-    void Leave()
+    void Release()
     {
         isOver = true;
         stream?.Dispose();
@@ -84,7 +84,7 @@ sealed class SavedTicks(string file, Action gone, Need disk)
         gone();
     }
 
-    Task<T?> Then<T>(Func<T?> step)
+    Task<T?> Enqueue<T>(Func<T?> step)
     {
         lock (turn)
         {
@@ -97,9 +97,9 @@ sealed class SavedTicks(string file, Action gone, Need disk)
     T? Try<T>(Func<T?> step)
     {
         try { return isOver ? default : step(); }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
+        catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
         {
-            disk.Misses(fault.Message + ". If this server ends, its matches are lost");
+            disk.ReportMissing(exception.Message + ". If this server ends, its matches are lost");
             return default;
         }
     }
@@ -115,14 +115,14 @@ sealed class SavedTicks(string file, Action gone, Need disk)
 
     bool Write(int before, byte[] news, byte[] signature)
     {
-        if (rest.Length == 0 || before == 0) (from, rest) = (before, news);
-        else rest = [.. rest, .. news];
+        if (unwritten.Length == 0 || before == 0) (unwrittenFrom, unwritten) = (before, news);
+        else unwritten = [.. unwritten, .. news];
         Open(FileMode.OpenOrCreate);
-        byte[] piece = [.. BitConverter.GetBytes(from), .. BitConverter.GetBytes(rest.Length), .. signature, .. rest];
+        byte[] piece = [.. BitConverter.GetBytes(unwrittenFrom), .. BitConverter.GetBytes(unwritten.Length), .. signature, .. unwritten];
         RandomAccess.Write(stream!.SafeFileHandle, piece, end);
         end += piece.Length;
-        rest = [];
-        disk.Has();
+        unwritten = [];
+        disk.ReportAvailable();
         return true;
     }
 
@@ -134,14 +134,14 @@ sealed class SavedTicks(string file, Action gone, Need disk)
     {
         SignedTicks? read = null;
         int at = 0;
-        for (int next; at + Head <= pieces.Length; at = next)
+        for (int next; at + HeaderBytes <= pieces.Length; at = next)
         {
             int from = BitConverter.ToInt32(pieces[at..]), length = BitConverter.ToInt32(pieces[(at + 4)..]);
-            if (length < 0 || length > pieces.Length - at - Head) break;
-            next = at + Head + length;
+            if (length < 0 || length > pieces.Length - at - HeaderBytes) break;
+            next = at + HeaderBytes + length;
             var grown = from == 0 ? new(rules, key) : read;
             if (grown == null || grown.Log.Count != from) break;
-            if (!grown.Add(pieces.Slice(at + 8, RelayPackets.SignatureBytes), pieces[(at + Head)..next])) return Read(rules, key, pieces[..at], out end);
+            if (!grown.Add(pieces.Slice(at + 8, RelayPackets.SignatureBytes), pieces[(at + HeaderBytes)..next])) return Read(rules, key, pieces[..at], out end);
             read = grown;
         }
         end = at;

@@ -9,101 +9,101 @@ namespace Velmora.Server;
 /// The results of matches. Each is recorded once for each player, whoever asks for it, even if the player is gone by then. If that fails, it is
 /// made up for when the player next enters the game.
 /// </summary>
-sealed class Settlements(Database database, RowStore store, Silo silo, Deeds deeds, CreditScores credit, ILogger log)
+sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions, CreditScores credit, ILogger log)
 {
-    const int Glances = 15;
+    const int MaxPolls = 15;
 
-    static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
+    static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
 
     /// <summary>
     /// How long a match waits for its server. The server may restart and know its matches, or the players may find another one and send it what
     /// happened. Until then, there is no result.
     /// </summary>
-    static readonly TimeSpan toReturn = TimeSpan.FromMinutes(1);
+    static readonly TimeSpan recoveryTime = TimeSpan.FromMinutes(1);
 
     /// <summary>Matches whose server was gone when somebody asked for the result, and since when.</summary>
-    readonly ConcurrentDictionary<string, DateTime> missed = [];
+    readonly ConcurrentDictionary<string, DateTime> matchesWithoutServer = [];
 
-    public void Open(Desk desk)
+    public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        desk.Answers<EndMatch, Done<MatchGains>>(Tell);
-        desk.Changes<Raise, Done<bool>>(async (who, raise, work) =>
+        dispatcher.Handle<GetMatchOutcome, ActionResult<MatchOutcome>>(GetOutcome);
+        dispatcher.HandleChange<Raise, ActionResult<bool>>(async (accountId, raise, work) =>
         {
-            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount)) throw new CloudException(Refused.BadRequest, "this isn't a valid raise");
-            var done = await deeds.Do(work, who, nameof(Raise), [], books =>
+            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount)) throw new CloudException(CloudError.BadRequest, "this isn't a valid raise");
+            var done = await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
             {
-                Books.Pay(ref books.Account.cash, raise.Amount);
+                ActionContext.Charge(ref context.Account.cash, raise.Amount);
                 return true;
             });
-            await Seats.Raise(work, store, raise.Match, who, raise.Amount);
-            if (await Find(work, raise.Match) != null) throw new CloudException(Refused.Already, "the pot has been divided");
+            await MatchSeats.AddStake(work, store, raise.Match, accountId, raise.Amount);
+            if (await Find(work, raise.Match) != null) throw new CloudException(CloudError.AlreadyDone, "the pot has been divided");
             return done;
         });
     }
 
-    async Task<Done<MatchGains>> Tell(string who, EndMatch end)
+    async Task<ActionResult<MatchOutcome>> GetOutcome(string accountId, GetMatchOutcome end)
     {
         // Players know the winner while the last second is still being simulated.
-        for (int left = Glances; ; left--)
+        for (int left = MaxPolls; ; left--)
         {
-            if (!await IsAwaited(who, end.Match)) return await database.Change(work => Settle(work, who, end.Match));
+            if (!await IsResultPending(accountId, end.Match)) return await database.RunTransaction(work => Settle(work, accountId, end.Match));
             if (left == 0)
-                return await IsLost(end.Match) ? await database.Change(work => Lose(work, who, end.Match))
-                    : throw new CloudException(Refused.Later, "the match has no result yet");
-            await Task.Delay(glance);
+                return await IsLost(end.Match) ? await database.RunTransaction(work => SettleWithoutResult(work, accountId, end.Match))
+                    : throw new CloudException(CloudError.TryLater, "the match has no result yet");
+            await Task.Delay(pollInterval);
         }
     }
 
     /// <summary>Returns whether the player had a seat in the match, and it has no result yet.</summary>
-    Task<bool> IsAwaited(string who, string match) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
-        select exists (select 1 from record where class = '{TakenSeat.Class}' and id = @seat)
-        and not exists (select 1 from record where class = '{MatchResult.Class}' and id = @match or class = '{MatchGains.Class}' and id = @seat)
-        """, new { match, seat = TakenSeat.Id(match, who) }));
+    Task<bool> IsResultPending(string accountId, string match) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
+        select exists (select 1 from record where class = '{StoredSeat.Class}' and id = @seat)
+        and not exists (select 1 from record where class = '{MatchResult.Class}' and id = @match or class = '{MatchOutcome.Class}' and id = @seat)
+        """, new { match, seat = StoredSeat.Id(match, accountId) }));
 
     /// <summary>
     /// Returns whether the match's server has failed and nobody has continued it since. If somebody still does, all players get their result.
     /// </summary>
     async Task<bool> IsLost(string id)
     {
-        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<Stored>($"{Stored.Any<RunningMatch>()} and id = @id", new { id }));
+        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>($"{StoredRow.SelectFrom<RunningMatch>()} and id = @id", new { id }));
         if (row == null || row.Read<RunningMatch>() is not { IsLost: false } match) return true;
-        if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return store.WorldTime - missed.GetOrAdd(id, store.WorldTime) >= toReturn;
-        missed.TryRemove(id, out _);
+        if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return store.UtcNow - matchesWithoutServer.GetOrAdd(id, store.UtcNow) >= recoveryTime;
+        matchesWithoutServer.TryRemove(id, out _);
         return false;
     }
 
     /// <summary>Settles a match without a result: it neither costs the player anything nor rewards them, and their history says so.</summary>
-    async Task<Done<MatchGains>> Lose(Work work, string who, string match)
+    async Task<ActionResult<MatchOutcome>> SettleWithoutResult(UnitOfWork work, string accountId, string match)
     {
-        await store.Lock<Account>(work, of: who);
-        int paid = await Seats.Unpay(work, store, match, who);
+        await store.Lock<Account>(work, of: accountId);
+        int paid = await MatchSeats.RemoveStake(work, store, match, accountId);
         if (await RowStore.Find<RunningMatch>(work, match) is { } row
-            && RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType is var mode && MatchMode.Of(mode).Gains.HasFlag(Gains.Match))
-            await store.Add(work, who, new PlayedMatch { competitionInfoId = match, type = mode.ToString() }, TakenSeat.Id(match, who));
-        return await deeds.Do(work, who, nameof(Raise), [], books =>
+            && RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType is var mode && MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
+            await store.Add(work, accountId, new MatchHistoryEntry { competitionInfoId = match, type = mode.ToString() }, StoredSeat.Id(match, accountId));
+        return await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
         {
-            if (paid > 0) books.Give(new(GiftKind.Tickets, paid));
-            return new MatchGains();
+            if (paid > 0) context.Grant(new(RewardKind.Tickets, paid));
+            return new MatchOutcome();
         });
     }
 
     /// <summary>Records the result of a match. It comes from the server's own simulation, and never from a player.</summary>
-    public async Task End(MatchResult result)
+    public async Task RecordResult(MatchResult result)
     {
-        while (!await Try(work => Keep(work, result))) await Task.Delay(pause);
+        while (!await Try(work => SaveResult(work, result))) await Task.Delay(pause);
         foreach (var seat in result.Seats) await Try(work => Settle(work, seat.Player, result.Match));
 
-        async Task<bool> Try<T>(Func<Work, Task<T>> step)
+        async Task<bool> Try<T>(Func<UnitOfWork, Task<T>> step)
         {
             try
             {
-                await database.Insist(step);                    // players who have left the match don't ask for it
+                await database.RunTransactionWithRetry(step);                    // players who have left the match don't ask for it
                 return true;
             }
-            catch (Exception fault) when (fault is DbException or CloudException)
+            catch (Exception exception) when (exception is DbException or CloudException)
             {
-                log.LogWarning(fault, "The result of match {Match} can't be stored yet. The server tries again later", result.Match);
-                return fault is CloudException { MayPass: false };
+                log.LogWarning(exception, "The result of match {Match} can't be stored yet. The server tries again later", result.Match);
+                return exception is CloudException { IsTransient: false };
             }
         }
     }
@@ -113,58 +113,59 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     /// stop the others from being recorded.
     /// </summary>
     /// <param name="seats">Sorted, so that concurrent changes lock them in the same order.</param>
-    public async Task CallOff(Work work, IEnumerable<(string Player, bool WasReady)> seats)
+    public async Task CallOff(UnitOfWork work, IEnumerable<(string Player, bool WasReady)> seats)
     {
-        foreach (var (who, wasReady) in seats)
+        foreach (var (accountId, wasReady) in seats)
             try
             {
-                if (wasReady) await deeds.Do(work, who, nameof(Battles), [Battles.Class], static books => books.Own<Battles>().calledOff++);
-                else await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin);
+                if (wasReady) await playerActions.Execute(work, accountId, nameof(MatchStatistics), [MatchStatistics.Class],
+                    static context => context.Get<MatchStatistics>().calledOff++);
+                else await playerActions.Execute(work, accountId, nameof(Suspension), [Suspension.Class], Suspension.Suspend);
             }
-            catch (CloudException stranger) when (stranger.Code == Refused.NotFound) { }
+            catch (CloudException stranger) when (stranger.Code == CloudError.NotFound) { }
     }
 
     /// <summary>Settles all matches whose result the player hasn't got yet.</summary>
-    public async Task MakeUp(Work work, string who)
+    public async Task SettleMissed(UnitOfWork work, string accountId)
     {
-        foreach (string match in await work.All<string>($"""
+        foreach (string match in await work.QueryAll<string>($"""
             select result.id from record seat join record result on result.class = '{MatchResult.Class}'
-                and result.id = seat.data->>'{nameof(TakenSeat.match)}'
-            where seat.class = '{TakenSeat.Class}' and seat.owner = @who
-            and not exists (select 1 from record done where done.class = '{MatchGains.Class}' and done.id = result.id || ':' || @who)
-            """, new { who }))
+                and result.id = seat.data->>'{nameof(StoredSeat.match)}'
+            where seat.class = '{StoredSeat.Class}' and seat.owner = @who
+            and not exists (select 1 from record done where done.class = '{MatchOutcome.Class}' and done.id = result.id || ':' || @who)
+            """, new { who = accountId }))
             // Otherwise the player never came, and the others have played alone.
-            if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);
-        foreach (string match in await Seats.Lost(work, who)) await Lose(work, who, match);
+            if ((await Find(work, match))!.FindSeat(accountId) != null) await Settle(work, accountId, match);
+        foreach (string match in await MatchSeats.FindLostMatches(work, accountId)) await SettleWithoutResult(work, accountId, match);
     }
 
-    async Task<bool> Keep(Work work, MatchResult result)
+    async Task<bool> SaveResult(UnitOfWork work, MatchResult result)
     {
-        if (MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Stakes)) result = Divided(result, await Seats.Raised(work, result.Match));
+        if (MatchMode.Of(result.Mode).Rewards.HasFlag(MatchRewards.Pot)) result = WithPaidStakes(result, await MatchSeats.GetStakes(work, result.Match));
         if (await store.Add(work, "", result, result.Match) == null) return false;
-        if (MatchMode.Of(result.Mode).Foes == Foes.Strangers) await credit.Judge(work, result);
-        var scores = result.ScoresOf("");
-        return await store.Add(work, "", new FinishedMatch
+        if (MatchMode.Of(result.Mode).Opponents == Opponents.Strangers) await credit.PenalizeMisconduct(work, result);
+        var scores = result.GetScoresFor("");
+        return await store.Add(work, "", new MatchHistoryDetails
         {
-            totalScore = scores.KillScore, TeamA = scores.ResultOf(0), TeamB = scores.ResultOf(1), winTeam = result.Winner, gameDuration = scores.Seconds
+            totalScore = scores.KillScore, TeamA = scores.FormatTeam(0), TeamB = scores.FormatTeam(1), winTeam = result.Winner, gameDuration = scores.Seconds
         }, result.Match) != null;
     }
 
     /// <summary>
     /// Returns what a player has paid into a match's pot. If it can't be read, the raise doesn't count, and the player gets it back at the end.
     /// </summary>
-    public async Task<int> PaidBy(string who, string match)
+    public async Task<int> GetStake(string accountId, string match)
     {
-        try { return await database.Read(c => Seats.PaidBy(c, match, who)); }
-        catch (DbException fault)
+        try { return await database.Read(c => MatchSeats.GetStake(c, match, accountId)); }
+        catch (DbException exception)
         {
-            log.LogWarning(fault, "Payments can't be read, so a raise in match {Match} doesn't count", match);
+            log.LogWarning(exception, "Payments can't be read, so a raise in match {Match} doesn't count", match);
             return 0;
         }
     }
 
     /// <summary>Limits the pot to what was paid and reached the match in time.</summary>
-    static MatchResult Divided(MatchResult result, Dictionary<string, int> paid) => result with
+    static MatchResult WithPaidStakes(MatchResult result, Dictionary<string, int> paid) => result with
     {
         Seats = [.. result.Seats.Select(
             seat => seat with { Raised = Math.Min(paid.GetValueOrDefault(seat.Player),
@@ -172,43 +173,45 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     };
 
     /// <returns>Null if the match has no result yet.</returns>
-    public static async Task<MatchResult?> Find(Work work, string match) =>
+    public static async Task<MatchResult?> Find(UnitOfWork work, string match) =>
         (await RowStore.Find<MatchResult>(work, match))?.Read<MatchResult>();
 
-    async Task<Done<MatchGains>> Settle(Work work, string who, string match)
+    async Task<ActionResult<MatchOutcome>> Settle(UnitOfWork work, string accountId, string match)
     {
-        await store.Lock<Account>(work, of: who);
-        string id = TakenSeat.Id(match, who);
-        if (await RowStore.Find<MatchGains>(work, id) is { } settled)
-            return new(settled.Read<MatchGains>(), await Now(work, who));
-        var result = await Find(work, match) ?? throw new CloudException(Refused.NotFound, "the player wasn't in this match");
-        if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
-        int late = await Seats.Unpay(work, store, match, who) - seat.Raised;
-        var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books =>
+        await store.Lock<Account>(work, of: accountId);
+        string id = StoredSeat.Id(match, accountId);
+        if (await RowStore.Find<MatchOutcome>(work, id) is { } settled)
+            return new(settled.Read<MatchOutcome>(), await GetCurrentRows(work, accountId));
+        var result = await Find(work, match) ?? throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
+        if (result.FindSeat(accountId) is not { } seat) throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
+        int late = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
+        var done = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
         {
-            if (late > 0) books.Give(new(GiftKind.Tickets, late));              // it isn't in the pot, so the player gets it back
-            return Settlement.Book(books, result, who);
+            if (late > 0) context.Grant(new(RewardKind.Tickets, late));              // it isn't in the pot, so the player gets it back
+            return Settlement.Apply(context, result, accountId);
         });
-        await store.Add(work, who, done.Got, id);
-        await Note(work, who, result);
+        await store.Add(work, accountId, done.Result, id);
+        await AddToHistory(work, accountId, result);
         return done;
     }
 
-    static async Task<RowData[]> Now(Work work, string who) =>
-        [.. (await work.All<Stored>(Stored.OneEach(Settlement.Classes.Append(Account.Class)), new { who })).Select(static row => row.Sent)];
+    static async Task<RowData[]> GetCurrentRows(UnitOfWork work, string accountId) =>
+        [.. (await work.QueryAll<StoredRow>(StoredRow.SelectSingleRows(Settlement.Classes.Append(Account.Class)),
+            new { who = accountId })).Select(static row => row.AsRowData)];
 
     /// <summary>Adds the match to the player's history, in place of an entry without a result.</summary>
-    async Task Note(Work work, string who, MatchResult result)
+    async Task AddToHistory(UnitOfWork work, string accountId, MatchResult result)
     {
-        var scores = result.ScoresOf(who);
-        if (scores.Own == null || !MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Match)) return;
-        var own = scores.GetPlayerInfo(scores.Own);
-        await RowStore.Remove<PlayedMatch>(work, TakenSeat.Id(result.Match, who));
-        await store.Add(work, who, new PlayedMatch
+        var scores = result.GetScoresFor(accountId);
+        if (scores.LocalHero == null || !MatchMode.Of(result.Mode).Rewards.HasFlag(MatchRewards.Match)) return;
+        var own = scores.GetPlayerInfo(scores.LocalHero);
+        await RowStore.Remove<MatchHistoryEntry>(work, StoredSeat.Id(result.Match, accountId));
+        await store.Add(work, accountId, new MatchHistoryEntry
         {
             userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid,
-            type = result.Mode.ToString(), teamId = scores.Own.Team, isFinish = true,
-            isWin = scores.IsWin, isMvp = result.SeatOf(who)!.SawEnd && scores.GetLocalScoreRanking() == 1, kda = own.kda, equipmentId = own.equipmentId,
+            type = result.Mode.ToString(), teamId = scores.LocalHero.Team, isFinish = true,
+            isWin = scores.IsWin, isMvp = result.FindSeat(accountId)!.SawEnd && scores.GetLocalScoreRanking() == 1, kda = own.kda,
+            equipmentId = own.equipmentId,
             gameDuration = scores.Seconds, score = own.score
         });
     }

@@ -9,9 +9,9 @@ namespace Velmora.Server;
 /// </summary>
 sealed class SignedTicks(GameRules rules, byte[] key)
 {
-    const int Size = RelayPackets.SignatureBytes, Marked = 64;
+    const int Size = RelayPackets.SignatureBytes, TicksPerCheckpoint = 64;
 
-    readonly List<byte[]> marks = [new byte[Size]];       // the signatures after every 64 ticks
+    readonly List<byte[]> checkpoints = [new byte[Size]];       // the signatures after every 64 ticks
     readonly byte[] last = new byte[Size];
     byte[] scratch = new byte[1024];
 
@@ -20,11 +20,11 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     /// <summary>Call it after each tick.</summary>
     public void Sign()
     {
-        Next(last, Log.Count - 1);
-        if (Log.Count % Marked == 0) marks.Add([.. last]);
+        Extend(last, Log.Count - 1);
+        if (Log.Count % TicksPerCheckpoint == 0) checkpoints.Add([.. last]);
     }
 
-    void Next(byte[] signature, int tick)
+    void Extend(byte[] signature, int tick)
     {
         var bytes = Log[tick];
         if (scratch.Length < Size + bytes.Length) scratch = new byte[Size + bytes.Length];
@@ -39,17 +39,17 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     public ReadOnlySpan<byte> Signature(int count)
     {
         if (count == Log.Count) return last;
-        byte[] signature = [.. marks[count / Marked]];
-        for (int tick = count / Marked * Marked; tick < count; tick++) Next(signature, tick);
+        byte[] signature = [.. checkpoints[count / TicksPerCheckpoint]];
+        for (int tick = count / TicksPerCheckpoint * TicksPerCheckpoint; tick < count; tick++) Extend(signature, tick);
         return signature;
     }
 
     /// <summary>Returns whether a player with this signature has the same first ticks.</summary>
-    public bool Agrees(int count, ReadOnlySpan<byte> signature) =>
+    public bool Verify(int count, ReadOnlySpan<byte> signature) =>
         count >= 0 && count <= Log.Count && CryptographicOperations.FixedTimeEquals(Signature(count), signature);
 
     /// <summary>For each slot, the last tick with input from its player. Covers only ticks that <see cref="Add"/> has read.</summary>
-    public int[] Heard { get; } = new int[Frame.MaxPlayers];
+    public int[] LastInputTicks { get; } = new int[Frame.MaxPlayers];
 
     /// <summary>Returns the ticks that a player has sent, or null if the signature is invalid.</summary>
     public static SignedTicks? Read(GameRules rules, byte[] key, byte[] signature, byte[] ticks)
@@ -67,8 +67,8 @@ sealed class SignedTicks(GameRules rules, byte[] key)
             for (int at = 0; at < ticks.Length; Sign())
             {
                 at += Log.AddNext(ticks[at..]);
-                for (int slot = 0; slot < Heard.Length; slot++)
-                    if (Log.Last.Slots[slot].Flags == 0) Heard[slot] = Log.Count;
+                for (int slot = 0; slot < LastInputTicks.Length; slot++)
+                    if (Log.Last.Slots[slot].Flags == 0) LastInputTicks[slot] = Log.Count;
             }
         }
         catch (Exception damaged) when (damaged is ArgumentException or IndexOutOfRangeException) { return false; }

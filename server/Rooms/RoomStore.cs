@@ -17,7 +17,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     const long KeepClosed = 300_000;
 
     /// <summary>How long an unused room is kept. Players who return later don't find it any more.</summary>
-    public static readonly TimeSpan Kept = TimeSpan.FromMilliseconds(3 * Limits.Wait);
+    public static readonly TimeSpan RoomLifetime = TimeSpan.FromMilliseconds(3 * Limits.MaxRoomWaitMilliseconds);
 
     /// <param name="Old">when the room was last stored</param>
     /// <param name="Data">null if the room is closed</param>
@@ -27,17 +27,17 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>The number of rooms on this server.</summary>
-    public int Held;
+    public int RoomCount;
 
     public sealed record StoredRoom(long Changed, string? Data);
 
     readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
 
     /// <summary>The time at which the monotonic clock started. Later changes to the system clock don't make players look disconnected.</summary>
-    readonly long begun = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
+    readonly long startTime = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
 
     /// <summary>Unix milliseconds.</summary>
-    public long Now => begun + (long)clock.GetElapsedTime(0).TotalMilliseconds;
+    public long Now => startTime + (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
     public Task<StoredRoom?> Load(string id) =>
         database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>("select changed, data from room where id = @id", new { id }));
@@ -75,9 +75,9 @@ sealed class RoomStore(Database database, TimeProvider clock)
                     var saved = (await Save(rows)).ToHashSet();
                     foreach (var row in rows) row.Done.SetResult(saved.Contains(row.Id));
                 }
-                catch (Exception fault)
+                catch (Exception exception)
                 {
-                    foreach (var row in rows) row.Done.SetException(fault);
+                    foreach (var row in rows) row.Done.SetException(exception);
                 }
             }
         }
@@ -99,7 +99,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
             values.Add("c" + i, rows[i].Changed, DbType.Int64);
             values.Add("d" + i, rows[i].Data, DbType.String);
         }
-        return database.Change<string>(text.Append("""
+        return database.RunTransaction<string>(text.Append("""
             ) insert into room (id, changed, data) select id, changed, data from given where true
             on conflict (id) do update set changed = excluded.changed, data = excluded.data
             where room.changed = (select old from given where given.id = excluded.id)
@@ -108,7 +108,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>Deletes rooms whose players never came back, and closed ones.</summary>
-    public static Task<int> Clean(Work work, long now) =>
+    public static Task<int> Clean(UnitOfWork work, long now) =>
         work.Execute("delete from room where changed < @kept or data is null and changed < @remembered",
-            new { kept = now - (long)Kept.TotalMilliseconds, remembered = now - KeepClosed });
+            new { kept = now - (long)RoomLifetime.TotalMilliseconds, remembered = now - KeepClosed });
 }

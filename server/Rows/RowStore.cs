@@ -6,51 +6,51 @@ namespace Velmora.Server;
 using Values = Dictionary<string, JsonElement>;
 
 /// <summary>A row as the database gives it.</summary>
-record Stored(string Class, string Id, string Owner, long Created, long Updated, string Data)
+record StoredRow(string Class, string Id, string Owner, long Created, long Updated, string Data)
 {
-    public const string Columns = "class, id, owner, created, updated, data", Where = $"select {Columns} from record where";
+    public const string Columns = "class, id, owner, created, updated, data", SelectWhere = $"select {Columns} from record where";
 
     /// <summary>The beginning of a query for rows of a class.</summary>
-    public static string Any<T>() where T : IRow => $"{Where} class = '{T.Class}'";
+    public static string SelectFrom<T>() where T : IRow => $"{SelectWhere} class = '{T.Class}'";
 
     /// <summary>The beginning of a query for rows of several classes.</summary>
-    public static string AnyOf(IEnumerable<string> classes) => $"{Where} class in ('{string.Join("', '", classes)}')";
+    public static string SelectFromAny(IEnumerable<string> classes) => $"{SelectWhere} class in ('{string.Join("', '", classes)}')";
 
-    public static string Everybodys(IEnumerable<string> classes) => AnyOf(classes) + " and owner = '' order by class, id";
+    public static string SelectGlobal(IEnumerable<string> classes) => SelectFromAny(classes) + " and owner = '' order by class, id";
 
     /// <summary>A player's rows of classes of which each player has one.</summary>
-    public static string OneEach(IEnumerable<string> classes) => AnyOf(classes) + " and owner = @who and slot = ''";
+    public static string SelectSingleRows(IEnumerable<string> classes) => SelectFromAny(classes) + " and owner = @who and slot = ''";
 
     /// <param name="values">get the players</param>
-    public static string OneEach(IEnumerable<string> classes, DynamicParameters values, IEnumerable<string> players) =>
-        $"{AnyOf(classes)} and owner in {Query.List(values, "player", players)} and slot = ''";
+    public static string SelectSingleRows(IEnumerable<string> classes, DynamicParameters values, IEnumerable<string> players) =>
+        $"{SelectFromAny(classes)} and owner in {SqlQuery.AddInClause(values, "player", players)} and slot = ''";
 
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
     /// <summary>The row as clients get it.</summary>
-    public RowData Sent => new(Class, Id, Created, Updated, Fields);
+    public RowData AsRowData => new(Class, Id, Created, Updated, Fields);
 
     /// <summary>Reads a row that belongs to a player. Clients may have written odd values there.</summary>
-    public T As<T>() where T : class, IRow, new() => new Row(Sent).As<T>();
+    public T As<T>() where T : class, IRow, new() => new Row(AsRowData).As<T>();
 
     /// <summary>Reads a row that only the server uses.</summary>
     public T Read<T>() where T : class, IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
 }
 
 /// <summary>Reads the players' rows, and writes them within the rights of each player.</summary>
-sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
+sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider clock)
 {
-    public DateTime WorldTime => clock.GetUtcNow().UtcDateTime;
+    public DateTime UtcNow => clock.GetUtcNow().UtcDateTime;
 
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
     /// <summary>Sends changed rows to their player's devices. Null in the operator's commands, which change no such rows.</summary>
-    public Action<string, IEnumerable<Stored>>? Send { private get; init; }
+    public Action<string, IEnumerable<StoredRow>>? Send { private get; init; }
 
     /// <summary>Sends the row to its player's devices after the commit, in its last version.</summary>
-    void Report(Work work, Stored row)
+    void Report(UnitOfWork work, StoredRow row)
     {
-        if (Send is not { } send || row.Owner == "" || !Rights.Held.Contains(row.Class)) return;
+        if (Send is not { } send || row.Owner == "" || !RowPolicy.Held.Contains(row.Class)) return;
         if (work.Rows.Count == 0)
             work.AfterCommit(() =>
             {
@@ -59,39 +59,39 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         work.Rows[(row.Owner, row.Class)] = row;
     }
 
-    public void Open(Desk desk)
+    public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        desk.Answers<FindRows, RowData[]>(async (who, find) =>
+        dispatcher.Handle<FindRows, RowData[]>(async (accountId, find) =>
         {
-            var query = new Query(database, find.Search, who);
+            var query = new SqlQuery(database, find.Search, accountId);
             return await database.Read(async connection =>
             {
                 var (rows, size) = (new List<RowData>(), 0);
                 await using var found = await connection.ExecuteReaderAsync(query.Rows);
-                for (var read = found.GetRowParser<Stored>(); await found.ReadAsync();)
+                for (var read = found.GetRowParser<StoredRow>(); await found.ReadAsync();)
                 {
                     var row = read(found);
-                    if ((size += row.Data.Length) > Limits.LargestAnswer)
+                    if ((size += row.Data.Length) > Limits.MaxResponseCharacters)
                     {
                         ((IWrappedDataReader)found).Command.Cancel();               // or the database sends all the rest, too
-                        throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
+                        throw new CloudException(CloudError.TooLarge, "these are too many rows for one answer");
                     }
-                    rows.Add(row.Owner == who ? row.Sent : Rights.Of(row.Class).ForOthers(row.Sent));
+                    rows.Add(row.Owner == accountId ? row.AsRowData : RowPolicy.Require(row.Class).ForOthers(row.AsRowData));
                 }
                 return rows.ToArray();
             });
         });
-        desk.Answers<CountRows, int>((who, count) =>
+        dispatcher.Handle<CountRows, int>((accountId, count) =>
         {
-            var query = new Query(database, count.Search, who, counts: true);
+            var query = new SqlQuery(database, count.Search, accountId, counts: true);
             return database.Read(c => c.ExecuteScalarAsync<int>(query.Count));
         });
-        desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes));
+        dispatcher.HandleChange<SaveRows, RowData?[]>((accountId, save, work) => Save(work, accountId, save.Changes));
     }
 
-    async Task<RowData?[]> Save(Work work, string who, Change[] changes)
+    async Task<RowData?[]> Save(UnitOfWork work, string accountId, RowChange[] changes)
     {
-        if (changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
+        if (changes.Length > Limits.MaxChangesPerCall) throw new CloudException(CloudError.TooLarge, $"a call changes {Limits.MaxChangesPerCall} rows at most");
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;
         // Always in the same order, the account first, to prevent deadlocks.
@@ -99,44 +99,45 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
             .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
         {
             var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
-            if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many))
-                throw new CloudException(Refused.BadRequest, "a call changes each row once");
+            if (which == last && (change.Id != null || RowPolicy.Require(change.Class).Cardinality != RowCardinality.Many))
+                throw new CloudException(CloudError.BadRequest, "a call changes each row once");
             last = which;
-            int before = work.Written, most = Rights.Of(change.Class).Size;
-            rows[i] = await Save(work, who, change);
-            if (work.Written - before > most) throw new CloudException(Refused.TooLarge, $"a row of {change.Class} holds {most} characters at most");
+            int before = work.CharactersWritten, max = RowPolicy.Require(change.Class).MaxCharacters;
+            rows[i] = await Save(work, accountId, change);
+            if (work.CharactersWritten - before > max) throw new CloudException(CloudError.TooLarge, $"a row of {change.Class} holds {max} characters at most");
         }
         return rows;
 
-        string Which(Change change) => change.Id ?? change.Of ?? who;
+        string Which(RowChange change) => change.Id ?? change.Owner ?? accountId;
     }
 
-    async Task<RowData?> Save(Work work, string who, Change change)
+    async Task<RowData?> Save(UnitOfWork work, string accountId, RowChange change)
     {
-        var rights = Rights.Of(change.Class);
-        Readable.Check(change.First);
-        Readable.Check(change.Set);
-        string owner = change.Of ?? who;
-        await Permit(work, rights, who, owner, change);
-        if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.Sent;
+        var policy = RowPolicy.Require(change.Class);
+        ValueCheck.Check(change.InitialFields);
+        ValueCheck.Check(change.Set);
+        string owner = change.Owner ?? accountId;
+        await CheckAccess(work, policy, accountId, owner, change);
+        if (change.Id == null && policy.Cardinality == RowCardinality.Many)
+            return (await Insert(work, change.Class, owner, policy, change.InitialFields ?? []))!.AsRowData;
         var row = await Lock(work, change.Class, change.Id, owner);
-        if (row == null && change is { Id: null, First: not null })
+        if (row == null && change is { Id: null, InitialFields: not null })
         {
-            if (await Insert(work, change.Class, owner, rights, Merge(change.First, change.Set)) is { } created) return created.Sent;
+            if (await Insert(work, change.Class, owner, policy, Merge(change.InitialFields, change.Set)) is { } created) return created.AsRowData;
             row = await Lock(work, change.Class, null, owner);      // another call was quicker
         }
         if (row == null) return null;
-        if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
-        if (change.Set == null) return row.Sent;
+        if (policy.Writers == Writers.Owner && row.Owner != accountId) throw new CloudException(CloudError.Forbidden, "this row belongs to another player");
+        if (change.Set == null) return row.AsRowData;
         var after = With(row, change.Set);
-        rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), after);
-        return (await Replace(work, row, after)).Sent;
+        policy.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), after);
+        return (await Replace(work, row, after)).AsRowData;
     }
 
     /// <summary>Puts new values into a row that the caller holds.</summary>
-    public Task<Stored> Write(Work work, Stored row, Values set) => Replace(work, row, With(row, set));
+    public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values set) => Replace(work, row, With(row, set));
 
-    static Values With(Stored row, Values set)
+    static Values With(StoredRow row, Values set)
     {
         Values before = row.Fields, after = Merge(before, set);
         if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // the owner never changes
@@ -167,79 +168,80 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         return after;
     }
 
-    public async Task<Stored> Replace(Work work, Stored row, Values fields)
+    public async Task<StoredRow> Replace(UnitOfWork work, StoredRow row, Values fields)
     {
         row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
-        work.Written += row.Data.Length;
+        work.CharactersWritten += row.Data.Length;
         await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @Class and id = @Id", row);
         Report(work, row);
         return row;
     }
 
     /// <summary>Locks a row until the transaction ends. That alone writes nothing.</summary>
-    public Task<Stored?> Lock(Work work, string className, string? id, string owner) =>
-        work.First<Stored>($"{Stored.Where} class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")} {database.Hold}",
+    public Task<StoredRow?> Lock(UnitOfWork work, string className, string? id, string owner) =>
+        work.QueryFirst<StoredRow>($"{StoredRow.SelectWhere} class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")} {database.LockClause}",
             new { className, id, owner });
 
     /// <summary>Returns the rows of classes that all players share.</summary>
-    public Task<Stored[]> Everybodys(Work work, params string[] classes) => work.All<Stored>(Stored.Everybodys(classes));
+    public Task<StoredRow[]> GetGlobal(UnitOfWork work, params string[] classes) => work.QueryAll<StoredRow>(StoredRow.SelectGlobal(classes));
 
     /// <summary>Writes the server's own changes into a player's row, or creates the row.</summary>
-    public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
+    public async Task<StoredRow> SaveFields(UnitOfWork work, string className, string owner, StoredRow? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
     {
         var fields = row?.Fields ?? [];
         foreach (var (name, value) in set) fields[name] = value;
         if (row == null) fields["userId"] = CloudJson.Write(owner);
         if (row != null) return await Replace(work, row, fields);
         return await Insert(work, className, ids.Next(), owner, fields)
-            ?? throw new CloudException(Refused.Later, "this row is just being made");
+            ?? throw new CloudException(CloudError.TryLater, "this row is just being made");
     }
 
     /// <summary>Null when the owner has such a row already.</summary>
-    async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
+    async Task<StoredRow?> Insert(UnitOfWork work, string className, string owner, RowPolicy policy, Values given)
     {
-        rights.CheckNew(given);
+        policy.CheckNew(given);
         var fields = new Values(given);
-        if (className != FinishedMatch.Class) fields["userId"] = CloudJson.Write(owner);
-        if (rights.Rows == Rows.Many) await CheckRoom(work, className, owner, rights.Most);
+        if (className != MatchHistoryDetails.Class) fields["userId"] = CloudJson.Write(owner);
+        if (policy.Cardinality == RowCardinality.Many) await CheckRowCount(work, className, owner, policy.MaxRows);
         return await Insert(work, className, ids.Next(), owner, fields);
     }
 
-    static async Task CheckRoom(Work work, string className, string owner, int most)
+    static async Task CheckRowCount(UnitOfWork work, string className, string owner, int max)
     {
-        if (await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= most)
-            throw new CloudException(Refused.TooLarge, $"a player has {most} rows of {className} at most");
+        if (await work.QueryFirst<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= max)
+            throw new CloudException(CloudError.TooLarge, $"a player has {max} rows of {className} at most");
     }
 
     /// <returns>null: there is one with this id, or of which its owner has only one</returns>
-    public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields)
+    public async Task<StoredRow?> Insert(UnitOfWork work, string className, string id, string owner, Values fields)
     {
         long now = Now;
-        var row = new Stored(className, id, owner, now, now, Text(fields));
+        var row = new StoredRow(className, id, owner, now, now, Text(fields));
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
-            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = Rights.Line(className).Rows == Rows.OneEach ? "" : id });
+            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = RowPolicy.Get(className).Cardinality == RowCardinality.OnePerPlayer ? "" : id });
         if (made == 0) return null;
-        work.Written += row.Data.Length;
+        work.CharactersWritten += row.Data.Length;
         Report(work, row);
         return row;
     }
 
-    async Task Permit(Work work, Rights rights, string who, string owner, Change change)
+    async Task CheckAccess(UnitOfWork work, RowPolicy policy, string accountId, string owner, RowChange change)
     {
-        if (change.First != null && change.First.TryGetValue("userId", out var named) && named.ValueEquals(owner) == false)
-            throw new CloudException(Refused.Forbidden, "a row belongs to whom its userId names");
-        bool may = rights.Writers switch
+        if (change.InitialFields != null && change.InitialFields.TryGetValue("userId", out var named) && named.ValueEquals(owner) == false)
+            throw new CloudException(CloudError.Forbidden, "a row belongs to whom its userId names");
+        bool may = policy.Writers switch
         {
-            Writers.Owner => owner == who,
-            Writers.Administrators => await IsAdministrator(work, who),
+            Writers.Owner => owner == accountId,
+            Writers.Administrators => await IsAdministrator(work, accountId),
             _ => false
         };
-        if (!may) throw new CloudException(Refused.Forbidden, "this player doesn't write " + change.Class);
+        if (!may) throw new CloudException(CloudError.Forbidden, "this player doesn't write " + change.Class);
     }
 
-    async Task<bool> IsAdministrator(Work work, string who) => (await Everybodys<Helpers>(work)).FirstOrDefault()?.administrators.Contains(who) == true;
+    async Task<bool> IsAdministrator(UnitOfWork work, string accountId) =>
+        (await GetGlobal<ChatModerators>(work)).FirstOrDefault()?.administrators.Contains(accountId) == true;
 
     static string Text(Values fields) => JsonSerializer.Serialize(fields, CloudJson.Options);
 }

@@ -6,16 +6,16 @@ namespace Velmora.Server;
 /// Decides how long a search waits for players before bots take the empty seats. The numbers come
 /// from a data file; missing or useless ones never stop a search.
 /// </summary>
-sealed class QuickStart(QuickMatchConfig? config, Random chance)
+sealed class QuickStart(QuickMatchConfig? config, Random random)
 {
-    const int TrioEntry = 4, DefaultSeconds = 60, MaxRemembered = 100_000;
+    const int GroupOfThreeEntry = 4, DefaultSeconds = 60, MaxRemembered = 100_000;
 
     /// <summary>The kind of wait before each player's last match with bots, and how many in a row were of that kind.</summary>
     readonly ConcurrentDictionary<string, (int Mode, int InARow)> last = [];
 
-    public int ModeFor(string player, Searcher who, int about) => Mode(who.Played, who.Rank, about, last.GetValueOrDefault(player).InARow);
+    public int DrawModeFor(string player, Searcher who, int about) => DrawMode(who.Played, who.Rank, about, last.GetValueOrDefault(player).InARow);
 
-    public void Note(string player, int mode)
+    public void RecordStart(string player, int mode)
     {
         if (last.Count > MaxRemembered) last.Clear();
         last.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0), (_, before) => (mode, before.Mode == mode ? before.InARow + 1 : 0));
@@ -24,7 +24,7 @@ sealed class QuickStart(QuickMatchConfig? config, Random chance)
     /// <summary>
     /// Returns the kind of wait, chosen at random: 0 is quick, 1 normal and 2 long. Without a configuration it is -1, and there is no quick start.
     /// </summary>
-    public int Mode(int played, int level, int about, int inARow)
+    public int DrawMode(int played, int level, int about, int inARow)
     {
         if (config == null) return -1;
         foreach (var row in config.probability.Where(r => played < r.maxMatchCount || level < r.maxLevel))
@@ -33,7 +33,7 @@ sealed class QuickStart(QuickMatchConfig? config, Random chance)
                 .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow)).ToArray();
             int sum = weights.Sum();
             if (sum <= 0) continue;
-            int drawn = chance.Next(sum), index = 0;
+            int drawn = random.Next(sum), index = 0;
             while (drawn >= weights[index]) drawn -= weights[index++];
             return index;
         }
@@ -41,11 +41,11 @@ sealed class QuickStart(QuickMatchConfig? config, Random chance)
     }
 
     /// <summary>Returns the seconds to wait with this many players in the room.</summary>
-    public int Time(int mode, int played, int level, int players, bool isTrio)
+    public int GetWaitSeconds(int mode, int played, int level, int players, bool isTrio)
     {
         var times = mode switch { 0 => config?.time.quickModeTime, 1 => config?.time.normalModeTime, 2 => config?.time.liveModeTime, _ => null };
         if (times?.Find(t => played < t.maxMatchCount || level < t.maxLevel) is not { } item) return DefaultSeconds;
-        int wait = item.minTime < item.maxTime ? chance.Next(item.minTime, item.maxTime) : item.minTime;
-        return wait + item.changeTime.ElementAtOrDefault(isTrio ? TrioEntry : players - 1);
+        int wait = item.minTime < item.maxTime ? random.Next(item.minTime, item.maxTime) : item.minTime;
+        return wait + item.changeTime.ElementAtOrDefault(isTrio ? GroupOfThreeEntry : players - 1);
     }
 }

@@ -10,25 +10,25 @@ namespace Velmora.Server;
 /// <param name="TeamRoom">in which the player and their friends began the search; empty: the player is alone</param>
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
 /// <param name="NewFriends">how many of the friends have hardly played yet</param>
-/// <param name="IsApart">the player or a friend has missed matches lately: while many players search, they only meet others who have, too</param>
-/// <param name="IsLetDown">others have called off several matches in a row for the player, or for a friend</param>
-/// <param name="House">in ranked modes, the address from which the player comes; empty: it says nothing</param>
+/// <param name="IsLowPriority">the player or a friend has missed matches lately: while many players search, they only meet others who have, too</param>
+/// <param name="IsOwedBotMatch">others have called off several matches in a row for the player, or for a friend</param>
+/// <param name="IpAddress">in ranked modes, the address from which the player comes; empty: it says nothing</param>
 [GenerateSerializer, Immutable]
 sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
-    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsApart = false, bool IsLetDown = false, string House = "")
+    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsLowPriority = false, bool IsOwedBotMatch = false, string IpAddress = "")
 {
     const int NewcomersMatches = 3;
 
-    public Pool Pool => new(Mode, IsApart);
+    public SearchPool Pool => new(Mode, IsLowPriority);
 
     /// <summary>
     /// Newcomers, players who were let down, and their friends play with bots alone, where bots can take the seats. In ranked matches all friends have to
     /// be new: otherwise a player could climb with a new friend each day.
     /// </summary>
-    public bool MeetsNobody => Mode switch
+    public bool PlaysBotsOnly => Mode switch
     {
         MatchModeType.LadderMatching => false,
-        _ when IsLetDown => true,
+        _ when IsOwedBotMatch => true,
         MatchModeType.Qualifying => IsNewcomer(Played) && NewFriends == Friends.Length,
         _ => IsNewcomer(Played) || NewFriends > 0
     };
@@ -39,23 +39,23 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
     public bool HasFriends => Friends.Length > 0;
 
     /// <summary>Three friends in a ranked search. They only meet other such groups.</summary>
-    public bool IsTrio => Mode == MatchModeType.Qualifying && Friends.Length == 2 && !IsStreamer;
+    public bool IsGroupOfThree => Mode == MatchModeType.Qualifying && Friends.Length == 2 && !IsStreamer;
 }
 
 /// <summary>Reads from the accounts what counts for a search.</summary>
 /// <param name="testers">the row that names testers and streamers</param>
-sealed class Searchers(Database database, string testers, ServerOptions options)
+sealed class SearcherReader(Database database, string testers, ServerOptions options)
 {
     /// <summary>Seconds by which a client may be ahead of the server: it sees first that its player wasn't ready.</summary>
-    const int Ahead = 5;
+    const int ClockTolerance = 5;
 
     /// <summary>Addresses that say nothing about a player: a proxy on this machine or the gateway of a container may bring all of them.</summary>
-    static readonly HashSet<string> here = [.. NetworkInterface.GetAllNetworkInterfaces().Select(static network => network.GetIPProperties())
+    static readonly HashSet<string> sharedAddresses = [.. NetworkInterface.GetAllNetworkInterfaces().Select(static network => network.GetIPProperties())
         .SelectMany(static way => way.GatewayAddresses.Select(static at => at.Address).Concat(way.UnicastAddresses.Select(static at => at.Address)))
-        .Append(IPAddress.Loopback).Select(Lines.HouseOf)];
+        .Append(IPAddress.Loopback).Select(ConnectionLimiter.GetAddressKey)];
 
     /// <summary>Returns the address by which players belong together; empty: this one tells nothing about them.</summary>
-    public static string HouseOf(string address) => here.Contains(address) ? "" : address;
+    public static string GetPersonalAddress(string address) => sharedAddresses.Contains(address) ? "" : address;
 
     sealed record Found(string Class, string Data);
 
@@ -66,45 +66,47 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
             and cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true'))
         """, new { room }));
 
-    /// <param name="house">the address from which the player comes</param>
-    public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends, string house)
+    /// <param name="ipAddress">the address from which the player comes</param>
+    public async Task<Searcher> Read(string accountId, MatchModeType mode, string teamRoom, string[] friends, string ipAddress)
     {
         var rows = (await database.Read(c => c.QueryAsync<Found>($"""
             select class, data from record
-            where class in ('{Account.Class}', '{Battles.Class}', '{PlayerRank.Class}', '{Suspension.Class}', '{Credit.Class}') and owner = @who and slot = ''
-            union all select class, data from record where class = '{Person.Class}' and id = @who
+            where class in ('{Account.Class}', '{MatchStatistics.Class}', '{PlayerRank.Class}', '{Suspension.Class}', '{Credit.Class}') and owner = @who and slot = ''
+            union all select class, data from record where class = '{PlayerProfile.Class}' and id = @who
             union all select class, data from record where class = '{Testers.Class}' and id = @testers
-            """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
+            """, new { who = accountId, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
         var now = options.Clock.GetUtcNow().UtcDateTime;
-        if (row.Foes == Foes.Strangers && !rows.ContainsKey(Account.Class))             // this account has nothing to lose
+        if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))             // this account has nothing to lose
             throw new CloudException((int)JoinFailure.InvalidOperation, "this player hasn't come in yet");
         var suspension = Of<Suspension>();
-        if (row.Foes == Foes.Strangers && (suspension.Left(Beijing.Time(now)) > Ahead || !row.Admits(Of<Credit>().At(now))))
+        if (row.Opponents == Opponents.Strangers
+            && (suspension.SecondsLeft(Beijing.FromUtc(now)) > ClockTolerance || !row.AcceptsCredit(Of<Credit>().ScoreAt(now))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "this player has to wait, or has too little credit");
         if (mode == MatchModeType.LadderMatching && Of<Account>() is var account
-            && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
+            && (LadderRequirements.CountMissingHeroes(account.unlockHero) > 0 || !LadderRequirements.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "this player has too few heroes or tickets for the ladder");
         Found[] theirs = friends.Length == 0 ? [] : await OfFriends();
-        var (own, listed, battles) = (Of<Battles>(), Of<Testers>(), All<Battles>());
+        var (own, listed, battles) = (Of<MatchStatistics>(), Of<Testers>(), All<MatchStatistics>());
         var played = own.matchData;
         // In ranked modes bots take their place once a day, and not for a friend's sake: otherwise friends could call off matches to let a player climb.
-        bool isLetDown = row.IsForRank ? battles.Append(own).All(one => one.IsLetDown && one.letDown != Beijing.Day(now))
-            : battles.Append(own).Any(static one => one.IsLetDown);
+        bool isLetDown = row.IsRanked ? battles.Append(own).All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
+            : battles.Append(own).Any(static one => one.IsOwedBotMatch);
         // On the ladder no bots play: the player would wait for ever.
-        bool isApart = row.Foes == Foes.Strangers && mode != MatchModeType.LadderMatching
-            && All<Suspension>().Append(suspension).Any(one => one.IsApart(Beijing.Time(now)));
-        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.Played, options.PlayedBefore),
-            Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who),
-            Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - battles.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0,
-            isApart, isLetDown, row.IsForRank ? HouseOf(house) : "");
+        bool isApart = row.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
+            && All<Suspension>().Append(suspension).Any(one => one.IsLowPriority(Beijing.FromUtc(now)));
+        return new(mode, teamRoom, friends, row.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : played.EffectiveLevel,
+            Math.Max(played.Played, options.AssumedMatchesPlayed),
+            Of<PlayerRank>().level, Of<PlayerProfile>().score ?? 0, listed.anchors.Contains(accountId), listed.testUsers.Contains(accountId),
+            Searcher.IsNewcomer(options.AssumedMatchesPlayed) ? friends.Length - battles.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0,
+            isApart, isLetDown, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
 
         async Task<Found[]> OfFriends()
         {
             var values = new DynamicParameters();
-            string these = Query.List(values, "friends", friends);
+            string these = SqlQuery.AddInClause(values, "friends", friends);
             return [.. await database.Read(c => c.QueryAsync<Found>($"""
-                select class, data from record where class in ('{Battles.Class}', '{Suspension.Class}') and slot = '' and owner in {these}
+                select class, data from record where class in ('{MatchStatistics.Class}', '{Suspension.Class}') and slot = '' and owner in {these}
                 """, values))];
         }
 

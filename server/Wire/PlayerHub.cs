@@ -3,27 +3,27 @@ using Microsoft.AspNetCore.SignalR;
 namespace Velmora.Server;
 
 /// <summary>The server's end of the clients' connections.</summary>
-sealed class PlayerHub(Desk desk, Players players) : Hub
+sealed class PlayerHub(RequestDispatcher dispatcher, ConnectedPlayers players) : Hub
 {
-    Visitor Visitor => Visitor.Of(Context.Items);
+    ClientConnection Visitor => ClientConnection.Get(Context.Items);
 
     /// <summary>Handles a request. Completes when the client has the response, so there are never many that nobody reads.</summary>
     public async Task Call(Envelope? envelope)
     {
         if (envelope == null) return;
-        var (visitor, caller, call) = (Visitor, Clients.Caller, new Backlog.Load(Visitor));
-        players.Calls.Set(call, Limits.SizeOf(envelope.Body));
+        var (client, caller, call) = (Visitor, Clients.Caller, new CapacityLimiter.Usage(Visitor));
+        players.PendingCalls.SetSize(call, Limits.GetJsonLength(envelope.Body));
         try
         {
-            var answer = await desk.Call(visitor, envelope);
-            await players.Deliver(visitor, caller.SendAsync("Answer", envelope.Number, answer), Limits.SizeOf(answer.Result));
+            var response = await dispatcher.Dispatch(client, envelope);
+            await players.TrackDelivery(client, caller.SendAsync("Answer", envelope.Number, response), Limits.GetJsonLength(response.Result));
         }
-        finally { players.Calls.Set(call, 0); }
+        finally { players.PendingCalls.SetSize(call, 0); }
     }
 
     public override Task OnDisconnectedAsync(Exception? why)
     {
-        players.HungUp(Visitor);
+        players.OnDisconnected(Visitor);
         return Task.CompletedTask;
     }
 }

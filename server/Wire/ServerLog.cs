@@ -7,14 +7,14 @@ namespace Velmora.Server;
 /// The operator's log: what went wrong, when, and where in the code. It includes the warnings of all libraries. Players' texts may appear in it and
 /// imitate an entry, so only real entries begin at the start of a line.
 /// </summary>
-/// <param name="isKnown">Whether an exception comes from something that has failed and is logged already, see <see cref="Need"/>.</param>
+/// <param name="isKnown">Whether an exception comes from something that has failed and is logged already, see <see cref="DependencyMonitor"/>.</param>
 /// <param name="end">Cancelled when the server ends. What it breaks off then isn't an error.</param>
-sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, Func<Exception, bool> isKnown, CancellationToken end) : ILoggerProvider
+sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider clock, Func<Exception, bool> isKnown, CancellationToken end) : ILoggerProvider
 {
     /// <summary>
     /// Kinds of entries with a limit of their own. Players can cause the first as often as they like, and operators must see the second.
     /// </summary>
-    public static readonly EventId ByPlayers = new(1, nameof(ByPlayers)), OfNeeds = new(2, nameof(OfNeeds));
+    public static readonly EventId CausedByPlayers = new(1, nameof(CausedByPlayers)), Outages = new(2, nameof(Outages));
 
     const int LongestLine = 1000, MostLines = 60;
 
@@ -23,7 +23,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
     /// start, and its watchdogs take the time before it for a pause. If servers can't reach each other or have stood still, <see cref="Silo"/> logs
     /// it once, and Orleans for each call and each clock.
     /// </summary>
-    static readonly (string Part, LogLevel Least)[] quiet =
+    static readonly (string Part, LogLevel Least)[] droppedCategories =
     [
         ("Microsoft.Extensions.Hosting", LogLevel.None), ("Orleans.Runtime.Silo", LogLevel.None), ("Orleans.Runtime.Watchdog", LogLevel.Error),
         ("Orleans.Runtime.CallbackData", LogLevel.None), ("Orleans.Runtime.MembershipService", LogLevel.None), ("Orleans.Runtime.AsyncTimer", LogLevel.None),
@@ -32,30 +32,31 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
 
     readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
 
-    public static ILoggerFactory Open(Action<string> write, Gauges gauges, TimeProvider clock, Func<Exception, bool>? isKnown = null,
+    public static ILoggerFactory Open(Action<string> write, ServerMetrics metrics, TimeProvider clock, Func<Exception, bool>? isKnown = null,
         CancellationToken end = default)
     {
         var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
-        foreach (var (part, least) in quiet) filter.Rules.Add(new(null, part, least, null));
-        return new LoggerFactory([new ServerLog(write, gauges, clock, isKnown ?? (static _ => false), end)], filter);
+        foreach (var (part, least) in droppedCategories) filter.Rules.Add(new(null, part, least, null));
+        return new LoggerFactory([new ServerLog(write, metrics, clock, isKnown ?? (static _ => false), end)], filter);
     }
 
-    public ILogger CreateLogger(string category) => new Part(this, category);
+    public ILogger CreateLogger(string category) => new CategoryLogger(this, category);
 
-    void Write(LogLevel level, EventId id, string part, string what, Exception? fault)
+    void Write(LogLevel level, EventId id, string part, string what, Exception? exception)
     {
-        if (end.IsCancellationRequested && fault?.GetBaseException() is OperationCanceledException) return;
+        if (end.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException) return;
         bool isOwn = part.StartsWith(nameof(Velmora), StringComparison.Ordinal);
-        if (!isOwn && fault?.GetBaseException() is OrleansException) return;                 // another server doesn't respond: see Silo
-        gauges.Fault();
-        if (fault != null && isKnown(fault) || !entries.IsOn(isOwn ? id.Name ?? "" : ByPlayers.Name!)) return;
+        if (!isOwn && exception?.GetBaseException() is OrleansException) return;                 // another server doesn't respond: see Silo
+        metrics.RecordError();
+        if (exception != null && isKnown(exception) || !entries.TryAcquire(isOwn ? id.Name ?? "" : CausedByPlayers.Name!)) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
         entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(part).Append(": ").Append(Line(what));
-        if (fault != null)
+        if (exception != null)
         {
             // The same exception at the same line needs no second stack trace.
-            var root = fault.GetBaseException();
-            var lines = stacks.IsOn(root.GetType() + root.StackTrace) ? fault.ToString().Split('\n').Take(MostLines) : [$"{fault.GetType()}: {fault.Message}"];
+            var root = exception.GetBaseException();
+            var lines = stacks.TryAcquire(root.GetType() + root.StackTrace) ? exception.ToString().Split('\n').Take(MostLines)
+                : [$"{exception.GetType()}: {exception.Message}"];
             foreach (string line in lines) entry.Append("\n    ").Append(Line(line));
         }
         write(entry.ToString());
@@ -69,13 +70,13 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
     public void Dispose() { }
 
     /// <summary>The logger of one part of the program.</summary>
-    sealed class Part(ServerLog log, string name) : ILogger
+    sealed class CategoryLogger(ServerLog log, string name) : ILogger
     {
         public bool IsEnabled(LogLevel level) => true;
 
         public IDisposable? BeginScope<T>(T state) where T : notnull => null;
 
-        public void Log<T>(LogLevel level, EventId id, T state, Exception? fault, Func<T, Exception?, string> say) =>
-            log.Write(level, id, name, say(state, fault), fault);
+        public void Log<T>(LogLevel level, EventId id, T state, Exception? exception, Func<T, Exception?, string> say) =>
+            log.Write(level, id, name, say(state, exception), exception);
     }
 }

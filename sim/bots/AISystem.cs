@@ -33,7 +33,7 @@ public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdde
         else if (flags == 0 && frame.Config.GameNetMode == GameNetMode.Local) return;
         if (player.AITakeover == isAbsent) return;
         player.AITakeover = isAbsent;
-        if (isAbsent) BotHeroes.StandIn(ref frame.Get<CharacterData>(entity));
+        if (isAbsent) BotHeroes.BeginTakeOver(ref frame.Get<CharacterData>(entity));
         frame.Events.ChangePlayerAITakeoverStatus(entity, isAbsent);
     }
 

@@ -27,13 +27,13 @@ public static unsafe class AIUtils
     }
 
     /// <summary>Returns true once per reaction time, and then for all calls in that tick.</summary>
-    public static bool CheckReactionTime(Frame frame, EntityRef entity, int least, int most)
+    public static bool CheckReactionTime(Frame frame, EntityRef entity, int min, int max)
     {
         var bot = frame.Find<AiConfig>(entity);
         if (bot == null) return false;
         Fp now = frame.Tick;
         if (now < bot->FrameNumber + bot->ReactionTime && now != bot->FrameNumber) return false;
-        bot->ReactionTime = frame.Random.Next(least, most);
+        bot->ReactionTime = frame.Random.Next(min, max);
         bot->FrameNumber = now;
         return true;
     }
@@ -42,12 +42,12 @@ public static unsafe class AIUtils
         frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID, (int)frame.Get<PlayerData>(hero).Index);
 
     /// <summary>Returns the direction of the path to a place, around all obstacles. Zero if the hero can't get any closer.</summary>
-    public static FpVec2 WayTo(Frame frame, EntityRef hero, FpVec2 place)
+    public static FpVec2 GetDirectionTo(Frame frame, EntityRef hero, FpVec2 place)
     {
         var from = frame.Get<Transform2D>(hero).Position;
         var way = frame.Navigation.NextCorner(from, place) - from;
         // If not, the hero may stand slightly off the paths, and has to return to them first.
-        bool isThere = way.Length <= NavMesh.Near && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.Near;
+        bool isThere = way.Length <= NavMesh.ArrivalDistance && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.ArrivalDistance;
         return isThere ? FpVec2.Zero : way.Normalized;
     }
 
@@ -70,14 +70,14 @@ public static unsafe class AIUtils
 
     /// <summary>Returns where a direction really takes the hero, past everything that it touches.</summary>
     static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 way) =>
-        frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.Along(frame, hero, way) : way;
+        frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.SlideAlong(frame, hero, way) : way;
 
     /// <summary>Whether the hero is close enough. Once it stands, it sets out again one unit later, to follow a moving target smoothly.</summary>
-    public static bool IsThere(Frame frame, EntityRef hero, Fp distance, Fp near) =>
+    public static bool HasArrived(Frame frame, EntityRef hero, Fp distance, Fp near) =>
         distance <= (frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? near + 1 : near);
 
     /// <summary>Returns the walking distance between two places, which can be long even if only a hedge separates them.</summary>
-    public static Fp LengthOfWay(Frame frame, FpVec2 from, FpVec2 to)
+    public static Fp GetWalkingDistance(Frame frame, FpVec2 from, FpVec2 to)
     {
         Fp length = 0;
         for (int corners = 0; corners < MostCorners && from != to; corners++)
@@ -91,7 +91,7 @@ public static unsafe class AIUtils
 
     /// <summary>Returns the direction away from team mates who stand too close, or zero.</summary>
     /// <param name="more">additional distance to keep</param>
-    public static FpVec2 Apart(Frame frame, EntityRef hero, Fp more = default)
+    public static FpVec2 GetSeparation(Frame frame, EntityRef hero, Fp more = default)
     {
         FpVec2 away = default;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
@@ -104,7 +104,7 @@ public static unsafe class AIUtils
     /// a distance of its own, because a hero pushed back as soon as it comes close would tremble.
     /// </summary>
     /// <param name="way">direction of length 1, or zero</param>
-    public static FpVec2 Among(Frame frame, EntityRef hero, FpVec2 way)
+    public static FpVec2 SteerAroundTeammates(Frame frame, EntityRef hero, FpVec2 way)
     {
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
             if (IsBeside(frame, hero, other, MinSpacing, out var from)) way += from;
@@ -167,12 +167,12 @@ public static unsafe class AIUtils
     public static bool IsThereEnemyHero(Frame frame, EntityRef hero, Fp range)
     {
         foreach (ref readonly var hit in Ability.Around(frame, hero, range))
-            if (IsVisibleFoe(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero) return true;
+            if (IsVisibleOpponent(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero) return true;
         return false;
     }
 
     /// <summary>Whether a unit is a living enemy that a player would see.</summary>
-    public static bool IsVisibleFoe(Frame frame, EntityRef hero, EntityRef other, out CharacterData* unit)
+    public static bool IsVisibleOpponent(Frame frame, EntityRef hero, EntityRef other, out CharacterData* unit)
     {
         unit = frame.Find<CharacterData>(other);
         return unit != null && !unit->IsDead && !unit->Invisible.IsInvisible && unit->TeamID != frame.Get<CharacterData>(hero).TeamID;
@@ -204,7 +204,7 @@ public static unsafe class AIUtils
     public static bool IsReady(in Ability ability) => ability.TimeControl.Enabled && (ability.Type.IsAttack || ability.State == AbilityState.Ready);
 
     /// <summary>Returns a skill that can be used now and moves the hero in any direction, even without a target, or None.</summary>
-    public static AbilityType WayOut(Frame frame, EntityRef hero)
+    public static AbilityType FindEscapeSkill(Frame frame, EntityRef hero)
     {
         if (!frame.Has<CharacterData>(hero) || !frame.Has<Abilities>(hero) || IsHelpless(frame.Get<CharacterData>(hero))) return AbilityType.None;
         for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)

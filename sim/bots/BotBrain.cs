@@ -15,10 +15,10 @@ public sealed partial class AIBlackboardInitializer
     /// <param name="isFoe">whether the bot plays in a team without players</param>
     public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
     {
-        Minds.Gentle => Gentle,
+        BotSkill.Gentle => Gentle,
         _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
-        Minds.Strong => Strong,
-        Minds.ByRank => Ranked[Math.Clamp(config.MatchLevel, 1, Ranked.Length) - 1] is var step && isFoe ? step.Foe : step.Friend,
+        BotSkill.Strong => Strong,
+        BotSkill.ByRank => Ranked[Math.Clamp(config.MatchLevel, 1, Ranked.Length) - 1] is var step && isFoe ? step.Foe : step.Friend,
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
 
@@ -34,12 +34,12 @@ public static class BotBrain
     {
         if (!frame.Has<HFSMAgent>(hero) || !frame.Has<AiConfig>(hero)) return;
         if (frame.Assets.Find(frame.Get<AiConfig>(hero).BlackboardInitializer) is not { } start) return;
-        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !HasPeople(frame, frame.Get<CharacterData>(hero).TeamID)));
+        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID)));
         SetDefendTime(frame, hero, 1);
     }
 
     /// <summary>Whether a team has any players, even if they are absent.</summary>
-    internal static bool HasPeople(Frame frame, int team)
+    internal static bool HasPlayers(Frame frame, int team)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot)?.TeamID == team) return true;

@@ -20,7 +20,7 @@ public sealed unsafe partial class AISystem
     static bool GetGankCentralHero(Frame frame, Fp team, out EntityRef center)
     {
         center = default;
-        int most = 0;
+        int max = 0;
         foreach (var hero in frame.With<PlayerData, CharacterData, AiConfig, Transform2D>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
@@ -28,9 +28,9 @@ public sealed unsafe partial class AISystem
             int foes = 0;
             foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
                 if (IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != unit.TeamID) foes++;
-            if (foes > most) (most, center) = (foes, hero);
+            if (foes > max) (max, center) = (foes, hero);
         }
-        return most > 0;
+        return max > 0;
     }
 
     static bool IsLivingHero(Frame frame, EntityRef entity, out CharacterData* unit)

@@ -38,19 +38,19 @@ sealed class BotReader(DataFolder data)
         {
             if (name == null) return -1;
             int at = states.FindIndex(s => s.Name == name.Text);
-            if (at < 0) data.Complain(name, $"there is no state {name.Text}; choose one of {string.Join(", ", states.Select(s => s.Name))}");
+            if (at < 0) data.ReportError(name, $"there is no state {name.Text}; choose one of {string.Join(", ", states.Select(s => s.Name))}");
             return Math.Max(at, 0);
         }
 
         bool IsFor(DataNode way) => way["only"] is not { } only || only.Items.Any(o => o.Text == strength || o.Text == role);
 
-        BotGraph.Way WayOf(DataNode way)
+        BotGraph.Transition WayOf(DataNode way)
         {
             var after = way["after"];
             int key = after is { IsText: true } ? Array.IndexOf(keys, after.Text) : -1;
             int heard = way["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
             if (heard < 0 && way["on"] is { } unknown)
-                data.Complain(unknown, $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
+                data.ReportError(unknown, $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
             return new()
             {
                 To = way["to"]?.Text == "back" ? -1 : Find(way["to"]), Event = heard, AfterKey = key,
@@ -65,7 +65,7 @@ sealed class BotReader(DataFolder data)
             {
                 Name = s.Name, Parent = Find(s.Value["in"]), Start = Find(s.Value["start"]),
                 Enter = Actions(s.Value["enter"], words), Do = Actions(s.Value["do"], words),
-                Ways = [.. (s.Value["go"]?.Items ?? []).Where(IsFor).Select(WayOf)],
+                Transitions = [.. (s.Value["go"]?.Items ?? []).Where(IsFor).Select(WayOf)],
             })], Find(file["start"]), events, keys));
     }
 
@@ -82,10 +82,10 @@ sealed class BotReader(DataFolder data)
         if (leaf is CheckReactionTime look) (look.MinReactionTim, look.MaxReactionTim) = ((int)words["MinReactionTim"], (int)words["MaxReactionTim"]);
         foreach (var (field, value) in node.IsObject ? node.Fields[0].Value.Fields : [])
             if (type.GetField(field) is not { } target)
-                data.Complain(value, $"{name} has no \"{field}\"; it has {string.Join(", ", type.GetFields().Select(f => f.Name))}");
+                data.ReportError(value, $"{name} has no \"{field}\"; it has {string.Join(", ", type.GetFields().Select(f => f.Name))}");
             else if (target.FieldType == typeof(Fp)) target.SetValue(leaf, Number(value, words));
             else if (target.FieldType.IsEnum && Enum.TryParse(target.FieldType, value.Text, out var chosen)) target.SetValue(leaf, chosen);
-            else data.Complain(value, $"{field} can't be {value.Text}");
+            else data.ReportError(value, $"{field} can't be {value.Text}");
         return (T)leaf;
     }
 
@@ -95,7 +95,7 @@ sealed class BotReader(DataFolder data)
         Fp sum = 0;
         foreach (string word in value.Text.Split('+'))
             if (words.TryGetValue(word, out Fp known)) sum += known;
-            else data.Complain(value, $"there is no word {word}; choose one of {string.Join(", ", words.Keys)}");
+            else data.ReportError(value, $"there is no word {word}; choose one of {string.Join(", ", words.Keys)}");
         return sum;
     }
 }

@@ -28,12 +28,12 @@ public sealed unsafe partial class Content
     /// </summary>
     public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
         string.Join('\n', Texts([.. Files, .. priced]).OrderBy(static file => file.Key, StringComparer.Ordinal)
-            .Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(Program)).ReplaceLineEndings("\n"))));
+            .Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(CodeFingerprint)).ReplaceLineEndings("\n"))));
 
     [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
 
     /// <summary>Hash of all code that affects matches.</summary>
-    public static string Program { get; } =
+    public static string CodeFingerprint { get; } =
         new StreamReader(typeof(Content).Assembly.GetManifestResourceStream("Rules")!).ReadToEnd().Trim();
 
     /// <summary>Reads the data folder next to the program or in a folder above it.</summary>
@@ -42,17 +42,17 @@ public sealed unsafe partial class Content
 
     public static Content Load(string root) => Load(new DataFolder(root));
 
-    /// <summary>Reads data that <see cref="Pack"/> has returned before.</summary>
+    /// <summary>Reads data that <see cref="GetSharedFiles"/> has returned before.</summary>
     public static Content Load(IReadOnlyDictionary<string, string> pack) => Load(new DataFolder("", pack));
 
     static Content Load(DataFolder data)
     {
         var content = data.ReadAll() ? Read(data, out _) : null;
-        return content != null && data.Complaints.Count == 0 ? content : throw new DataException(string.Join('\n', data.Complaints));
+        return content != null && data.Errors.Count == 0 ? content : throw new DataException(string.Join('\n', data.Errors));
     }
 
     /// <summary>Returns the texts of all files that affect matches, by path. Sounds are listed with an empty text.</summary>
-    public Dictionary<string, string> Pack() => Texts(Files);
+    public Dictionary<string, string> GetSharedFiles() => Texts(Files);
 
     Dictionary<string, string> Texts(string[] files) =>
         files.ToDictionary(static path => path, path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
@@ -78,7 +78,7 @@ public sealed unsafe partial class Content
         new NameReader(data).Read();
         heroes.ReadFirstMatches();
         heroes.Finish(40, (Fp)0.6, 4);
-        return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.Used] };
+        return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.RequestedFiles] };
     }
 
     /// <summary>Sets the maximum of stats that have none to their initial value.</summary>
@@ -107,7 +107,7 @@ public sealed unsafe partial class Content
 
     /// <summary>Creates a match. It always has all slots, because bots take those without a player.</summary>
     /// <exception cref="InvalidDataException">The settings are invalid. The message says why in one line.</exception>
-    public MatchSetup NewMatch(RuntimeConfig config) => SettingsCheck.Fault(Assets, config) is { } fault ? throw new InvalidDataException(fault)
+    public MatchSetup NewMatch(RuntimeConfig config) => SettingsCheck.FindError(Assets, config) is { } fault ? throw new InvalidDataException(fault)
         : new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
 
     /// <inheritdoc cref="NewMatch(RuntimeConfig)"/>

@@ -8,7 +8,7 @@ namespace Velmora.Sim;
 /// The game's data files. A name in a file refers to the file's own folder: "claw" in heroes/huamulan means "heroes/huamulan/claw". A name
 /// with a slash is relative to the data folder.
 /// </summary>
-/// <param name="pack">texts of the files by path, to use in place of a folder; see <see cref="Content.Pack"/></param>
+/// <param name="pack">texts of the files by path, to use in place of a folder; see <see cref="Content.GetSharedFiles"/></param>
 public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>? pack = null) : IDataReader
 {
     readonly ConcurrentDictionary<string, DataNode> files = [];
@@ -19,10 +19,10 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     public Assets Assets { get; } = new();
 
     /// <summary>Paths of the existing files that have been requested.</summary>
-    public IEnumerable<string> Used => used.Keys.Order(StringComparer.Ordinal);
+    public IEnumerable<string> RequestedFiles => used.Keys.Order(StringComparer.Ordinal);
 
     /// <summary>Errors in the data, each with file, line and fix.</summary>
-    public List<string> Complaints { get; } = [];
+    public List<string> Errors { get; } = [];
 
     /// <summary>
     /// Returns the folder named by VELMORA_DATA. Without it, searches the program's folder, the working directory and the folders above them.
@@ -60,10 +60,10 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         Parallel.ForEach(all.Where(static path => path.EndsWith(".json")), path =>
         {
             try { Parse(path); }
-            catch (DataException fault) { lock (Complaints) Complaints.Add(fault.Message); }
+            catch (DataException exception) { lock (Errors) Errors.Add(exception.Message); }
         });
-        Complaints.Sort(StringComparer.Ordinal);
-        return Complaints.Count == 0;
+        Errors.Sort(StringComparer.Ordinal);
+        return Errors.Count == 0;
     }
 
     public bool Has(string path)
@@ -72,15 +72,15 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     }
 
     /// <summary>Returns whether a file exists. If it doesn't, reports an error at the place that refers to it.</summary>
-    public bool Need(DataNode at, string path)
+    public bool RequireFile(DataNode at, string path)
     {
-        if (!Has(path)) Complain(at, $"data/{path} is missing; create it");
+        if (!Has(path)) ReportError(at, $"data/{path} is missing; create it");
         return Has(path);
     }
 
-    public void Complain(DataNode at, string mend)
+    public void ReportError(DataNode at, string fix)
     {
-        lock (Complaints) Complaints.Add($"{at}: {mend}");
+        lock (Errors) Errors.Add($"{at}: {fix}");
     }
 
     /// <summary>Returns a name relative to the data folder.</summary>
@@ -94,10 +94,10 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         if (assetClass == typeof(AudioPlaybackData) && Has(full + ".ogg"))
         {
             if (Assets.Find<Asset>(full) == null) return Assets.Add(full, new AudioPlaybackData()).Id;
-            Complain(at, $"{full} is also the name of a prototype; rename the sound");
+            ReportError(at, $"{full} is also the name of a prototype; rename the sound");
             return 0;
         }
-        Complain(at, $"there is no {Word(assetClass)} {full}{Suggest(full, assetClass)}");
+        ReportError(at, $"there is no {Word(assetClass)} {full}{Suggest(full, assetClass)}");
         return 0;
     }
 

@@ -26,7 +26,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         foreach (var (name, value) in data.Read("equipment/skills.json").Fields)
         {
             if (!Enum.TryParse<EquipSkillName>(name, out var number))
-                data.Complain(value, $"there is no rule called {name}; choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
+                data.ReportError(value, $"there is no rule called {name}; choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
             var skill = skills[name] = AssetFill.Into(data, new Skill(), value);
             ids.TryAdd(skill.Passive, (int)number);   // skills with the same passive share an ID, as only one of them works
         }
@@ -39,11 +39,11 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             foreach (var (stat, amount) in value["Datas"]?.Fields ?? [])
                 if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber) info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
                 else
-                    data.Complain(amount, $"\"{stat}\": {amount.Text} must be a stat with a number; "
+                    data.ReportError(amount, $"\"{stat}\": {amount.Text} must be a stat with a number; "
                         + $"stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
             foreach (var name in value["EquipSkills"]?.Items ?? [])
                 if (!skills.TryGetValue(name.Text, out var skill))
-                    data.Complain(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
+                    data.ReportError(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
                 else if (Enum.TryParse<EquipSkillName>(name.Text, out var rule))
                     info.EquipSkills.Add(new()
                     {
@@ -108,7 +108,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             foreach (var (name, numbers) in value["AttributeInfos"]?.Fields ?? [])
                 if (Enum.TryParse<AttributeType>(name, out var type) && numbers.Items is [{ IsNumber: true } first, { IsNumber: true } growth])
                     piece.AttributeInfos.Add(new() { Type = type, Value = Fp.Parse(first.Text), GrowthValue = Fp.Parse(growth.Text) });
-                else data.Complain(numbers, $"\"{name}\" must be one of {string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
+                else data.ReportError(numbers, $"\"{name}\" must be one of {string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
             all.InheritInfos.Add(new(piece.Id));
         }
     }

@@ -16,7 +16,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             string folder = "heroes/" + name.Text;
             if (!data.Has(folder + "/hero.json"))
             {
-                data.Complain(name, $"data/{folder}/hero.json is missing; create it or remove \"{name.Text}\" from the list");
+                data.ReportError(name, $"data/{folder}/hero.json is missing; create it or remove \"{name.Text}\" from the list");
                 continue;
             }
             var file = data.Read(folder + "/hero.json");
@@ -24,7 +24,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             AssetFill.Into(data, hero, file, "Hero", "Objects");
             hero.Player = new(data.Assets.Add(folder + "/player", new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName }).Id);
             heroes.Add((hero, file));
-            if (file["Hero"] is not { } unit) data.Complain(file, "a hero file needs \"Hero\": { … }, the hero's prototype");
+            if (file["Hero"] is not { } unit) data.ReportError(file, "a hero file needs \"Hero\": { … }, the hero's prototype");
             else
             {
                 hero.Prototype = new(prototypes.Declare(folder, unit).Id);
@@ -48,14 +48,14 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
 
         int Missing(string name)
         {
-            data.Complain(file, $"{name} is missing");
+            data.ReportError(file, $"{name} is missing");
             return 0;
         }
 
         int NumberOf(DataNode one)
         {
             int hero = heroes.FindIndex(hero => hero.Hero.Folder == one.Text);
-            if (hero < 0) data.Complain(one, $"there is no hero {one.Text}; heroes/order.json lists them all");
+            if (hero < 0) data.ReportError(one, $"there is no hero {one.Text}; heroes/order.json lists them all");
             return Math.Max(hero, 0);
         }
     }
@@ -94,7 +94,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             (skill.Cd, skill.CdAddPerLevel) = (ability.TimeControl.Cooldown, ability.TimeControl.AddPerLevel);
             var thing = skill.Number.Length > 0 ? new(data.Resolve(skill.Number, typeof(EntityPrototype), at["Number"]!)) : ability.ProjectilePrototype;
             if (data.Assets.Find(thing) is { } shown && !FindNumber(shown, skill))
-                data.Complain(at, $"{shown} has no number to show; set \"Number\" to an object of the skill that has one");
+                data.ReportError(at, $"{shown} has no number to show; set \"Number\" to an object of the skill that has one");
             return;
         }
     }

@@ -24,7 +24,7 @@ public sealed unsafe partial class LanePaths
             if (frame.Find<CharacterData>(entity) is var unit && unit != null && unit->TeamID >= 0) unit->TeamID = place.Team;
             if (frame.Find<Fruit>(entity) is var fruit && fruit != null) fruit->TeamID = place.Team;
             if (frame.Find<ItemData>(entity) is var item && item != null) item->TeamID = place.Team;
-            if (frame.Find<Spawner>(entity) is var nest && nest != null && !nest->IsWild)
+            if (frame.Find<Spawner>(entity) is var nest && nest != null && !nest->SpawnsCreatures)
                 (nest->TeamID, nest->Target) = (place.Team, Sides[place.Team].Targets(nest->LaneType)[0]);
         }
     }

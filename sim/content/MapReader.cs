@@ -6,12 +6,12 @@ namespace Velmora.Sim;
 sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 {
     /// <summary>The ground as written in the data.</summary>
-    sealed class Half
+    sealed class GroundData
     {
         public Fp MirrorX { get; set; }
         public FpVec2[] Edge { get; set; } = [];
         public Dictionary<string, FpVec2[][]> Blocks { get; set; } = [];
-        public Ways Ways { get; set; } = new();
+        public NavigationData Ways { get; set; } = new();
         public Dictionary<string, int[]> Layers { get; set; } = [];
 
         public FpVec2 Mirror(FpVec2 point) => new(MirrorX * 2 - point.X, point.Y);
@@ -19,7 +19,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         public FpVec2[] WithMirror(FpVec2[] points) => [.. points, .. Mirror(points)];
     }
 
-    sealed class Ways
+    sealed class NavigationData
     {
         public FpVec2[] Vertices { get; set; } = [];
         public int[][] Polygons { get; set; } = [];
@@ -34,7 +34,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     public const string Garden = "map/garden", View = "map/view";
 
     readonly DataNode file = data.Read(Garden + ".json");
-    Task<(Half Half, Walls Walls, NavPolygons Ways, int[] Meets)>? ground;
+    Task<(GroundData Half, Walls Walls, NavPolygons Ways, int[] Meets)>? ground;
 
     public void Declare()
     {
@@ -42,9 +42,9 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         foreach (var (name, value) in data.Read("map/units.json").Fields) prototypes.Declare("map/" + name, value);
     }
 
-    (Half, Walls, NavPolygons, int[]) ReadGround()
+    (GroundData, Walls, NavPolygons, int[]) ReadGround()
     {
-        var half = AssetFill.Into(data, new Half(), file, "Name", "Lanes", "Side", "Entities", "View");
+        var half = AssetFill.Into(data, new GroundData(), file, "Name", "Lanes", "Side", "Entities", "View");
         var blocks = half.Blocks.Values.SelectMany(b => b);
         return (half, new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. blocks, .. blocks.Select(half.Mirror)]), ReadWays(half), ReadLayers(half));
     }
@@ -62,17 +62,17 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ways = ways, Meets = meets });
     }
 
-    static MapSide Mirror(Half half, MapSide side) => new()
+    static MapSide Mirror(GroundData half, MapSide side) => new()
     {
         SpawnPoints = half.Mirror(side.SpawnPoints), TowerPoints = half.Mirror(side.TowerPoints),
         CellTargetsUp = half.Mirror(side.CellTargetsUp), CellTargetsDown = half.Mirror(side.CellTargetsDown), SuperMinions = side.SuperMinions
     };
 
-    IEnumerable<MapEntity> Place(Half half, string name, DataNode at)
+    IEnumerable<MapEntity> Place(GroundData half, string name, DataNode at)
     {
         if (at.Items.Count is not (2 or 3) || !at.Items.All(n => n.IsNumber))
         {
-            data.Complain(at, "a place must be [x, y] or [x, y, angle]");
+            data.ReportError(at, "a place must be [x, y] or [x, y, angle]");
             yield break;
         }
         var prototype = new AssetRefEntityPrototype(data.Resolve(name, typeof(EntityPrototype), at));
@@ -82,7 +82,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         if (position.X != half.MirrorX) yield return new(prototype, half.Mirror(position), -angle, 1);
     }
 
-    static NavPolygons ReadWays(Half half)
+    static NavPolygons ReadWays(GroundData half)
     {
         var ways = half.Ways;
         var polygons = ways.Polygons.Select(corners => (corners, Gate: 0))
@@ -93,7 +93,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
             [.. polygons.SelectMany(p => new[] { p.Gate, p.Gate })]);
     }
 
-    static int[] ReadLayers(Half half)
+    static int[] ReadLayers(GroundData half)
     {
         var meets = new int[Physics2D.Layers];
         foreach (var (layer, others) in half.Layers)

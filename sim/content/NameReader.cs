@@ -24,11 +24,11 @@ sealed class NameReader(DataFolder data)
     {
         if (file[language] is not { IsList: true, Items.Count: >= 6 } list)
         {
-            data.Complain(file, $"\"{language}\" needs a list of at least six names, one for each bot");
+            data.ReportError(file, $"\"{language}\" needs a list of at least six names, one for each bot");
             return [];
         }
         foreach (var name in list.Items)
-            if (name.Text.Length is 0 or > QString64.MostUnits) data.Complain(name, $"\"{name.Text}\" must have 1 to {QString64.MostUnits} characters");
+            if (name.Text.Length is 0 or > QString64.MaxUnits) data.ReportError(name, $"\"{name.Text}\" must have 1 to {QString64.MaxUnits} characters");
         return [.. list.Items.Select(name => name.Text)];
     }
 }

@@ -9,7 +9,7 @@ namespace Velmora.Sim;
 static unsafe class SettingsCheck
 {
     /// <summary>Returns what is wrong, in one line, or null if the settings are valid.</summary>
-    public static string? Fault(Assets assets, RuntimeConfig config)
+    public static string? FindError(Assets assets, RuntimeConfig config)
     {
         if (!Enum.IsDefined(config.MatchModeType)) return $"there is no mode {(int)config.MatchModeType}";
         if (config.PlayersCount < 1 || config.PlayersCount > Frame.MaxPlayers)

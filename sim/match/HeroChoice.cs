@@ -155,7 +155,7 @@ public sealed partial class LobbySystem
         var config = frame.Config;
         var first = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MostHeroes];
-        bool matched = config.Mode is { Bots: Minds.ByLevel, Foes: not Foes.Guests };
+        bool matched = config.Mode is { Bots: BotSkill.ByLevel, Opponents: not Opponents.Guests };
         int count = matched && config.TotalField < FirstMatches.Count ? Fill(pool, team == 0 ? first.Friends : first.Foes)
             : matched && config.MatchLevel == 2 ? Fill(pool, first.Later)
             : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);

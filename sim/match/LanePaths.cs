@@ -20,7 +20,7 @@ public sealed partial class LanePaths
         if (team is not (0 or 1)) return CellTargetsNPCs[column];
         var target = Sides[team].Targets(lane)[column];
         for (int tower = team == 0 ? towers1 : towers0; tower > 0; tower--)
-            if (ColumnOfTower(Globals.FoesOf(team), tower) == column) target.Y = lane == LaneType.Down ? DownTowerY : UpTowerY;
+            if (ColumnOfTower(Globals.GetOpposingTeam(team), tower) == column) target.Y = lane == LaneType.Down ? DownTowerY : UpTowerY;
         return target;
     }
 
@@ -28,7 +28,7 @@ public sealed partial class LanePaths
     internal int ColumnOfTower(int team, int tower)
     {
         var at = Sides[team].TowerPoints[tower];
-        return VecToIndex(at.X, at.Y, Globals.FoesOf(team));
+        return VecToIndex(at.X, at.Y, Globals.GetOpposingTeam(team));
     }
 
     public FpVec2 GetTowerPoint(int team, int tower) => Sides[team == 1 ? 1 : 0].TowerPoints[tower];

@@ -13,7 +13,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     public override void OnInit(Frame frame)
     {
         ref var global = ref frame.Global;
-        global.Status = frame.Config.Mode.Foes == Foes.Strangers ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
+        global.Status = frame.Config.Mode.Opponents == Opponents.Strangers ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
         frame.Disable<GameplaySystems>();
         frame.Disable<GameControlSystem>();
         frame.Disable<NavigationSystem>();
@@ -42,7 +42,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     {
         ref var global = ref frame.Global;
         var config = frame.Config;
-        if (config.Mode.Foes == Foes.Strangers)
+        if (config.Mode.Opponents == Opponents.Strangers)
         {
             if (global.Status == GamePlayStatus.ConfirmStartGame) HandleRefusals(frame);
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;

@@ -9,7 +9,7 @@ public partial struct Globals
     public const int Teams = 2;
 
     /// <summary>Returns the opposing team. The opponent of neutral units is team 0.</summary>
-    public static int FoesOf(int team) => team == 0 ? 1 : 0;
+    public static int GetOpposingTeam(int team) => team == 0 ? 1 : 0;
 
     /// <summary>Number of towers that the team still has.</summary>
     [UnscopedRef] public ref int Towers(int team) => ref team == 0 ? ref TowersTeam0 : ref TowersTeam1;

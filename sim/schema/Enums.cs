@@ -13,7 +13,7 @@ public enum AbilityType
     Skill_3_Strengthen, Killing, Move, Assist,
 }
 
-[ForPartners]
+[PartnerApi]
 public enum AnimationType
 {
     EndDriftAnim,
@@ -69,7 +69,7 @@ public enum GamePlayStatus
     ConfirmStartGame, Lobby, Prepare, Game, Finished,
 }
 
-[ForPartners]
+[PartnerApi]
 public enum InputButtons;
 
 public enum InputMessageTeamType
@@ -102,7 +102,7 @@ public enum MinionType
     None, Soldier, Mage, Tank, SuperSoldier,
 }
 
-[ForPartners]
+[PartnerApi]
 public enum MobaMessageType
 {
     None, Buff, Debuff, Damage, PowerUp, LevelUp, Kill, XP, Pin,

@@ -1,6 +1,6 @@
-using static Velmora.Sim.Foes;
-using static Velmora.Sim.Gains;
-using static Velmora.Sim.Minds;
+using static Velmora.Sim.Opponents;
+using static Velmora.Sim.MatchRewards;
+using static Velmora.Sim.BotSkill;
 
 namespace Velmora.Sim;
 
@@ -11,7 +11,7 @@ public enum MatchModeType
 }
 
 /// <summary>Against whom a match is played.</summary>
-public enum Foes
+public enum Opponents
 {
     /// <summary>Unknown players. Everybody has to confirm, idle players are warned, and fair play is rated.</summary>
     Strangers,
@@ -22,7 +22,7 @@ public enum Foes
 }
 
 /// <summary>Strength of the bots.</summary>
-public enum Minds
+public enum BotSkill
 {
     Gentle,
 
@@ -36,7 +36,7 @@ public enum Minds
 
 /// <summary>What players get for a match, and what it counts for.</summary>
 [Flags]
-public enum Gains
+public enum MatchRewards
 {
     Nothing = 0,
 
@@ -44,16 +44,16 @@ public enum Gains
     Match = 1,
 
     /// <summary>Credit for fair play.</summary>
-    Trust = 2,
+    Credit = 2,
 
     /// <summary>The above, and progress of tasks and keys for matches against strangers.</summary>
-    Open = Match | Trust | 4,
+    Open = Match | Credit | 4,
 
     /// <summary>Tickets and rank stars.</summary>
     Tickets = 8,
 
     /// <summary>A share of the pot, and ladder points.</summary>
-    Stakes = 16,
+    Pot = 16,
 
     /// <summary>The reward for the tutorial, once.</summary>
     Lesson = 32
@@ -63,13 +63,13 @@ public enum Gains
 /// <param name="Credit">minimum credit</param>
 /// <param name="Refusal">text for players with less credit</param>
 /// <param name="Name">name of the mode in texts about fair play</param>
-public sealed record CreditGate(int Credit, string Refusal, string Name);
+public sealed record CreditRequirement(int Credit, string Refusal, string Name);
 
 /// <summary>Everything that differs between the modes.</summary>
 /// <param name="Name">name that players see in their match history</param>
-/// <param name="TeamSize">heroes per team; bots fill empty seats. Always three against <see cref="Foes.Strangers"/></param>
-/// <param name="Gate">null: open to everybody</param>
-public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots, Gains Gains, CreditGate? Gate = null)
+/// <param name="TeamSize">heroes per team; bots fill empty seats. Always three against <see cref="Opponents.Strangers"/></param>
+/// <param name="CreditRequirement">null: open to everybody</param>
+public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, BotSkill Bots, MatchRewards Rewards, CreditRequirement? CreditRequirement = null)
 {
     /// <summary>Lanes of minions and bots. Each lane has tank minions in every second round, even if it is the only one.</summary>
     public LaneType[] Lanes { get; init; } = [LaneType.Up, LaneType.Down];
@@ -78,19 +78,19 @@ public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots,
     public bool HasTeamRoom { get; init; }
 
     /// <summary>Whether players can rise or fall in rank.</summary>
-    public bool IsForRank => (Gains & (Tickets | Stakes)) != 0;
+    public bool IsRanked => (Rewards & (Tickets | Pot)) != 0;
 
     /// <summary>Number of spectators that a room has space for. Its screen shows up to four.</summary>
-    public int Watchers { get; init; }
+    public int MaxSpectators { get; init; }
 
     /// <summary>Number of people in a room. If it is one, the match starts at once and accepts the commands of practice mode.</summary>
-    public int Seats => (Foes == Foes.Bots ? 1 : 2) * TeamSize + Watchers;
+    public int Seats => (Opponents == Opponents.Bots ? 1 : 2) * TeamSize + MaxSpectators;
 
     static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Make)];
 
     public static MatchMode Of(MatchModeType mode) => all[(int)mode];
 
-    public bool Admits(int credit) => credit >= (Gate?.Credit ?? 0);
+    public bool AcceptsCredit(int credit) => credit >= (CreditRequirement?.Credit ?? 0);
 
     /// <summary>Returns the level of a match for the players' rank, one step for each metal; 0 if the bots don't depend on the rank.</summary>
     /// <param name="rank">from 1</param>
@@ -101,12 +101,12 @@ public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots,
     {
         MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open, new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
         MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, Open | Tickets, new(80, "信誉分小于{rankedCredit}分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
-        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Stakes, new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
-        MatchModeType.AIMatching => new("人机匹配", 3, Foes.Bots, ByLevel, Match | Trust),
-        MatchModeType.CreateRoom => new("创建房间", 3, Guests, ByLevel, Match) { Watchers = 4 },
-        MatchModeType.Solo => new("单挑比赛", 1, Guests, ByLevel, Match) { Watchers = 3 },
-        MatchModeType.Practice => new("训练营", 1, Foes.Bots, Gentle, Nothing),
-        MatchModeType.NoviceGuidance => new("新手教学", 1, Foes.Bots, Gentle, Lesson)
+        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Pot, new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
+        MatchModeType.AIMatching => new("人机匹配", 3, Opponents.Bots, ByLevel, Match | Credit),
+        MatchModeType.CreateRoom => new("创建房间", 3, Guests, ByLevel, Match) { MaxSpectators = 4 },
+        MatchModeType.Solo => new("单挑比赛", 1, Guests, ByLevel, Match) { MaxSpectators = 3 },
+        MatchModeType.Practice => new("训练营", 1, Opponents.Bots, Gentle, Nothing),
+        MatchModeType.NoviceGuidance => new("新手教学", 1, Opponents.Bots, Gentle, Lesson)
     };
 #pragma warning restore CS8524
 }

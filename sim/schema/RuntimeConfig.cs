@@ -19,7 +19,7 @@ public sealed partial class RuntimeConfig
     public static Fp RecallTime => (Fp)5.5;
 
     /// <summary>Maximum cooldown reduction.</summary>
-    public static Fp MostCooldownReduction => (Fp)0.4;
+    public static Fp MaxCooldownReduction => (Fp)0.4;
 
     public int Seed;
     public AssetRefMap Map;

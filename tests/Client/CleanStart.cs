@@ -7,7 +7,7 @@ using Xunit.Sdk;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Runs each test like a new client, with a <see cref="Game"/> of its own. Work that a test leaves
+/// Runs each test like a new client, with a <see cref="GameInstance"/> of its own. Work that a test leaves
 /// unfinished waits for its <see cref="Loop"/> and ends with it.
 /// </summary>
 public sealed class CleanStart(IMessageSink sink) : Watched(sink)
@@ -19,7 +19,7 @@ public sealed class CleanStart(IMessageSink sink) : Watched(sink)
 
     protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(() => MainLoop.Run(async () =>
     {
-        Game.Begin();
+        GameInstance.StartNew();
         own.Value = MainLoop.Install();
         GameScene.Next = static () => new MainMenu();
         return await test();

@@ -21,7 +21,7 @@ public sealed partial class GameTests
         string[] unused = [.. Assemblies().SelectMany(static assembly => assembly.GetTypes()).SelectMany(static type => type.GetMembers(own))
             .Where(member => (IsInternal(member) ? withTests : words).GetValueOrDefault(member.Name) == 1 && !HasReason(member) && !IsUsedUnnamed(member))
             .Select(static member => $"{member.DeclaringType}.{member.Name}"),
-            .. Unused.Types(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type)).Select(static type => type.FullName!)];
+            .. UnusedTypeFinder.Types(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type)).Select(static type => type.FullName!)];
         Assert.True(unused.Length == 0, "Unused:\n" + string.Join('\n', unused));
 
         Dictionary<string, int> WordsOf(params string[] folders) =>
@@ -40,7 +40,7 @@ public sealed partial class GameTests
         };
 
         static bool HasReason(MemberInfo? member) =>
-            member != null && (member.IsDefined(typeof(ForPartnersAttribute)) || member.IsDefined(typeof(UnreadAttribute)) || HasReason(member.DeclaringType));
+            member != null && (member.IsDefined(typeof(PartnerApiAttribute)) || member.IsDefined(typeof(UnreadAttribute)) || HasReason(member.DeclaringType));
 
         // Used by the runtime, by other programs, or by position.
         static bool IsUsedUnnamed(MemberInfo member) => member switch

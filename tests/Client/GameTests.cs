@@ -54,7 +54,7 @@ public sealed partial class GameTests
     /// Data of a single player belong in a <see cref="PerPlayer{T}"/>.
     /// </summary>
     [Fact, Trait("Needs", "server")]
-    public void Signing_out_leaves_no_data_for_the_next_player() => Device.Play(async device =>
+    public void Signing_out_leaves_no_data_for_the_next_player() => TestDevice.Play(async device =>
     {
         const string message = "Miaumiau";
         var (_, friend) = await device.Befriend();
@@ -63,22 +63,22 @@ public sealed partial class GameTests
         var home = device.Screen.App.Scenes.All[^1];
         foreach (string table in (string[])["friends", "chat", "profile", "rankings", "pass", "history", "mail"])
         {
-            Panel.Of(home, table)!.Open();
+            Panel.GetOrCreate(home, table)!.Open();
             device.Screen.Run(.5f, .05f);
             Panel.CloseAll(home);
         }
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => device.IsShown("chatInputField"));
         MenuManager.Instance.Say(message);
-        GameLobby.Instance.Say(message);
+        GameLobby.Instance.ShowToast(message);
         GameLobby.Instance.Team.Invite(TapFriendsAPI.Instance.GetFriendInfo(friend.Id)!);
         await device.Until(static () => MenuManager.Instance.RoomTalk.Count > 0);
-        Assert.NotEmpty(Traces.Of(Game.Current, accountId));
-        Assert.NotEmpty(Traces.Of(Game.Current, message));
+        Assert.NotEmpty(MemorySearch.Of(GameInstance.Current, accountId));
+        Assert.NotEmpty(MemorySearch.Of(GameInstance.Current, message));
 
         await LoginManager.Instance!.Logout(device.Screen.App);
         device.Screen.Run(1, .05f);
-        string[] left = [.. Traces.Of(Game.Current, accountId, message, friend.Id)];
+        string[] left = [.. MemorySearch.Of(GameInstance.Current, accountId, message, friend.Id)];
         Assert.True(left.Length == 0, string.Join('\n', left));
     });
 

@@ -15,8 +15,8 @@ sealed class TestScene : IDisposable
         Remembered = remembered ?? Path.Combine(folder.FullName, "preferences.json");
         App = new(new Preferences(Remembered), silent: true) { Texts = { Language = "zh-CN" } };
         LocalizationUtil.Use(App.Texts);
-        App.Calls.Every(this, 0, CleanStart.Loop.Update);
-        App.Calls.Every(this, 0, Read);
+        App.Scheduler.Every(this, 0, CleanStart.Loop.Update);
+        App.Scheduler.Every(this, 0, Read);
         App.Scenes.Load(Scene = new Empty());
     }
 
@@ -40,7 +40,8 @@ sealed class TestScene : IDisposable
 
     void Read()
     {
-        Node[] now = [.. App.Scenes.All.SelectMany(static scene => scene.Root.Kids).SelectMany(static kid => kid.Component<MessagesUI>()?.Toasts ?? [])];
+        Node[] now = [.. App.Scenes.All.SelectMany(static scene => scene.Root.Children)
+            .SelectMany(static child => child.GetComponent<MessagesUI>()?.Toasts ?? [])];
         messages.AddRange(now.Except(toasts).Select(static row => ((Widget)row).Text.Trim()));
         toasts = now;
     }

@@ -5,7 +5,7 @@ namespace Velmora.Rules.Tests;
 public sealed class BadWordTests
 {
     static string Data => DataFolder.Find();
-    static readonly BadWords words = BadWords.Read(Data);
+    static readonly ProfanityFilter words = ProfanityFilter.Read(Data);
 
     [Theory]
     [InlineData("minions hit tower")]
@@ -69,7 +69,8 @@ public sealed class BadWordTests
     [InlineData("卖外 挂")]
     [InlineData("便宜代1练便宜")]
     [InlineData("加 QQ")]
-    public void Profanity_filter_blocks_offers_but_not_as_insults(string text) => Assert.Equal((true, false), (words.AreIn(text), words.IsInsult(text)));
+    public void Profanity_filter_blocks_offers_but_not_as_insults(string text) =>
+        Assert.Equal((true, false), (words.HasBannedWord(text), words.IsInsult(text)));
 
     /// <summary>Other players send these texts, and a match waits for the result.</summary>
     [Theory]
@@ -96,7 +97,7 @@ public sealed class BadWordTests
     public void Profanity_filter_accepts_all_texts_of_the_game()
     {
         var refused = Directory.EnumerateFiles(Data, "*.tsv", SearchOption.AllDirectories).SelectMany(File.ReadLines)
-            .SelectMany(static line => line.Split('\t')).Where(words.AreIn);
+            .SelectMany(static line => line.Split('\t')).Where(words.HasBannedWord);
         Assert.Equal([], refused);
     }
 }

@@ -4,9 +4,9 @@ namespace Velmora.Rules.Tests;
 
 public sealed class DiceBoardTests
 {
-    readonly TestBooks player = new() { [PetInfo.Class] = new { } };
+    readonly TestActionContext player = new() { [PetInfo.Class] = new { } };
 
-    PetInfo Home => player.Own<PetInfo>();
+    PetInfo Home => player.Get<PetInfo>();
 
     void SetHome(int diamonds, int goldfish = 0, int silverfish = 0, int homeLevel = 0) =>
         player[PetInfo.Class] =
@@ -22,16 +22,16 @@ public sealed class DiceBoardTests
         for (int i = 0; i < 400; i++)
         {
             int from = Home.dicePosition;
-            var roll = player.Do(new RollDice(from, 2));
+            var roll = player.Apply(new RollDice(from, 2));
             Assert.Equal((from + roll.Die) % 20, roll.Position);
             diamonds -= 2;
             Take(roll.Kind, roll.Amount);
             if (roll.Kind != RandomDraw) continue;
-            Assert.Equal(Refused.Already, player.Refuses(new RollDice(roll.Position, 2)));      // the card must be drawn first
-            var card = player.Do(new DrawCard(new bool[5]));
+            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new RollDice(roll.Position, 2)));      // the card must be drawn first
+            var card = player.Apply(new DrawCard(new bool[5]));
             Assert.True(card.Amount >= 10);
             Take(card.Kind, card.Amount);
-            Assert.Equal(Refused.Already, player.Refuses(new DrawCard(new bool[5])));
+            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new DrawCard(new bool[5])));
         }
         Assert.Equal((diamonds, goldfish, silverfish), (Home.diamond, Home.goldfish, Home.silverfish));
         Assert.Equal(10, seen.Count);
@@ -51,14 +51,14 @@ public sealed class DiceBoardTests
         for (int i = 0; i < 200; i++)
         {
             SetHome(int.MaxValue, int.MaxValue, int.MaxValue, homeLevel: 300);
-            if (player.Do(new RollDice(Home.dicePosition, 20)).Kind == RandomDraw) player.Do(new DrawCard(new bool[5]));
+            if (player.Apply(new RollDice(Home.dicePosition, 20)).Kind == RandomDraw) player.Apply(new DrawCard(new bool[5]));
             Assert.True(Home is { diamond: > int.MaxValue - 21, goldfish: > 0, silverfish: int.MaxValue });
         }
         DiceRoll roll;
         do
         {
             SetHome(1, goldfish: 100);
-            roll = player.Do(new RollDice(Home.dicePosition, 1));
+            roll = player.Apply(new RollDice(Home.dicePosition, 1));
         }
         while (roll.Kind != GoldFishLoss);
         Assert.Equal((0, 0), (Home.goldfish, Home.diamond));
@@ -68,10 +68,10 @@ public sealed class DiceBoardTests
     public void Dice_board_rejects_unaffordable_stakes_and_outdated_positions()
     {
         SetHome(4);
-        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), Refused.TooLittle), (new(1, 1), Refused.Already),
-            (new(0, 0), Refused.BadRequest), (new(0, -20), Refused.BadRequest), (new(0, 4), Refused.BadRequest)])
-            Assert.Equal(why, player.Refuses(wrong));
-        Assert.Equal(Refused.BadRequest, player.Refuses(new DrawCard([])));
+        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), CloudError.InsufficientBalance), (new(1, 1), CloudError.AlreadyDone),
+            (new(0, 0), CloudError.BadRequest), (new(0, -20), CloudError.BadRequest), (new(0, 4), CloudError.BadRequest)])
+            Assert.Equal(why, player.GetRefusal(wrong));
+        Assert.Equal(CloudError.BadRequest, player.GetRefusal(new DrawCard([])));
         Assert.Equal((4, 0), (Home.diamond, Home.dicePosition));
     }
 
@@ -81,6 +81,6 @@ public sealed class DiceBoardTests
     [InlineData(500, 5, 10, 20, 1, 2)]
     public void Dice_board_offers_higher_stakes_to_players_with_more_diamonds(int diamonds, params int[] multiples)
     {
-        foreach (var (now, next) in multiples.Zip(multiples[1..])) Assert.Equal(next, Household.NextMultiple(now, diamonds));
+        foreach (var (now, next) in multiples.Zip(multiples[1..])) Assert.Equal(next, PetHomeRules.NextMultiple(now, diamonds));
     }
 }

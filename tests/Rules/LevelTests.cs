@@ -9,5 +9,5 @@ public sealed class LevelTests
     [InlineData(31, 79_999, 1, 32, 0)]
     [InlineData(98, 0, 400_000, 99, 80_000)]
     public void Player_level_rises_with_experience_up_to_99(int level, int had, int gained, int then, int left) =>
-        Assert.Equal((then, left), Levels.After(level, had + gained));
+        Assert.Equal((then, left), PlayerLevels.Normalize(level, had + gained));
 }

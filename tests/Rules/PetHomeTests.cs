@@ -6,31 +6,31 @@ public sealed class PetHomeTests
 {
     const int Minute = 60, Hour = 3600, Day = 24 * Hour, ShrimpRice = 2;
 
-    readonly TestBooks player = new();
+    readonly TestActionContext player = new();
 
     public PetHomeTests() => Begin(NewHome);
 
     static PetInfo NewHome => new() { diamond = 40, silverfish = 500 };
-    PetInfo Home => player.Own<PetInfo>();
+    PetInfo Home => player.Get<PetInfo>();
     PetCatInfo Cat => Home.Cats[0];
 
     long Now => (long)(player.Now - DateTime.UnixEpoch).TotalSeconds;
 
     void Begin(PetInfo home) => player[PetInfo.Class] = home;
 
-    void Change(Action<PetInfo> change) => player.Do([PetInfo.Class], books =>
+    void Change(Action<PetInfo> change) => player.Apply([PetInfo.Class], context =>
     {
-        change(books.Own<PetInfo>());
+        change(context.Get<PetInfo>());
         return true;
     });
 
-    int Look(bool enters = true) => player.Do(new LookIn(enters));
+    int Look(bool enters = true) => player.Apply(new UpdatePetHome(enters));
 
     void Wait(int seconds) => player.Now = player.Now.AddSeconds(seconds);
 
-    PetMeowFriendCircleInfo OpenLetter() => player.Do(new OpenCatLetter(0, Cat.goOutInfo.time));
+    PetMeowFriendCircleInfo OpenLetter() => player.Apply(new OpenCatLetter(0, Cat.goOutInfo.time));
 
-    void Feed(int food) => player.Do(new FeedCat(0, food, PetConfigInfo.OfGame.FindFoodConfig(food)!.price, Cat.foodInfo.time));
+    void Feed(int food) => player.Apply(new FeedCat(0, food, PetConfigInfo.OfGame.FindFoodConfig(food)!.price, Cat.foodInfo.time));
 
     /// <summary>A full bowl that yields 3 diamonds in 6 hours.</summary>
     [Theory]
@@ -61,7 +61,7 @@ public sealed class PetHomeTests
         Assert.Equal(43, Home.diamond);
         Feed(ShrimpRice);
         Wait(2 * Hour + 1);
-        Assert.Equal(1, player.Do(new FeedCat(0, ShrimpRice, 16, Cat.foodInfo.time)));
+        Assert.Equal(1, player.Apply(new FeedCat(0, ShrimpRice, 16, Cat.foodInfo.time)));
         Assert.Equal((44, 100, 500 - 3 * 16), (Home.diamond, Cat.food, Home.silverfish));
     }
 
@@ -71,7 +71,7 @@ public sealed class PetHomeTests
     [InlineData(20, 1, -2, 1)]
     [InlineData(80, 2, -4, 2)]
     [InlineData(1, 3, -1, 3)]
-    public void Cat_mood_drifts_every_half_hour(int mood, int halfHours, int least, int most)
+    public void Cat_mood_drifts_every_half_hour(int mood, int halfHours, int min, int max)
     {
         var seen = Enumerable.Range(0, 300).Select(_ =>
         {
@@ -80,8 +80,8 @@ public sealed class PetHomeTests
             Look();
             return Cat.emotion - mood;
         }).ToList();
-        Assert.True(seen.Min() >= least && seen.Max() <= most && seen.Distinct().Count() > 1);
-        if (halfHours == 1) Assert.Equal((least, most), (seen.Min(), seen.Max()));
+        Assert.True(seen.Min() >= min && seen.Max() <= max && seen.Distinct().Count() > 1);
+        if (halfHours == 1) Assert.Equal((min, max), (seen.Min(), seen.Max()));
     }
 
     /// <summary>Entering restarts the current half hour of mood drift. Staying doesn't.</summary>
@@ -103,11 +103,11 @@ public sealed class PetHomeTests
     public void Cat_toy_improves_the_mood_over_its_hours_and_keeps_the_cat_at_home()
     {
         Look();
-        player.Do(new GiveToy(0, 2, 75, 0));                                       // improves the mood by 36 in 3 hours
+        player.Apply(new GiveToy(0, 2, 75, 0));                                       // improves the mood by 36 in 3 hours
         Change(home => home.petCatInfos[0].emotion = 0);
         Wait(90 * Minute + 1);
         Look();
-        Assert.Equal((2, false, false), (Cat.toyInfo.id, Household.IsAtHome(Cat, Now), Household.HasLetter(Cat)));
+        Assert.Equal((2, false, false), (Cat.toyInfo.id, PetHomeRules.IsAtHome(Cat, Now), PetHomeRules.HasLetter(Cat)));
         Assert.InRange(Cat.emotion, 18 - 2 * 3, 18 + 3);
         Wait(90 * Minute);
         Look();
@@ -129,12 +129,12 @@ public sealed class PetHomeTests
             Begin(home);
             Wait(3 * Hour);
             Look();
-            Assert.False(Household.IsAtHome(Cat, Now));                             // not a second earlier
+            Assert.False(PetHomeRules.IsAtHome(Cat, Now));                             // not a second earlier
             Wait(1);
             for (int look = 0; look < back.Length; look++)
             {
                 Look();
-                if (Household.HasLetter(Cat)) back[look]++;
+                if (PetHomeRules.HasLetter(Cat)) back[look]++;
                 Wait(30 * Minute + 1);
             }
         }
@@ -154,14 +154,14 @@ public sealed class PetHomeTests
         {
             Wait(Hour);
             Look();
-            Assert.True(Household.IsAtHome(Cat, Now) && Household.HasLetter(Cat));
+            Assert.True(PetHomeRules.IsAtHome(Cat, Now) && PetHomeRules.HasLetter(Cat));
         }
         var (mood, letter) = (Cat.emotion, new OpenCatLetter(0, Cat.goOutInfo.time));
-        var story = player.Do(letter);
+        var story = player.Apply(letter);
         Assert.Equal((22, "snowball", "喵小侠", 42, 90, mood + 14),
             (story.outingEventId, story.collectionCode, story.userName, Home.diamond, Cat.money, Cat.emotion));
-        Assert.Equal(Refused.Already, player.Refuses(letter));
-        Assert.Equal(("mimi", 22), player.Own<PetStories>().meowFriendCircles.Select(static told => (told.userId, told.outingEventId)).Single());
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(letter));
+        Assert.Equal(("mimi", 22), player.Get<PetStories>().meowFriendCircles.Select(static told => (told.userId, told.outingEventId)).Single());
         Assert.InRange(Cat.goOutInfo.time - Now, 10 * Minute, 59 * Minute);
     }
 
@@ -186,7 +186,7 @@ public sealed class PetHomeTests
         player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles =
             [.. Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
         long time = Travel().timeStamp;
-        var kept = player.Own<PetStories>().meowFriendCircles;
+        var kept = player.Get<PetStories>().meowFriendCircles;
         Assert.Equal([.. Enumerable.Range(3002 - kept.Count, kept.Count - 1), time], kept.Select(static story => story.timeStamp));
         Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
     }
@@ -211,12 +211,12 @@ public sealed class PetHomeTests
             var order = new Random(seed);
             while (!PetConfigInfo.IsGrownUp(Cat.level))
             {
-                int[] open = [.. Enumerable.Range(0, 4).Where(book => Household.Price(Cat, book) != null)];
+                int[] open = [.. Enumerable.Range(0, 4).Where(book => PetHomeRules.GetBookPrice(Cat, book) != null)];
                 Assert.NotEmpty(open);
-                int book = open[order.Next(open.Length)], level = Cat.level, present = player.Do(new ReadBook(0, level, book, Cat.bookStage[book]));
+                int book = open[order.Next(open.Length)], level = Cat.level, present = player.Apply(new ReadBook(0, level, book, Cat.bookStage[book]));
                 Assert.Equal((Cat.level > level, true), (present > 0, Cat.growthValue >= 0));
             }
-            Assert.Equal((19, 40 + 9 * 10 + 10 * 20, 0), (Cat.level, Home.diamond, Household.AffordableBooks(Cat, int.MaxValue)));
+            Assert.Equal((19, 40 + 9 * 10 + 10 * 20, 0), (Cat.level, Home.diamond, PetHomeRules.AffordableBooks(Cat, int.MaxValue)));
             Assert.Equal((10000, 4, null),
                 (PetConfigInfo.GetCatNextLevelXP(Cat.level), Home.homeLevel, PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue))));
         }
@@ -228,7 +228,7 @@ public sealed class PetHomeTests
     {
         Look();
         Feed(ShrimpRice);
-        player.Do(new GiveToy(0, 0, 30, 0));
+        player.Apply(new GiveToy(0, 0, 30, 0));
         Change(home => home.petCatInfos[0].goOutInfo = new() { id = 2, time = Now });
         Wait(2 * Hour + 1);
         Assert.Equal(1, Look());
@@ -237,7 +237,7 @@ public sealed class PetHomeTests
         {
             Wait(jump);
             Look();
-            if (Household.HasLetter(Cat)) brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
+            if (PetHomeRules.HasLetter(Cat)) brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
             Assert.Equal(43 + brought, Home.diamond);
         }
         Wait(-30 * Day);                                                            // everything still works
@@ -248,7 +248,7 @@ public sealed class PetHomeTests
         {
             Wait(Hour);
             Look();
-            if (!Household.HasLetter(Cat)) continue;
+            if (!PetHomeRules.HasLetter(Cat)) continue;
             OpenLetter();
             stories++;
         }
@@ -280,31 +280,31 @@ public sealed class PetHomeTests
     {
         Look();
         Feed(ShrimpRice);
-        player.Do(new GiveToy(0, 0, 30, 0));
-        player.Do(new GivePocketMoney(0, 20, 0));
+        player.Apply(new GiveToy(0, 0, 30, 0));
+        player.Apply(new GivePocketMoney(0, 20, 0));
         string before = player.Row(PetInfo.Class).ToString();
         long fed = Cat.foodInfo.time;
         Wait(10 * Minute);
-        Refuses(Refused.Already, new FeedCat(0, ShrimpRice, 16, Last: 0));          // from a device that doesn't know about the meal
-        Refuses(Refused.Already, new GiveToy(0, 1, 50, Last: 0));
-        Refuses(Refused.Already, new GivePocketMoney(0, 20, Had: 0));
-        Refuses(Refused.Already, new OpenCatLetter(0, Cat.goOutInfo.time));         // the cat hasn't been out
-        Refuses(Refused.Already, new ReadBook(0, 0, 0, Stage: 1));
-        Refuses(Refused.TooLittle, new GivePocketMoney(0, 10_000, 20));
-        Refuses(Refused.TooLittle, new ReadBook(0, 0, 0, 0));
+        AssertRefused(CloudError.AlreadyDone, new FeedCat(0, ShrimpRice, 16, Last: 0));          // from a device that doesn't know about the meal
+        AssertRefused(CloudError.AlreadyDone, new GiveToy(0, 1, 50, Last: 0));
+        AssertRefused(CloudError.AlreadyDone, new GivePocketMoney(0, 20, Had: 0));
+        AssertRefused(CloudError.AlreadyDone, new OpenCatLetter(0, Cat.goOutInfo.time));         // the cat hasn't been out
+        AssertRefused(CloudError.AlreadyDone, new ReadBook(0, 0, 0, Stage: 1));
+        AssertRefused(CloudError.InsufficientBalance, new GivePocketMoney(0, 10_000, 20));
+        AssertRefused(CloudError.InsufficientBalance, new ReadBook(0, 0, 0, 0));
         foreach (int odd in (int[])[-1, 7, int.MinValue, int.MaxValue])
         {
-            Refuses(Refused.BadRequest, new FeedCat(odd, 0, 0, fed));
-            Refuses(Refused.BadRequest, new FeedCat(0, odd, 0, fed));
-            Refuses(Refused.BadRequest, new FeedCat(0, ShrimpRice, odd, fed));
-            Refuses(Refused.BadRequest, new GiveToy(0, odd, 0, Cat.toyInfo.time));
-            Refuses(Refused.BadRequest, new ReadBook(0, 0, odd, 0));
+            AssertRefused(CloudError.BadRequest, new FeedCat(odd, 0, 0, fed));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, odd, 0, fed));
+            AssertRefused(CloudError.BadRequest, new FeedCat(0, ShrimpRice, odd, fed));
+            AssertRefused(CloudError.BadRequest, new GiveToy(0, odd, 0, Cat.toyInfo.time));
+            AssertRefused(CloudError.BadRequest, new ReadBook(0, 0, odd, 0));
         }
-        foreach (int odd in (int[])[0, -5, int.MinValue]) Refuses(Refused.BadRequest, new GivePocketMoney(0, odd, 20));
+        foreach (int odd in (int[])[0, -5, int.MinValue]) AssertRefused(CloudError.BadRequest, new GivePocketMoney(0, odd, 20));
         Assert.Equal(before, player.Row(PetInfo.Class).ToString());
     }
 
-    void Refuses<T>(int why, Deed<T> deed) => Assert.Equal((why, deed), (player.Refuses(deed), deed));
+    void AssertRefused<T>(int why, PlayerAction<T> deed) => Assert.Equal((why, deed), (player.GetRefusal(deed), deed));
 
     [Fact]
     public void Pet_home_repairs_invalid_values_in_old_rows()
@@ -318,6 +318,6 @@ public sealed class PetHomeTests
         Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));               // the meal yields no more than its maximum
         Assert.Equal((-1, -1, 4, 2), (Cat.foodInfo.id, Cat.toyInfo.id, Cat.bookStage.Count, Home.petCatInfos.Count));
         Assert.Equal("gone", Home.collections.Single().code);
-        player.Do(new RollDice(Home.dicePosition, 1));
+        player.Apply(new RollDice(Home.dicePosition, 1));
     }
 }

@@ -2,7 +2,7 @@ namespace Velmora.Rules.Tests;
 
 public sealed class PriceTests
 {
-    readonly TestBooks player = new()
+    readonly TestActionContext player = new()
     {
         [Prices.Class] = new
         {
@@ -17,42 +17,43 @@ public sealed class PriceTests
     [Fact]
     public void Shop_sells_each_item_once_and_only_for_its_price()
     {
-        (GiftKind Kind, string Key, bool WithVouchers, int Price)[] sold =
-            [(GiftKind.Hero, "虎妞", false, 888), (GiftKind.Hero, "月铃", true, 48), (GiftKind.Skin, "虎妞_1", false, 3888),
-                (GiftKind.Skin, "虎妞_3", true, 688), (GiftKind.Emoticon, "purr_1", true, 120)];
+        (RewardKind Kind, string Key, bool WithVouchers, int Price)[] sold =
+            [(RewardKind.Hero, "虎妞", false, 888), (RewardKind.Hero, "月铃", true, 48), (RewardKind.Skin, "虎妞_1", false, 3888),
+                (RewardKind.Skin, "虎妞_3", true, 688), (RewardKind.Emoticon, "purr_1", true, 120)];
         foreach (var (kind, key, withVouchers, price) in sold)
         {
-            foreach (int wrong in (int[])[price - 1, 0, -price]) Assert.Equal(Refused.Changed, player.Refuses(new Buy(kind, key, withVouchers, wrong)));
-            player.Do(new Buy(kind, key, withVouchers, price));
-            Assert.Equal(Refused.Already, player.Refuses(new Buy(kind, key, withVouchers, price)));
+            foreach (int wrong in (int[])[price - 1, 0, -price])
+                Assert.Equal(CloudError.Changed, player.GetRefusal(new BuyItem(kind, key, withVouchers, wrong)));
+            player.Apply(new BuyItem(kind, key, withVouchers, price));
+            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyItem(kind, key, withVouchers, price)));
         }
-        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 120), (player.Coins, player.Own<Account>().voucher));
+        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 120), (player.Coins, player.Get<Account>().voucher));
     }
 
     [Fact]
     public void Starter_pack_gives_coins_if_the_player_owns_all_its_heroes()
     {
-        player[Account.Class] = new { unlockHero = PaidGoods.PackHeroes.ToDictionary(static hero => hero, static _ => true) };
-        Assert.True(player.Do([], static books => PaidGoods.Hand(books, Products.NoviceGiftPack, "", "小胖_1")));
-        Assert.Equal((PaidGoods.PackCoins + 500, true), (player.Coins, player.Own<Account>().unlockSkins["小胖_1"]));
+        player[Account.Class] = new { unlockHero = PurchaseDelivery.PackHeroes.ToDictionary(static hero => hero, static _ => true) };
+        Assert.True(player.Apply([], static context => PurchaseDelivery.Deliver(context, Products.NoviceGiftPack, "", "小胖_1")));
+        Assert.Equal((PurchaseDelivery.PackCoins + 500, true), (player.Coins, player.Get<Account>().unlockSkins["小胖_1"]));
     }
 
     [Theory]
-    [InlineData(GiftKind.Skin, "虎妞_2", false, -1, Refused.NotAvailable)]
-    [InlineData(GiftKind.Skin, "虎妞_3", false, 0, Refused.NotAvailable)]
-    [InlineData(GiftKind.Skin, "虎妞_9", true, 0, Refused.NotAvailable)]
-    [InlineData(GiftKind.Hero, "石墩", false, 0, Refused.Already)]              // it belongs to all players, because it has no price
-    [InlineData(GiftKind.Coins, "coin", true, 0, Refused.NotAvailable)]
-    [InlineData(GiftKind.Emoticon, "purr_1", false, 0, Refused.NotAvailable)]
-    [InlineData(GiftKind.Emoticon, "bark_1", true, 80, Refused.NotAvailable)]
-    public void Shop_rejects_items_that_are_not_for_sale(GiftKind kind, string key, bool withVouchers, int price, int why) =>
-        Assert.Equal(why, player.Refuses(new Buy(kind, key, withVouchers, price)));
+    [InlineData(RewardKind.Skin, "虎妞_2", false, -1, CloudError.NotAvailable)]
+    [InlineData(RewardKind.Skin, "虎妞_3", false, 0, CloudError.NotAvailable)]
+    [InlineData(RewardKind.Skin, "虎妞_9", true, 0, CloudError.NotAvailable)]
+    [InlineData(RewardKind.Hero, "石墩", false, 0, CloudError.AlreadyDone)]              // it belongs to all players, because it has no price
+    [InlineData(RewardKind.Coins, "coin", true, 0, CloudError.NotAvailable)]
+    [InlineData(RewardKind.Emoticon, "purr_1", false, 0, CloudError.NotAvailable)]
+    [InlineData(RewardKind.Emoticon, "bark_1", true, 80, CloudError.NotAvailable)]
+    public void Shop_rejects_items_that_are_not_for_sale(RewardKind kind, string key, bool withVouchers, int price, int why) =>
+        Assert.Equal(why, player.GetRefusal(new BuyItem(kind, key, withVouchers, price)));
 
     [Fact]
     public void Shop_charges_nothing_if_the_player_has_too_few_coins()
     {
         player[Account.Class] = new { coin = 887 };
-        Assert.Equal((Refused.TooLittle, 887), (player.Refuses(new Buy(GiftKind.Hero, "虎妞", false, 888)), player.Coins));
+        Assert.Equal((CloudError.InsufficientBalance, 887), (player.GetRefusal(new BuyItem(RewardKind.Hero, "虎妞", false, 888)), player.Coins));
     }
 
     [Fact]
@@ -63,14 +64,14 @@ public sealed class PriceTests
         {
             emoticonPacks = new Dictionary<string, string[]> { ["purrs"] = all }, emoticonVoucher = all.ToDictionary(static purr => purr, static _ => 80)
         };
-        Assert.Equal(Refused.NotAvailable, player.Refuses(new Buy(GiftKind.EmoticonPack, "barks", true, 0)));
-        player.Do(new Buy(GiftKind.Emoticon, all[0], true, 80));
-        player.Do(new Buy(GiftKind.EmoticonPack, "purrs", true, 488));
-        Assert.Equal(all, player.Own<Account>().unlockEmoticon.Keys.Order());
-        Assert.Equal(1000 - 80 - 488, player.Own<Account>().voucher);
+        Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new BuyItem(RewardKind.EmoticonPack, "barks", true, 0)));
+        player.Apply(new BuyItem(RewardKind.Emoticon, all[0], true, 80));
+        player.Apply(new BuyItem(RewardKind.EmoticonPack, "purrs", true, 488));
+        Assert.Equal(all, player.Get<Account>().unlockEmoticon.Keys.Order());
+        Assert.Equal(1000 - 80 - 488, player.Get<Account>().voucher);
 
         player[Account.Class] = new { voucher = 1000 };
-        foreach (string one in all[..2]) player.Do(new Buy(GiftKind.Emoticon, one, true, 80));
-        Assert.Equal(Refused.Already, player.Refuses(new Buy(GiftKind.EmoticonPack, "purrs", true, 488)));
+        foreach (string one in all[..2]) player.Apply(new BuyItem(RewardKind.Emoticon, one, true, 80));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new BuyItem(RewardKind.EmoticonPack, "purrs", true, 488)));
     }
 }

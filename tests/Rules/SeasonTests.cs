@@ -2,16 +2,16 @@ namespace Velmora.Rules.Tests;
 
 public sealed class SeasonTests
 {
-    readonly TestBooks player = new();
+    readonly TestActionContext player = new();
 
     public SeasonTests() => player.Load(BattlePassRewardConfig.Class, "season.json");
 
-    SeasonPass Pass => player.Own<SeasonPass>().At(player.Now, player.Chance);
+    SeasonPass Pass => player.Get<SeasonPass>().UpdateTo(player.Now, player.Chance);
     int Now => Season.At(player.Now).Id;
 
-    void Change(Action<SeasonPass> change) => player.Do([SeasonPass.Class], books =>
+    void Change(Action<SeasonPass> change) => player.Apply([SeasonPass.Class], context =>
     {
-        change(SeasonPass.Of(books));
+        change(SeasonPass.Of(context));
         return true;
     });
 
@@ -53,8 +53,8 @@ public sealed class SeasonTests
                         "bpt0052", "bpt0053", "bpt0054", "bpt0055", "bpt101"])
                         pass.Action(action, 5);
             });
-            if (week <= 12) player.Do(new SignInWeek(Now));
-            Assert.Equal(Refused.Already, player.Refuses(new SignInWeek(Now)));
+            if (week <= 12) player.Apply(new ClaimWeeklyExperience(Now));
+            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimWeeklyExperience(Now)));
         }
         Assert.Equal((level, 0), (Pass.level, Pass.exp));
         player.Now = player.Now.AddDays(7);
@@ -67,35 +67,37 @@ public sealed class SeasonTests
     {
         int[] all = [.. Enumerable.Range(-1, 125)];
         SetPass(120, isElite: true);
-        var got = player.Do(new ClaimLevels(Now, all, all));
-        Assert.Equal([GiftKind.Coins, GiftKind.Xp, GiftKind.Skin], got.Select(gift => gift.Kind).Order());
-        Assert.Equal(player.Coins, got.Single(gift => gift.Kind == GiftKind.Coins).Count);
-        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(Now, all, all)));
-        Assert.Equal(Refused.BadRequest, player.Refuses(new ChooseHero(Now, "虎妞")));
-        player.Do(new ChooseHero(Now, "悟空"));
-        Assert.Equal((true, Refused.Already), (player.Own<Account>().unlockHero.GetValueOrDefault("悟空"), player.Refuses(new ChooseHero(Now, ""))));
+        var got = player.Apply(new ClaimSeasonRewards(Now, all, all));
+        Assert.Equal([RewardKind.Coins, RewardKind.Xp, RewardKind.Skin], got.Select(gift => gift.Kind).Order());
+        Assert.Equal(player.Coins, got.Single(gift => gift.Kind == RewardKind.Coins).Count);
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, all, all)));
+        Assert.Equal(CloudError.BadRequest, player.GetRefusal(new ClaimHeroChest(Now, "虎妞")));
+        player.Apply(new ClaimHeroChest(Now, "悟空"));
+        Assert.Equal((true, CloudError.AlreadyDone), (player.Get<Account>().unlockHero.GetValueOrDefault("悟空"),
+            player.GetRefusal(new ClaimHeroChest(Now, ""))));
     }
 
     [Fact]
     public void Season_pass_needs_payment_for_elite_rewards_and_extra_levels()
     {
         SetPass(5, vouchers: 988 + 100);
-        Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(Now, [6, 120], [1, 2])));
-        Assert.Equal(Refused.BadRequest, player.Refuses(new BuyElite(Now, 0)));
-        player.Do(new BuyElite(Now, 988));
-        Assert.Equal((35, true, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new BuyElite(Now, 488))));
-        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Changed), (35, 35, Refused.BadRequest),
-            (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
-            Assert.Equal(why, player.Refuses(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
-        player.Do(new BuyLevels(Now, 35, 40, 100));
-        Assert.Equal((40, 0), (Pass.level, player.Own<Account>().voucher));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, [6, 120], [1, 2])));
+        Assert.Equal(CloudError.BadRequest, player.GetRefusal(new BuyElite(Now, 0)));
+        player.Apply(new BuyElite(Now, 988));
+        Assert.Equal((35, true, CloudError.AlreadyDone), (Pass.level, Pass.isBuyElite, player.GetRefusal(new BuyElite(Now, 488))));
+        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, CloudError.Changed), (35, 35, CloudError.BadRequest),
+            (35, 30, CloudError.BadRequest), (35, 1000, CloudError.BadRequest), (35, 41, CloudError.InsufficientBalance)])
+            Assert.Equal(why, player.GetRefusal(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
+        player.Apply(new BuyLevels(Now, 35, 40, 100));
+        Assert.Equal((40, 0), (Pass.level, player.Get<Account>().voucher));
     }
 
     [Theory]
     [InlineData(9, "old_1")]
     [InlineData(10, "first_1"), InlineData(11, "second_1"), InlineData(12, "first_1")]
     public void A_season_gives_the_skin_that_it_has_shown(int season, string skin) =>
-        Assert.Equal(Gift.Look(skin), new BattlePassRewardConfig { skin = "old_1", skins = ["first_1", "second_1"] }.GiftOf(new(1, "skin", 1, true), season));
+        Assert.Equal(Reward.HeroOrSkin(skin), new BattlePassRewardConfig { skin = "old_1", skins = ["first_1", "second_1"] }.GetReward(new(1, "skin", 1, true),
+            season));
 
     /// <summary>His page still shows the season that has just ended.</summary>
     [Fact]
@@ -104,16 +106,16 @@ public sealed class SeasonTests
         SetPass(3, vouchers: 488);
         var (over, end) = (Now, Pass.seasonEndTime);
         player.Now = end.AddMinutes(-1);
-        player.Do(new SignInWeek(over));
+        player.Apply(new ClaimWeeklyExperience(over));
         player.Now = end.AddMinutes(1);
-        Assert.Equal(Refused.Already, player.Refuses(new SignInWeek(over)));
-        player.Do(new ClaimLevels(over, [1, 2], []));
-        player.Do(new BuyElite(over, 488));
-        player.Do(new ClaimLevels(over, [3], [2]));
-        Assert.Equal((1, false, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new ClaimLevels(over + 1, [2], []))));
+        Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimWeeklyExperience(over)));
+        player.Apply(new ClaimSeasonRewards(over, [1, 2], []));
+        player.Apply(new BuyElite(over, 488));
+        player.Apply(new ClaimSeasonRewards(over, [3], [2]));
+        Assert.Equal((1, false, CloudError.AlreadyDone), (Pass.level, Pass.isBuyElite, player.GetRefusal(new ClaimSeasonRewards(over + 1, [2], []))));
         player.Now = end.AddMonths(4);
         Change(static _ => { });
-        Assert.Equal(Refused.NotAvailable, player.Refuses(new ClaimLevels(over, [1], [1])));
+        Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimSeasonRewards(over, [1], [1])));
     }
 
     /// <summary>Otherwise, players who have the skin already would get only coins for it.</summary>
@@ -127,7 +129,7 @@ public sealed class SeasonTests
             int season = Now;
             SetPass(40, isElite: true);
             player.Now = Pass.seasonEndTime.AddMinutes(1);
-            got.Add(player.Do(new ClaimLevels(season, [], [40])).Single().Key);
+            got.Add(player.Apply(new ClaimSeasonRewards(season, [], [40])).Single().Key);
         }
         Assert.Equal(["石墩_1", "霜糖_1", "花木兰_1"], got);
     }

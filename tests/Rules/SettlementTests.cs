@@ -4,16 +4,16 @@ namespace Velmora.Rules.Tests;
 
 public sealed class SettlementTests
 {
-    readonly TestBooks player = new() { [Credit.Class] = new { creditScore = 90 } };
+    readonly TestActionContext player = new() { [Credit.Class] = new { creditScore = 90 } };
 
     public SettlementTests() =>
-        player.SetAll(Tier.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
+        player.SetAll(RankLevel.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
 
     /// <summary>A match of ten minutes that team 0 has won. "a" was the best of the winners, and "d" the best of the losers.</summary>
     static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600) => new("m", mode, seconds, 0, [15, 6],
         [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1,
             new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
-        [.. "abcdef".Select(name => new Seat($"{name}", true, sawEnd, false, 0, raised))]);
+        [.. "abcdef".Select(name => new MatchParticipant($"{name}", true, sawEnd, false, 0, raised))]);
 
     [Theory]
     [InlineData(MatchModeType.Practice, "a", "")]
@@ -23,9 +23,9 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.Qualifying, "a", "coin 76, xp 253, keys 30, cash 60")]
     [InlineData(MatchModeType.LadderMatching, "a", "coin 76, xp 253, keys 30, cash 200, ladder 3")]
     [InlineData(MatchModeType.LadderMatching, "d", "coin 59, xp 180, keys 5, cash 20, ladder -5")]
-    public void Match_settlement_pays_the_rewards_of_the_mode(MatchModeType mode, string who, string gains)
+    public void Match_settlement_pays_the_rewards_of_the_mode(MatchModeType mode, string accountId, string gains)
     {
-        var got = player.Do(Settlement.Classes, books => Settlement.Book(books, Match(mode), who));
+        var got = player.Apply(Settlement.Classes, context => Settlement.Apply(context, Match(mode), accountId));
         Assert.Equal(gains, string.Join(", ",
             ((string, int?)[])[("coin", got.Coin), ("xp", got.Xp), ("keys", got.Keys), ("cash", got.Cash), ("ladder", got.LadderScore)]
             is var all ? all.Where(gain => gain.Item2 != null).Select(gain => $"{gain.Item1} {gain.Item2}") : []));
@@ -34,15 +34,15 @@ public sealed class SettlementTests
     [Fact]
     public void Match_settlement_saves_what_it_reports_and_adds_keys_for_the_first_win_of_a_day()
     {
-        player[Battles.Class] = new { calledOff = 2 };
+        player[MatchStatistics.Class] = new { calledOff = 2 };
         int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
         player.Now = player.Now.AddDays(1);
         Assert.Equal([30, 15, 30], [.. keys, Book(Match(MatchModeType.Qualifying)).Keys!.Value]);
-        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Own<Account>().cash, player.Own<Gear>().keyCount));
-        Assert.Equal((3, 359), (player.Own<Experience>().xpLevel, player.Own<Experience>().xpValue));
-        var (rank, played) = (player.Own<PlayerRank>().Rank, player.Own<Battles>());
+        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Get<Account>().cash, player.Get<HeirloomInventory>().keyCount));
+        Assert.Equal((3, 359), (player.Get<Experience>().xpLevel, player.Get<Experience>().xpValue));
+        var (rank, played) = (player.Get<PlayerRank>().Rank, player.Get<MatchStatistics>());
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
-        Assert.Equal((3, 3, 99, 0), (played.totalField, played.matchData.win, player.Own<Credit>().creditScore, played.calledOff));
+        Assert.Equal((3, 3, 99, 0), (played.totalField, played.matchData.win, player.Get<Credit>().creditScore, played.calledOff));
     }
 
     [Fact]
@@ -50,34 +50,34 @@ public sealed class SettlementTests
     {
         player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = nameof(Score.HeroKills), maxProgress = 11 } } };
         foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));          // one is too short to count
-        Assert.Equal((12, true), player.Own<TodaysTasks>().challenges is [var task] ? (task.progress, task.completed) : (0, false));
+        Assert.Equal((12, true), player.Get<DailyTaskProgress>().challenges is [var task] ? (task.progress, task.completed) : (0, false));
     }
 
     /// <summary>In editions without payments, this task is where vouchers come from. Players shouldn't have to compete for the last hit.</summary>
     [Theory, InlineData("a", 2), InlineData("f", 1)]
-    public void Daily_tower_task_counts_for_the_whole_team(string who, int towers)
+    public void Daily_tower_task_counts_for_the_whole_team(string accountId, int towers)
     {
         player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS, maxProgress = 2 } } };
-        Book(Match(MatchModeType.Matching) with { Towers = [2, 1] }, who);
-        Assert.Equal(towers, player.Own<TodaysTasks>().challenges.Single().progress);
+        Book(Match(MatchModeType.Matching) with { Towers = [2, 1] }, accountId);
+        Assert.Equal(towers, player.Get<DailyTaskProgress>().challenges.Single().progress);
     }
 
     [Fact]
     public void Match_settlement_gives_leavers_no_rewards_but_counts_the_defeat()
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
-        Assert.Equal(new MatchGains(HasLeft: true), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
-        Assert.Equal(new MatchGains(LadderScore: -5, HasLeft: true), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
+        Assert.Equal(new MatchOutcome(HasLeft: true), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
+        Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
         // all players had left, so only bots have won
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
-            Assert.Equal(new MatchGains(), Book(Match(mode, sawEnd: false)));
-        var rank = player.Own<PlayerRank>().Rank;
+            Assert.Equal(new MatchOutcome(), Book(Match(mode, sawEnd: false)));
+        var rank = player.Get<PlayerRank>().Rank;
         Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
-        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Own<Experience>().xpValue, player.Own<Person>().score, player.Own<Credit>().creditScore));
+        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Get<Experience>().xpValue, player.Get<PlayerProfile>().score, player.Get<Credit>().creditScore));
         Book(Match(MatchModeType.Matching, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] });
-        var known = player.Own<Battles>().matchData;
+        var known = player.Get<MatchStatistics>().matchData;
         Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));          // no match counts as played
-        Assert.Equal(3, player.Own<Battles>().Begun);
+        Assert.Equal(3, player.Get<MatchStatistics>().MatchesStarted);
     }
 
     /// <summary>
@@ -87,12 +87,12 @@ public sealed class SettlementTests
     [Fact]
     public void Match_settlement_counts_the_match_if_a_leaver_gains_a_rank()
     {
-        player[Battles.Class] = new { calledOff = 2 };
+        player[MatchStatistics.Class] = new { calledOff = 2 };
         var match = Match(MatchModeType.Qualifying, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] };
         for (int i = 0; i < 3; i++) Book(match);
-        var known = player.Own<Battles>();
-        Assert.Equal((3, 3, 0, Beijing.Day(player.Now)), (known.totalField, known.matchData.Played, known.calledOff, known.letDown));
-        Assert.Equal(2, player.Own<PlayerRank>().level);
+        var known = player.Get<MatchStatistics>();
+        Assert.Equal((3, 3, 0, Beijing.FormatDay(player.Now)), (known.totalField, known.matchData.Played, known.calledOff, known.letDown));
+        Assert.Equal(2, player.Get<PlayerRank>().level);
     }
 
     [Fact]
@@ -101,9 +101,9 @@ public sealed class SettlementTests
         Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
         Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
         Book(Match(MatchModeType.AIMatching, idle: 300));
-        Assert.Equal(90, player.Own<Credit>().creditScore);
+        Assert.Equal(90, player.Get<Credit>().creditScore);
         Assert.Equal(380, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
-        Assert.Equal(200 + 380, player.Own<Account>().cash);                    // including the tickets that the player has added
+        Assert.Equal(200 + 380, player.Get<Account>().cash);                    // including the tickets that the player has added
     }
 
     /// <summary>One side gives up at once, or nobody moves. Otherwise, six players could agree on it and collect stars and tickets.</summary>
@@ -114,13 +114,13 @@ public sealed class SettlementTests
     {
         MatchResult Unplayed(MatchModeType mode) => Match(mode, raised: 200, seconds: seconds, idle: idle);
         Assert.Equal((null, 0), (Book(Unplayed(MatchModeType.Qualifying)) is var ranked ? ranked.Rank : null, ranked.Cash));
-        foreach (string who in (string[])["a", "b"]) Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), who).LadderScore ?? 0);
-        Assert.Equal((2 * 200, 0), (player.Own<Account>().cash, player.Own<Person>().score ?? 0));             // the tickets that they had added
+        foreach (string accountId in (string[])["a", "b"]) Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), accountId).LadderScore ?? 0);
+        Assert.Equal((2 * 200, 0), (player.Get<Account>().cash, player.Get<PlayerProfile>().score ?? 0));             // the tickets that they had added
         Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with { Seats = [new("a", true, false, false, 0, 0),
             new("b", true, true, false, 0, 0)] });
-        Assert.Equal(new PlayerRank().stars, player.Own<PlayerRank>().stars);          // others have won the match for this player
+        Assert.Equal(new PlayerRank().stars, player.Get<PlayerRank>().stars);          // others have won the match for this player
         for (int i = 0; i < 3; i++) Book(Unplayed(MatchModeType.Matching));
-        var known = player.Own<Battles>().matchData;
+        var known = player.Get<MatchStatistics>().matchData;
         Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));  // still a newcomer, no matter how many matches are won like this
     }
 
@@ -130,7 +130,7 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.CreateRoom, 6)]
     public void Match_settlement_pays_no_more_for_ten_short_matches_than_for_a_long_one(MatchModeType mode, int players)
     {
-        MatchGains Play(int seconds) => Match(mode, seconds: seconds) is var match
+        MatchOutcome Play(int seconds) => Match(mode, seconds: seconds) is var match
             ? Book(match with { Heroes = [.. match.Heroes.Where((_, i) => i % (6 / players) == 0)] }) : new();
         var (one, ten) = (Play(600), Play(60));
         Assert.InRange(10 * ten.Coin!.Value, 1, one.Coin!.Value * 1.1);                 // allows for rounding
@@ -143,12 +143,12 @@ public sealed class SettlementTests
         var match = Match(MatchModeType.LadderMatching, raised: 200);
         Assert.Equal(new(), Book(match with { Heroes = match.Heroes[..5] }));                   // three players against two
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200, seconds: 100), "d");
-        Assert.Equal(2 * 200, player.Own<Account>().cash);
+        Assert.Equal(2 * 200, player.Get<Account>().cash);
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200), "d");
-        Assert.Equal(2 * 200, player.Own<Account>().cash);
+        Assert.Equal(2 * 200, player.Get<Account>().cash);
     }
 
-    MatchGains Book(MatchResult match, string who = "a") => player.Do(Settlement.Classes, books => Settlement.Book(books, match, who));
+    MatchOutcome Book(MatchResult match, string accountId = "a") => player.Apply(Settlement.Classes, context => Settlement.Apply(context, match, accountId));
 
     [Theory]
     [InlineData(8.99f, false, true, 3)]
@@ -159,5 +159,5 @@ public sealed class SettlementTests
     [InlineData(6f, true, false, -4)]
     [InlineData(11f, true, false, -1)]
     public void Ladder_score_depends_on_the_performance(float score, bool isBest, bool isWin, int change) =>
-        Assert.Equal(change, Prizes.LadderScore(score, isBest, isWin));
+        Assert.Equal(change, RewardCalculator.GetLadderScoreChange(score, isBest, isWin));
 }

@@ -2,7 +2,7 @@ namespace Velmora.Rules.Tests;
 
 public sealed class SignInTests
 {
-    readonly TestBooks player = new()
+    readonly TestActionContext player = new()
     {
         [SignInRewards.Class] = new { dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300, daySix = 400,
             daySeven = 600, firstWeekRewards = "英雄:虎妞&金币:300&皮肤:圣女_1&金币:500&金币:600&金币:800&皮肤:栗子_1" },
@@ -15,13 +15,13 @@ public sealed class SignInTests
         string[] gifts = ["虎妞", "300", "圣女_1", "500", "600", "800", "栗子_1", "100", "150", "200", "250", "300", "400", "600", "100"];
         for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))          // a missed day isn't lost
         {
-            var got = player.Do(new ClaimDay(i % 7));
-            Assert.Equal(gifts[i], got.IsLook ? got.Key : $"{got.Count}");
+            var got = player.Apply(new ClaimSignInReward(i % 7));
+            Assert.Equal(gifts[i], got.IsHeroOrSkin ? got.Key : $"{got.Count}");
             foreach (int day in (int[])[i % 7, (i + 1) % 7, 9])
-                if (i > 0 || day != 1) Assert.Equal(Refused.Already, player.Refuses(new ClaimDay(day)));
+                if (i > 0 || day != 1) Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSignInReward(day)));
         }
         Assert.Equal((4300, true, true),
-            (player.Coins, player.Own<Account>().unlockHero.GetValueOrDefault("虎妞"), player.Own<Account>().unlockSkins.GetValueOrDefault("栗子_1")));
+            (player.Coins, player.Get<Account>().unlockHero.GetValueOrDefault("虎妞"), player.Get<Account>().unlockSkins.GetValueOrDefault("栗子_1")));
     }
 
     [Theory]
@@ -31,14 +31,14 @@ public sealed class SignInTests
     {
         player[Account.Class] = new { signInDay = 6, signInTime = "2027/01/01" };
         player.Now = DateTime.Parse(now);
-        if (isNew) Assert.Equal(600, player.Do(new ClaimDay(6)).Count);
-        else Assert.Equal(Refused.Already, player.Refuses(new ClaimDay(6)));
+        if (isNew) Assert.Equal(600, player.Apply(new ClaimSignInReward(6)).Count);
+        else Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSignInReward(6)));
     }
 
     [Fact]
     public void Sign_in_reward_becomes_coins_if_the_player_owns_the_hero()
     {
         player[Account.Class] = new { isfirstWeekRewards = true, unlockHero = new Dictionary<string, bool> { ["虎妞"] = true } };
-        Assert.Equal((new Gift(GiftKind.Coins, 500), 500), (player.Do(new ClaimDay(0)), player.Coins));
+        Assert.Equal((new Reward(RewardKind.Coins, 500), 500), (player.Apply(new ClaimSignInReward(0)), player.Coins));
     }
 }

@@ -5,14 +5,14 @@ public sealed class SuspensionTests
     [Fact]
     public void Suspension_gets_longer_until_the_player_behaves_for_six_hours()
     {
-        var player = new TestBooks();
+        var player = new TestActionContext();
         foreach (var (hours, seconds) in ((double, int)[])[(0, 60), (.1, 180), (1, 300), (6, 420), (6.2, 60)])
         {
             player.Now += TimeSpan.FromHours(hours);
-            Assert.Equal(seconds, player.Do([Suspension.Class], Suspension.Begin));
-            Assert.Equal(seconds, player.Own<Suspension>().Left(Beijing.Time(player.Now)));
+            Assert.Equal(seconds, player.Apply([Suspension.Class], Suspension.Suspend));
+            Assert.Equal(seconds, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now)));
         }
-        Assert.Equal(0, player.Own<Suspension>().Left(Beijing.Time(player.Now.AddYears(-1))));          // the clock was a year ahead at first
+        Assert.Equal(0, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now.AddYears(-1))));          // the clock was a year ahead at first
     }
 
     /// <summary>Minutes after the suspension, and whether the player is still only matched with others who have spoiled a match.</summary>
@@ -26,10 +26,10 @@ public sealed class SuspensionTests
     [InlineData(4, 361, false)]
     public void Suspended_players_are_matched_with_each_other_for_longer_each_time(int times, int minutes, bool isApart)
     {
-        var player = new TestBooks();
+        var player = new TestActionContext();
         int pause = 0;
-        for (int i = 0; i < times; i++) pause = player.Do([Suspension.Class], Suspension.Begin);
-        Assert.Equal(isApart, player.Own<Suspension>().IsApart(Beijing.Time(player.Now.AddSeconds(pause).AddMinutes(minutes))));
-        Assert.False(player.Own<Suspension>().IsApart(Beijing.Time(player.Now.AddYears(-1))));
+        for (int i = 0; i < times; i++) pause = player.Apply([Suspension.Class], Suspension.Suspend);
+        Assert.Equal(isApart, player.Get<Suspension>().IsLowPriority(Beijing.FromUtc(player.Now.AddSeconds(pause).AddMinutes(minutes))));
+        Assert.False(player.Get<Suspension>().IsLowPriority(Beijing.FromUtc(player.Now.AddYears(-1))));
     }
 }

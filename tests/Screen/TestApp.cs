@@ -29,7 +29,7 @@ sealed class TestApp : IDisposable
 
     /// <summary>Creates a button at a position relative to the upper left corner.</summary>
     public static Widget Button(string id, float x, float y, float width = 100, float height = 100) =>
-        new() { Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, y), Size = new(width, height), Solid = true };
+        new() { Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, y), Size = new(width, height), TakesTouches = true };
 
     public void Dispose()
     {

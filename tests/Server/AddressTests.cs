@@ -21,8 +21,8 @@ public sealed class AddressTests
     [InlineData("a b", null)]
     public void Server_address_requires_https_outside_the_local_network(string text, string? address)
     {
-        if (address == null) Assert.Throws<FormatException>(() => ServerAddress.Read(text));
-        else Assert.Equal(new Uri(address), ServerAddress.Read(text));
+        if (address == null) Assert.Throws<FormatException>(() => ServerAddress.Parse(text));
+        else Assert.Equal(new Uri(address), ServerAddress.Parse(text));
     }
 
     [Theory]

@@ -16,7 +16,7 @@ public sealed class AttackTests
     [MemberData(nameof(All))]
     public Task Modified_clients_gain_nothing_by_any_trick(string what) => Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var server = await TestServer.Start(haste: Haste);
+        await using var server = await TestServer.Start(speed: Haste);
         Assert.Null(await server.MatchTime.Follow(Tricks.All[what](server.Address)));
     }));
 
@@ -26,11 +26,11 @@ public sealed class AttackTests
         const int Players = 12;
         await using var server = await TestServer.Start();
         var all = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => server.Enter()));
-        foreach (var (player, _) in all) await player.Ask(new ComeIn());
+        foreach (var (player, _) in all) await player.Request(new ComeIn());
         var mutations = new Mutations(seed: 1);
         await Task.WhenAll(all.Select(player => mutations.Say(player.Item1, ofEach: 3)));
         Assert.Empty(mutations.Faults);
         Assert.True(mutations.Done > mutations.Sent / 20, $"of {mutations.Sent} messages only {mutations.Done} made any sense");
-        Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Ask(new FindPlayers(Id: all[0].Item2.Id))).Single().User.Id);
+        Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Request(new FindPlayers(Id: all[0].Item2.Id))).Single().User.Id);
     }
 }

@@ -9,25 +9,25 @@ public sealed class ClockTests
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
-        await using var cats = new RoomCats();
-        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
+        await using var clients = new TestRoomClients();
+        var (mimi, tom) = (await clients.Enter("Mimi", server.Address), await clients.Enter("Tom", server.Address));
         mimi.Connect();
         tom.Connect();
-        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        await clients.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
         mimi.Client.JoinOrCreateRoom("box", new(6) { PlayerTtl = 60_000 });
-        await cats.Until(() => mimi.Client.InRoom);
+        await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
-        await cats.Until(() => cats.Log.Contains("Mimi: Tom comes") && cats.Log.Exists(static line => line.StartsWith("Tom: is in box")));
-        cats.Log.Clear();
+        await clients.Until(() => clients.Log.Contains("Mimi: Tom comes") && clients.Log.Exists(static line => line.StartsWith("Tom: is in box")));
+        clients.Log.Clear();
         foreach (int hours in (int[])[-1, 2, -3])
         {
             clock.Ahead += TimeSpan.FromHours(hours);
             mimi.Client.LocalPlayer.SetProperties(new() { { "n", hours } });
             string heard = "Tom: Mimi n=" + hours;
-            await cats.Until(() => cats.Log.Contains(heard));
+            await clients.Until(() => clients.Log.Contains(heard));
             await server.Enter();
         }
-        Assert.DoesNotContain(cats.Log, line => !line.Contains("n="));
+        Assert.DoesNotContain(clients.Log, line => !line.Contains("n="));
     }
 
     /// <summary>The server's machine has slept, or its clock was wrong.</summary>
@@ -37,16 +37,18 @@ public sealed class ClockTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
-        var guest = new RoomGuest("eu", "", mimi.Id, 1);
+        var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
         var has = new Properties
-            { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.HasBots, true }, { InRoom.HasBegun, true }, { InRoom.SideOf(user.Id), 0 } };
+            { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.HasBots, true }, { RoomProperties.HasStarted, true },
+                { RoomProperties.GetSideKey(user.Id), 0 } };
         clock.Ahead = TimeSpan.FromHours(1);
         var matches = new HashSet<string>();
         for (int evening = 0; evening < 2; evening++)
         {
-            var room = await mimi.Ask(new SeekRoom(guest, evening + 1, Seeking.Create, InRoom.NameBy("123456"), Options: new(10) { Properties = has }));
-            for (int i = 0; i < 2; i++) matches.Add((await mimi.Ask(new EnterMatch(guest, room.Name))).Match);
-            await mimi.Ask(new LeaveRoom(guest, room.Name, ComesBack: false));
+            var room = await mimi.Request(new SeekRoom(client, evening + 1, JoinMethod.Create, RoomProperties.NameForKey("123456"),
+                Options: new(10) { Properties = has }));
+            for (int i = 0; i < 2; i++) matches.Add((await mimi.Request(new EnterMatch(client, room.Name))).Match);
+            await mimi.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
         }
         Assert.Equal(2, matches.Count);
     }

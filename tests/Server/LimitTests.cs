@@ -13,8 +13,8 @@ public sealed class LimitTests
 {
     static Dictionary<string, JsonElement> Fields(string json) => JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
 
-    static async Task Refuses<T>(Connection who, int code, IRequest<T> request) =>
-        Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(request))).Code);
+    static async Task AssertRefused<T>(Connection who, int code, IRequest<T> request) =>
+        Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Request(request))).Code);
 
     [Fact]
     public async Task Server_refuses_requests_that_would_harm_others()
@@ -23,36 +23,38 @@ public sealed class LimitTests
         var (mimi, user) = await server.Enter();
         string mail = await server.Give(user.Id, PlayerMail.Class, []);
 
-        SaveRows Write(string json) => new(new Change(Custom.Class) { First = [], Set = Fields(json) });
-        Change read = new(PlayerMail.Class, mail);
-        await Refuses(mimi, Refused.BadRequest, new SaveRows(read, read));
-        await Refuses(mimi, Refused.TooLarge, new SaveRows([.. Enumerable.Repeat(new Change(PlayerMail.Class) { First = [] }, Limits.Changes + 1)]));
-        await Refuses(mimi, Refused.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
+        SaveRows Write(string json) => new(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = Fields(json) });
+        RowChange read = new(PlayerMail.Class, mail);
+        await AssertRefused(mimi, CloudError.BadRequest, new SaveRows(read, read));
+        await AssertRefused(mimi, CloudError.TooLarge,
+            new SaveRows([.. Enumerable.Repeat(new RowChange(PlayerMail.Class) { InitialFields = [] }, Limits.MaxChangesPerCall + 1)]));
+        await AssertRefused(mimi, CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
-            await Refuses(mimi, Refused.BadRequest, Write($$"""{"value":{{wrong}}}"""));
-        await mimi.Ask(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
+            await AssertRefused(mimi, CloudError.BadRequest, Write($$"""{"value":{{wrong}}}"""));
+        await mimi.Request(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
         foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "Shit",
             "Mіmi", "猫сара", "сара 1", "Ｍimi", "\uD835\uDC0Cimi", "\u1D0Dimi", "ti\u0261er",
             .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC\u180B\u2028".Select(static hidden => "Mimi" + hidden), "Mimi\uDB40\uDD00"])
-            await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
-        await mimi.Ask(new ComeIn());
+            await AssertRefused(mimi, CloudError.BadRequest, new Rename(name, 0));
+        await mimi.Request(new ComeIn());
         await server.Give(user.Id, (Account account) => account.freeChangeNameCount = 9);
-        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "猫❤\uFE0F", "DJ Саша", user.Nickname]) await mimi.Ask(new Rename(name, 0));
-        await Refuses(mimi, Refused.TooLarge, new SaveFace(new('a', 1000)));
-        await Refuses(mimi, Refused.TooLarge, new SaveRows(new Change(Account.Class) { Set = new Fields { ["userAvatar"] = new string('a', 20_000) } }));
-        await Refuses(mimi, Refused.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
-        await Refuses(mimi, Refused.NotFound, new JoinRoom("no such room"));
-        await Refuses(mimi, Refused.NotFound, new MakeConversation("nobody"));
-        await Refuses(mimi, Refused.BadRequest, new FindRows(new Search(PlayedMatch.Class).By("score")));
-        await Refuses(mimi, Refused.BadRequest, new CountRows(new Search(PlayedMatch.Class).OneOf("userId", [user.Id, "tom"])));
+        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "猫❤\uFE0F", "DJ Саша", user.Nickname]) await mimi.Request(new Rename(name, 0));
+        await AssertRefused(mimi, CloudError.TooLarge, new SetAvatar(new('a', 1000)));
+        await AssertRefused(mimi, CloudError.TooLarge,
+            new SaveRows(new RowChange(Account.Class) { Set = new Fields { ["userAvatar"] = new string('a', 20_000) } }));
+        await AssertRefused(mimi, CloudError.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
+        await AssertRefused(mimi, CloudError.NotFound, new JoinChatRoom("no such room"));
+        await AssertRefused(mimi, CloudError.NotFound, new CreateConversation("nobody"));
+        await AssertRefused(mimi, CloudError.BadRequest, new FindRows(new RowQuery(MatchHistoryEntry.Class).OrderBy("score")));
+        await AssertRefused(mimi, CloudError.BadRequest, new CountRows(new RowQuery(MatchHistoryEntry.Class).OneOf("userId", [user.Id, "tom"])));
         foreach (string list in (string[])["7", "[null]", "[\"a\",false]"])
-            await Refuses(mimi, Refused.BadRequest,
-                new FindRows(new(Custom.Class) { Conditions = [new("userId", Compare.OneOf, JsonDocument.Parse(list).RootElement)] }));
+            await AssertRefused(mimi, CloudError.BadRequest,
+                new FindRows(new(PlayerSettings.Class) { Conditions = [new("userId", Compare.OneOf, JsonDocument.Parse(list).RootElement)] }));
         var incomplete = JsonDocument.Parse("{\"Search\":{\"Class\":\"RankData\",\"Conditions\":[{\"How\":0,\"Value\":false}]}}").RootElement;
-        Assert.Equal(Refused.BadRequest, (await Assert.ThrowsAsync<CloudException>(
+        Assert.Equal(CloudError.BadRequest, (await Assert.ThrowsAsync<CloudException>(
             () => mimi.Send(new(user.Id, nameof(FindRows), Guid.NewGuid(), incomplete, 0, 0, "")))).Code);
-        Assert.Equal(user, await mimi.Ask(new SaveFace("")));
+        Assert.Equal(user, await mimi.Request(new SetAvatar("")));
     }
 
     [Fact]
@@ -61,55 +63,56 @@ public sealed class LimitTests
         const string from = "<!-- limits -->\n", to = "\n<!-- end -->", Renew = "VELMORA_RENEW";
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "server", "README.md"), text = File.ReadAllText(file).ReplaceLineEndings("\n");
         int start = text.IndexOf(from) + from.Length, end = text.IndexOf(to);
-        string right = text[..start] + Limits.Table() + text[end..];
+        string right = text[..start] + Limits.FormatTable() + text[end..];
         if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllText(file, right);
         else Assert.True(text == right, $"The table in server/README.md differs from Limits.cs. Run this test with {Renew}=1 to update it.");
     }
 
-    sealed record Careless([Most(5)] string Short, Careless.Part[] Parts)
+    sealed record Careless([MaxSize(5)] string Short, Careless.Part[] Parts)
     {
         public sealed record Part(string Long);
     }
 
-    sealed record Careful([Most(5)] string Short, [Most(2)] Careful.Part[] Parts, [Most(3, Each = 10)] Dictionary<string, int>? Counts = null)
+    sealed record Careful([MaxSize(5)] string Short, [MaxSize(2)] Careful.Part[] Parts, [MaxSize(3, Each = 10)] Dictionary<string, int>? Counts = null)
     {
-        public sealed record Part([Most(3)] string? Word);
+        public sealed record Part([MaxSize(3)] string? Word);
     }
 
     [Fact]
     public void Request_types_must_declare_their_maximum_sizes()
     {
-        Assert.Contains("Careless.Parts", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless))).Message);
-        Assert.Contains("Part.Long", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless.Part))).Message);
-        Sizes.Check(new Careful("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
-        Assert.Equal(Refused.BadRequest, Assert.Throws<CloudException>(() => Sizes.Check(new Careful("", [null!]))).Code);
+        Assert.Contains("Careless.Parts", Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless))).Message);
+        Assert.Contains("Part.Long", Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless.Part))).Message);
+        SizeValidator.Check(new Careful("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
+        Assert.Equal(CloudError.BadRequest, Assert.Throws<CloudException>(() => SizeValidator.Check(new Careful("", [null!]))).Code);
         foreach (var wrong in (Careful[])[new("123456", []), new("", [new(""), new(""), new("")]), new("", [new("1234")]), new("", [], new() { ["a"] = -11 })])
-            Assert.Equal(Refused.TooLarge, Assert.Throws<CloudException>(() => Sizes.Check(wrong)).Code);
+            Assert.Equal(CloudError.TooLarge, Assert.Throws<CloudException>(() => SizeValidator.Check(wrong)).Code);
     }
 
     /// <summary>A crowd at one IP address tries keys, in every way that tells whether a room exists.</summary>
-    [Theory, InlineData(Seeking.Join), InlineData(Seeking.Rejoin), InlineData(Seeking.Create), InlineData(Seeking.JoinOrCreate)]
-    public async Task Private_room_keys_cannot_be_guessed(Seeking how)
+    [Theory, InlineData(JoinMethod.Join), InlineData(JoinMethod.Rejoin), InlineData(JoinMethod.Create), InlineData(JoinMethod.JoinOrCreate)]
+    public async Task Private_room_keys_cannot_be_guessed(JoinMethod how)
     {
         await using var server = await TestServer.Start(new Clock());
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
         int tried = 0;
-        Task<RoomState> Seek(Seeking how, string room) =>
-            crowd[tried++ % crowd.Length] is var (one, _) ? one.Ask(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
+        Task<RoomState> Seek(JoinMethod how, string room) =>
+            crowd[tried++ % crowd.Length] is var (one, _) ? one.Request(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (tried < 200)
-                try { await Seek(how, InRoom.NameBy($"{tried:D6}")); }
+                try { await Seek(how, RoomProperties.NameForKey($"{tried:D6}")); }
                 catch (CloudException none) when ((JoinFailure)none.Code is JoinFailure.GameDoesNotExist) { }
         });
-        Assert.Equal(Refused.TooOften, refusal.Code);
-        int most = Limits.Keys.House!.Value.AtOnce + crowd.Length;
-        Assert.InRange(tried, most, most + 5);
-        await Seek(Seeking.JoinOrCreate, "open to all");
+        Assert.Equal(CloudError.RateLimited, refusal.Code);
+        int max = Limits.RoomKeyAttempts.PerAddress!.Value.Burst + crowd.Length;
+        Assert.InRange(tried, max, max + 5);
+        await Seek(JoinMethod.JoinOrCreate, "open to all");
         // A neighbour who hasn't tried any loses the connection and returns.
         var (mimi, _) = await server.Enter();
         for (int run = 1; run <= 3; run++)
-            await mimi.Ask(new SeekRoom(new("eu", "", mimi.Id, run), run, run == 1 ? Seeking.JoinOrCreate : Seeking.Rejoin, InRoom.NameBy("999999"),
+            await mimi.Request(new SeekRoom(new("eu", "", mimi.Id, run), run, run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin,
+                RoomProperties.NameForKey("999999"),
                 Options: new(10) { PlayerTtl = 60_000 }));
     }
 
@@ -118,17 +121,17 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
-        var guest = new RoomGuest("eu", "", mimi.Id, 1);
+        var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
         int opened = 0, asked = 0;
-        Task<RoomState> Seek(Seeking how, string room) =>
-            mimi.Ask(new SeekRoom(guest, ++asked, how, room, Options: new(10) { EmptyRoomTtl = 60_000 }));
+        Task<RoomState> Seek(JoinMethod how, string room) =>
+            mimi.Request(new SeekRoom(client, ++asked, how, room, Options: new(10) { EmptyRoomTtl = 60_000 }));
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            for (; opened < 100; opened++) await Seek(Seeking.Create, "room" + opened);
+            for (; opened < 100; opened++) await Seek(JoinMethod.Create, "room" + opened);
         });
-        Assert.Equal((Refused.TooOften, true), (refusal.Code, opened >= Limits.NewRooms.Account!.Value.AtOnce));
-        foreach (var how in (Seeking[])[Seeking.Join, Seeking.JoinOrCreate]) Assert.False((await Seek(how, "room" + (int)how)).IsNew);
-        Assert.True((await mimi.Ask(new SeekRoom(guest, ++asked, Seeking.Match, Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
+        Assert.Equal((CloudError.RateLimited, true), (refusal.Code, opened >= Limits.NewRooms.PerAccount!.Value.Burst));
+        foreach (var how in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate]) Assert.False((await Seek(how, "room" + (int)how)).IsNew);
+        Assert.True((await mimi.Request(new SeekRoom(client, ++asked, JoinMethod.Match, Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
     }
 
     [Theory, InlineData("comes back"), InlineData("is refused in the end")]
@@ -137,12 +140,12 @@ public sealed class LimitTests
         const int Many = 10, Rounds = 25;
         await using var server = await TestServer.Start(limitSpeed: .001);                     // used quota practically doesn't recover
         var crowd = await Task.WhenAll(Enumerable.Range(0, Many).Select(_ => server.Enter()));
-        var text = new Properties { { "text", new string('r', Properties.Most - 100) } };
+        var text = new Properties { { "text", new string('r', Properties.MaxCharacters - 100) } };
         long asked = 0;
         foreach (var (one, _) in crowd)
         {
-            await Seek(one, Seeking.JoinOrCreate);
-            await one.Ask(new WriteRoom(Guest(one), "box", [new(++asked, text, IsOwn: true)]));
+            await Seek(one, JoinMethod.JoinOrCreate);
+            await one.Request(new UpdateRoom(Guest(one), "box", [new(++asked, text, IsAboutPlayer: true)]));
         }
         var mimi = crowd[0].Item1;
         int done = 0;
@@ -151,27 +154,28 @@ public sealed class LimitTests
             for (; done < Rounds; done++)
                 if (how == "comes back")
                 {
-                    await mimi.Ask(new LeaveRoom(Guest(mimi), "box", ComesBack: true));
-                    await Seek(mimi, Seeking.Rejoin);
+                    await mimi.Request(new LeaveRoom(Guest(mimi), "box", KeepsSeat: true));
+                    await Seek(mimi, JoinMethod.Rejoin);
                 }
                 else
                     for (int i = 0; i < 3; i++)
-                        await Refuses(mimi, Refused.TooLarge, new WriteRoom(Guest(mimi), "box", [new(++asked, new() { { "n", i } }), new(++asked, text),
+                        await AssertRefused(mimi, CloudError.TooLarge, new UpdateRoom(Guest(mimi), "box",
+                            [new(++asked, new() { { "n", i } }), new(++asked, text),
                             new(++asked, new() { { "more", text.Text("text") } })]));
         }
-        catch (Exception refusal) when (refusal is CloudException { Code: Refused.TooOften } or Xunit.Sdk.XunitException) { }
+        catch (Exception refusal) when (refusal is CloudException { Code: CloudError.RateLimited } or Xunit.Sdk.XunitException) { }
         Assert.InRange(done, 5, Rounds - 1);
 
-        static RoomGuest Guest(Connection one) => new("eu", "", one.Id, 1);
-        Task<RoomState> Seek(Connection one, Seeking how) =>
-            one.Ask(new SeekRoom(Guest(one), ++asked, how, "box", Options: new(Many) { PlayerTtl = 60_000 }));
+        static RoomClientIdentity Guest(Connection one) => new("eu", "", one.Id, 1);
+        Task<RoomState> Seek(Connection one, JoinMethod how) =>
+            one.Request(new SeekRoom(Guest(one), ++asked, how, "box", Options: new(Many) { PlayerTtl = 60_000 }));
     }
 
     [Fact]
     public async Task Turnstile_lets_running_work_continue_before_a_waiting_crowd()
     {
         const int Crowd = 2000;
-        var (turnstile, done) = (new Turnstile(), 0);
+        var (admissionQueue, done) = (new AdmissionQueue(), 0);
         int meanwhile = await Task.Run(async () =>
         {
             for (int i = 0; i < Crowd; i++) _ = Come();
@@ -184,7 +188,7 @@ public sealed class LimitTests
 
         async Task Come()
         {
-            await turnstile.Enter("house");
+            await admissionQueue.WaitForTurn("house");
             Thread.SpinWait(10_000);
             Interlocked.Increment(ref done);
         }
@@ -193,28 +197,29 @@ public sealed class LimitTests
     [Fact]
     public async Task Turnstile_skips_clients_that_have_disconnected()
     {
-        var turnstile = new Turnstile(new(new(1 / Rate.Hour, 1, LongestWait: 2 * Rate.Hour), TimeProvider.System));
-        await turnstile.Enter("house");
-        for (int i = 0; i < 100; i++) await Wait.For(turnstile.Enter("house", new(canceled: true)));          // another client would wait for an hour
+        var admissionQueue = new AdmissionQueue(new(new(1 / Rate.Hour, 1, MaxWait: 2 * Rate.Hour), TimeProvider.System));
+        await admissionQueue.WaitForTurn("house");
+        for (int i = 0; i < 100; i++)
+            await Wait.For(admissionQueue.WaitForTurn("house", new(canceled: true)));          // another client would wait for an hour
     }
 
     /// <summary>A server can only hold so many connections, and each counts before anything is sent.</summary>
     [Fact]
     public void Silent_connections_make_room_for_new_ones_from_the_same_address()
     {
-        var (lines, end) = (new Lines(new(TimeProvider.System)), new TaskCompletionSource());
-        var open = lines.Count(_ => end.Task);
-        PlainLine Open(string from)
+        var (lines, end) = (new ConnectionLimiter(new(TimeProvider.System)), new TaskCompletionSource());
+        var open = lines.TrackConnections(_ => end.Task);
+        UnthrottledConnection Open(string from)
         {
-            var line = new PlainLine { ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
+            var line = new UnthrottledConnection { ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
             _ = open(line);
             return line;
         }
 
         // A household has any number of IPv6 addresses.
         var player = Open("2001:db8:1:100::1");
-        var silent = Enumerable.Range(0, (int)Limits.Strangers.House - 1).Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
-        ((Action<string?>)player.Items[typeof(Lines)]!)("mimi");                   // the player has signed in
+        var silent = Enumerable.Range(0, (int)Limits.AnonymousConnections.PerAddress - 1).Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
+        ((Action<string?>)player.Items[typeof(ConnectionLimiter)]!)("mimi");                   // the player has signed in
         var other = Open("2001:db8:1:200::1");
         Assert.DoesNotContain(silent.Append(other).Append(player), static line => line.IsCut);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
@@ -225,14 +230,15 @@ public sealed class LimitTests
     [Fact]
     public void Full_server_closes_connections_of_the_account_with_the_most()
     {
-        var (backlog, cut) = (new Backlog(new("", 10, 0, 100)), new List<string>());
-        void Open(string who, string house) => backlog.Set(new(new(who, "", house, () => cut.Add(who)) { Account = who }), 1);
+        var (backlog, cut) = (new CapacityLimiter(new("", 10, 0, 100)), new List<string>());
+        void Open(string accountId, string ipAddress) =>
+            backlog.SetSize(new(new(accountId, "", ipAddress, () => cut.Add(accountId)) { Account = accountId }), 1);
         Open("neighbour", "school");
         Open("mimi", "home");
         for (int i = 0; i < 200; i++) Open($"crowd{i / 10}", "school");
-        Assert.Equal((102, false), (cut.Count, cut.Exists(static who => !who.StartsWith("crowd"))));
+        Assert.Equal((102, false), (cut.Count, cut.Exists(static accountId => !accountId.StartsWith("crowd"))));
         for (int i = 0; i < 11; i++) Open("tom", "garden");                    // an account has its own limit
-        Assert.Equal(1, cut.Count(static who => who == "tom"));
+        Assert.Equal(1, cut.Count(static accountId => accountId == "tom"));
     }
 
     /// <summary>For slow changes: a caller who has stored much, and one who only has neighbours that did.</summary>
@@ -240,10 +246,10 @@ public sealed class LimitTests
     public async Task Caller_over_the_quota_waits_for_one_turn_of_each_other_caller()
     {
         const int Greedy = 40;
-        var turns = new Turns(1);
-        var turn = await turns.Take("first", hasHadMuch: true);
+        var turns = new FairSemaphore(1);
+        var turn = await turns.Acquire("first", hasHadMuch: true);
         var waiting = Enumerable.Range(0, 10 * Greedy).Select(static i => ($"greedy{i % Greedy}", true)).Concat([("mimi", true), ("tom", false)])
-            .Select(one => (Who: one.Item1, Turn: turns.Take(one.Item1, one.Item2))).ToList();
+            .Select(one => (Who: one.Item1, Turn: turns.Acquire(one.Item1, one.Item2))).ToList();
         var order = new List<string>();
         while (waiting.Count > 0)
         {
@@ -259,7 +265,7 @@ public sealed class LimitTests
     [Fact]
     public async Task Hanging_call_doesnt_block_the_next_turn()
     {
-        var (turns, hanging) = (new Turns(1), new TaskCompletionSource<int>());
+        var (turns, hanging) = (new FairSemaphore(1), new TaskCompletionSource<int>());
         var first = turns.Run("first", TimeSpan.FromMilliseconds(50), () => hanging.Task);
         Assert.Equal(2, await Wait.For(turns.Run("next", TimeSpan.FromMilliseconds(50), static () => Task.FromResult(2))));
         hanging.SetResult(1);
@@ -270,7 +276,7 @@ public sealed class LimitTests
     [Theory, InlineData(1, 4), InlineData(50, 1)]
     public void Occasional_caller_goes_before_constant_ones(int milliseconds, int rounds)
     {
-        var (turns, crowd) = (new Rounds<string>(), Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray());
+        var (turns, crowd) = (new FairQueue<string>(), Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray());
         foreach (string one in crowd) Ask(one);
         Take(crowd.Length);
         for (int i = 0; i < 5; i++)
@@ -289,11 +295,11 @@ public sealed class LimitTests
                 Ask(one);
             }
         }
-        void Ask(string who) => turns.Add(who, hasHadMuch: false, who);
+        void Ask(string accountId) => turns.Add(accountId, hasHadMuch: false, accountId);
         string Next() => turns.TryNext(out _, out string? next) ? next : "nobody";
     }
 
-    sealed class PlainLine : DefaultConnectionContext
+    sealed class UnthrottledConnection : DefaultConnectionContext
     {
         public bool IsCut { get; private set; }
 
@@ -304,12 +310,12 @@ public sealed class LimitTests
     [Fact]
     public void Rate_limit_spares_neighbours_at_the_same_address()
     {
-        var (clock, calls) = (new Clock(), new Allowance("calls", new(10, 100), new(50, 500)));
-        var ledger = new Ledger(clock);
-        int Come(string who, int times)
+        var (clock, calls) = (new Clock(), new RateQuota("calls", new(10, 100), new(50, 500)));
+        var quotas = new QuotaTracker(clock);
+        int Come(string accountId, int times)
         {
             for (int i = 0; i < times; i++)
-                try { ledger.Wait(calls, who, "school"); }
+                try { quotas.Reserve(calls, accountId, "school"); }
                 catch (CloudException) { return i; }
             return times;
         }
@@ -317,7 +323,7 @@ public sealed class LimitTests
         int crowd = Enumerable.Range(0, 20).Sum(i => Come($"crowd{i}", 1000));
         Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);                  // the limit of the IP address, and a small part for each account
         Assert.Equal(10, Come("mimi", 10));
-        Assert.Equal(TimeSpan.Zero, ledger.Debt(calls, "tom", "school"));
+        Assert.Equal(TimeSpan.Zero, quotas.GetDelay(calls, "tom", "school"));
         clock.Passed += TimeSpan.FromSeconds(1);
         Assert.Equal((1, 1), (Come("mimi", 1), Come("crowd19", 1)));
     }
@@ -327,39 +333,39 @@ public sealed class LimitTests
     public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
     {
         var clock = new Clock();
-        var newcomers = new Newcomers(new(clock), clock);
-        Visitor Line(string name, string house = "school") => new(name, "", house, static () => { });
-        bool Comes(Visitor one)
+        var newcomers = new NewAccountQueue(new(clock), clock);
+        ClientConnection Line(string name, string ipAddress = "school") => new(name, "", ipAddress, static () => { });
+        bool Comes(ClientConnection one)
         {
-            try { newcomers.Enter(one); }
-            catch (CloudException refusal) when (refusal.Code == Refused.TooOften) { return false; }
+            try { newcomers.RequireTurn(one); }
+            catch (CloudException refusal) when (refusal.Code == CloudError.RateLimited) { return false; }
             return true;
         }
 
-        Visitor[] greedy = [.. Enumerable.Range(0, 20).Select(i => Line($"greedy{i}"))];
+        ClientConnection[] greedy = [.. Enumerable.Range(0, 20).Select(i => Line($"greedy{i}"))];
         while (greedy.Count(Comes) > 0) { }
-        Visitor[] pupils = [.. Enumerable.Range(0, 9).Select(i => Line($"pupil{i}"))];
+        ClientConnection[] pupils = [.. Enumerable.Range(0, 9).Select(i => Line($"pupil{i}"))];
         Assert.True(Comes(Line("from elsewhere", "home")));
         Assert.DoesNotContain(pupils, Comes);
         var come = new List<string>();
         for (int second = 0; second < 60; second++, clock.Passed += TimeSpan.FromSeconds(1))
-            come.AddRange(greedy.Concat(pupils.Where(one => !come.Contains(one.Connection))).ToArray().Where(Comes).Select(static one => one.Connection));
-        Assert.Equal(pupils.Select(static one => one.Connection), come.Take(pupils.Length));
+            come.AddRange(greedy.Concat(pupils.Where(one => !come.Contains(one.ConnectionId))).ToArray().Where(Comes).Select(static one => one.ConnectionId));
+        Assert.Equal(pupils.Select(static one => one.ConnectionId), come.Take(pupils.Length));
         Assert.StartsWith("greedy", come[pupils.Length]);
     }
 
     [Fact]
     public void Hourly_rate_limit_is_counted_and_displayed_correctly()
     {
-        var (clock, rooms) = (new Clock(), new Allowance("rooms", new(3 / Rate.Hour, 3)));
-        var ledger = new Ledger(clock);
-        void Open() => ledger.Wait(rooms, "mimi", "");
+        var (clock, rooms) = (new Clock(), new RateQuota("rooms", new(3 / Rate.Hour, 3)));
+        var quotas = new QuotaTracker(clock);
+        void Open() => quotas.Reserve(rooms, "mimi", "");
         for (int i = 0; i < 3; i++) Open();
         Assert.Throws<CloudException>(Open);
         clock.Passed += TimeSpan.FromMinutes(20);
         Open();
         Assert.Throws<CloudException>(Open);
-        Assert.Equal("3 an hour, 3 at once", Limits.Text(rooms.Account));
+        Assert.Equal("3 an hour, 3 at once", Limits.Text(rooms.PerAccount));
     }
 
     /// <summary>The longest message that the client sends of each kind that can be long. A new kind fails here until it has a line.</summary>
@@ -367,34 +373,34 @@ public sealed class LimitTests
     public async Task Longest_message_of_the_real_client_is_accepted()
     {
         const string Id = "0123456789abcdef01234567";
-        string text = new('猫', ChatMessage.Longest);
-        int[] levels = [.. Enumerable.Range(1, SeasonPass.maxLevel)], places = [.. Enumerable.Range(1, Heirlooms.Places)];
+        string text = new('猫', ChatMessage.MaxLength);
+        int[] levels = [.. Enumerable.Range(1, SeasonPass.maxLevel)], places = [.. Enumerable.Range(1, Heirlooms.SlotCount)];
         int[] pieces = [.. Enum.GetValues<Sim.InheritQuality>().Skip(1).SelectMany(kind => places.Select(place => 100 * place + (int)kind))];
-        var page = new InheritPage { name = new('猫', 40), ids = [.. pieces.Take(Heirlooms.Places)] };
+        var page = new InheritPage { name = new('猫', 40), ids = [.. pieces.Take(Heirlooms.SlotCount)] };
         object[] longest =
         [
-            new ClaimLevels(1, levels, levels),
-            new RaiseGear([.. pieces.Select(static piece => new GearStep(piece, 1, 2))], WithVouchers: false, 1_000_000),
-            new SetPages(BuyPage.Prices.Index().ToDictionary(static place => place.Index, _ => page)),
-            new TakeTasks("2026-12-26", [.. Enumerable.Repeat(Id, 50)]),
+            new ClaimSeasonRewards(1, levels, levels),
+            new UpgradeHeirlooms([.. pieces.Select(static piece => new HeirloomUpgrade(piece, 1, 2))], WithVouchers: false, 1_000_000),
+            new UpdateHeirloomSets(BuyHeirloomSet.Prices.Index().ToDictionary(static place => place.Index, _ => page)),
+            new ClaimTaskRewards("2026-12-26", [.. Enumerable.Repeat(Id, 50)]),
             new DrawCard(new bool[5]),
-            new Accuse(Id, Id, [.. Enumerable.Range(0, FairPlay.Reasons.Length)], new('猫', Accuse.LongestWords)),
+            new Accuse(Id, Id, [.. Enumerable.Range(0, FairPlay.Reasons.Length)], new('猫', Accuse.MaxExplanationLength)),
             new WriteTo(Id, IsRoom: false, text), new SendMessage(Id, text)
         ];
-        var lists = Tools.Mutations.Kinds.Where(static kind => kind.Assembly == typeof(Books).Assembly
+        var lists = Tools.Mutations.Kinds.Where(static kind => kind.Assembly == typeof(ActionContext).Assembly
             && kind.GetConstructors()[0].GetParameters().Any(static field => field.ParameterType.IsAssignableTo(typeof(System.Collections.ICollection))));
         Assert.Empty(lists.Except(longest.Select(static message => message.GetType())));
 
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await mimi.Ask(new ComeIn());
+        await mimi.Request(new ComeIn());
         foreach (object message in longest)
             try
             {
                 var body = JsonSerializer.SerializeToElement(message, CloudJson.Options);
                 await mimi.Send(new(user.Id, message.GetType().Name, Guid.NewGuid(), body, 0, 0, ""));
             }
-            catch (CloudException refusal) { Assert.False(refusal.Code is Refused.TooLarge or Refused.Fault, refusal.Message); }
+            catch (CloudException refusal) { Assert.False(refusal.Code is CloudError.TooLarge or CloudError.InternalError, refusal.Message); }
     }
 
     [Fact]
@@ -420,22 +426,23 @@ public sealed class LimitTests
 
         static async Task Play(Connection who, string id, int evening)
         {
-            await who.Ask(new ComeIn());
-            await who.Ask(new OpenChat());
-            await who.Ask(new SetPresence(true, new() { ["status"] = "here" }));
-            await who.Ask(new FindRows(new Search(PlayerRank.Class) { Limit = 100 }.By("level", descending: true).By("stars", descending: true)));
-            await who.Ask(new ReadPlace(id));
-            await who.Ask(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
-            var guest = new RoomGuest("eu", "", who.Id, 1);
-            string home = InRoom.NewName();
-            var friends = new Properties { { InRoom.Kind, InRoom.OfFriends } };
-            await who.Ask(new SeekRoom(guest, 10 * evening, Seeking.Create, home, Options: new(3) { IsVisible = false, Properties = friends }));
+            await who.Request(new ComeIn());
+            await who.Request(new OpenChat());
+            await who.Request(new SetPresence(true, new() { ["status"] = "here" }));
+            await who.Request(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level", descending: true)
+                .OrderBy("stars", descending: true)));
+            await who.Request(new FindOnLeaderboard(id));
+            await who.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
+            var client = new RoomClientIdentity("eu", "", who.Id, 1);
+            string home = RoomProperties.NewName();
+            var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
+            await who.Request(new SeekRoom(client, 10 * evening, JoinMethod.Create, home, Options: new(3) { IsVisible = false, Properties = friends }));
             for (int search = 1; search <= 5; search++)
             {
-                var room = await who.Ask(new SeekRoom(guest, 10 * evening + search, Seeking.Match, Match: new((int)Sim.MatchModeType.Matching)));
-                for (int look = 0; look < 5; look++) await who.Ask(new HearRooms(guest, room.Name, room.Number));
-                if (search == 5) await who.Ask(new EnterMatch(guest, room.Name));
-                await who.Ask(new LeaveRoom(guest, room.Name, ComesBack: false));
+                var room = await who.Request(new SeekRoom(client, 10 * evening + search, JoinMethod.Match, Match: new((int)Sim.MatchModeType.Matching)));
+                for (int look = 0; look < 5; look++) await who.Request(new HearRooms(client, room.Name, room.StateNumber));
+                if (search == 5) await who.Request(new EnterMatch(client, room.Name));
+                await who.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
             }
         }
     }
@@ -448,7 +455,7 @@ public sealed class LimitTests
         await using var server = await TestServer.Start();
         var all = await Task.WhenAll(Enumerable.Range(0, Crowd).Select(_ => server.Enter()));
         await server.Restart();
-        await Task.WhenAll(all.Select(static one => one.Item1.Ask(new ComeIn())));
+        await Task.WhenAll(all.Select(static one => one.Item1.Request(new ComeIn())));
     }
 
     [Fact]
@@ -456,12 +463,12 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
-        using var key = DeviceKey.Make();
+        using var key = DeviceKey.Create();
         string account = (await mimi.SignIn(key, isNew: true)).Id;
-        for (int i = 0; i < 2 * Limits.Sessions.Account; i++) await mimi.SignIn(key);
+        for (int i = 0; i < 2 * Limits.Sessions.PerAccount; i++) await mimi.SignIn(key);
         Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(),
-            1, Limits.Sessions.Account + 1);
-        Assert.Equal(account, (await mimi.Ask(new SaveFace(""))).Id);
+            1, Limits.Sessions.PerAccount + 1);
+        Assert.Equal(account, (await mimi.Request(new SetAvatar(""))).Id);
     }
 
     /// <summary>SQLite makes no other change meanwhile. The memory that is allocated shows how much work it was.</summary>
@@ -484,8 +491,8 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
-        var search = new Search(Custom.Class).Where("nobodyElseAsksForThis", "");
-        for (int i = 0; i < 3; i++) Assert.Equal((0, 0), ((await mimi.Ask(new FindRows(search))).Length, await mimi.Ask(new CountRows(search))));
+        var search = new RowQuery(PlayerSettings.Class).Where("nobodyElseAsksForThis", "");
+        for (int i = 0; i < 3; i++) Assert.Equal((0, 0), ((await mimi.Request(new FindRows(search))).Length, await mimi.Request(new CountRows(search))));
         Assert.DoesNotContain(SqlMapper.GetCachedSQL(), static text => text.Item2.Contains("nobodyElseAsksForThis"));
     }
 
@@ -498,23 +505,24 @@ public sealed class LimitTests
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             for (; written < 200; written++)
-                await mimi.Ask(new SaveRows(
-                    new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
+                await mimi.Request(new SaveRows(
+                    new RowChange(PlayerSettings.Class) { InitialFields = [],
+                        Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
         });
-        Assert.Equal(Refused.TooOften, refusal.Code);
+        Assert.Equal(CloudError.RateLimited, refusal.Code);
         Assert.InRange(written, 10, 100);
-        Assert.Equal(0, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
+        Assert.Equal(0, await mimi.Request(new CountRows(new(PlayerMail.Class))));
     }
 
     [Fact]
     public void Backlog_disconnects_the_client_with_the_most_pending_data()
     {
         const int Most = 4, OfHouse = 10, OfAll = 21;
-        var (backlog, closed) = (new Backlog(new("", Most, OfHouse, OfAll)), new List<string>());
-        Backlog.Load Begin(string name, string house, long size)
+        var (backlog, closed) = (new CapacityLimiter(new("", Most, OfHouse, OfAll)), new List<string>());
+        CapacityLimiter.Usage Begin(string name, string ipAddress, long size)
         {
-            var load = new Backlog.Load(new(name, "", house, () => closed.Add(name)) { Account = name });
-            backlog.Set(load, size);
+            var load = new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
+            backlog.SetSize(load, size);
             return load;
         }
         void Closes(params string[] names)
@@ -525,14 +533,14 @@ public sealed class LimitTests
 
         var slow = Begin("slow", "a", Most);
         var endless = Begin("endless", "a", 1);
-        for (int size = 2; size <= Most; size++) backlog.Set(endless, size);
+        for (int size = 2; size <= Most; size++) backlog.SetSize(endless, size);
         Closes();
-        backlog.Set(endless, Most + 1);
+        backlog.SetSize(endless, Most + 1);
         Closes("endless");
-        backlog.Set(endless, 0);                                            // the connection has ended
+        backlog.SetSize(endless, 0);                                            // the connection has ended
         foreach (string one in (string[])["tom", "kim"]) Begin(one, "a", Most);
         Closes("slow");                                                     // has waited longest at the address
-        backlog.Set(slow, 0);
+        backlog.SetSize(slow, 0);
         Begin("mia", "b", 3);
         Begin("leo", "c", Most);
         Begin("ann", "c", Most);
@@ -540,7 +548,7 @@ public sealed class LimitTests
         Begin("ben", "b", 3);
         Closes("tom");                                                      // the busiest address of all
         var last = Begin("eve", "d", 2);
-        backlog.Set(last, 0);
+        backlog.SetSize(last, 0);
         Begin("eva", "d", 2);
         Closes();
     }
@@ -548,7 +556,7 @@ public sealed class LimitTests
     [Fact]
     public async Task Unfinished_request_counts_until_it_is_complete()
     {
-        var (calls, closed) = (new Backlog(new("", 0, House: 10, All: 100)), new List<string>());
+        var (calls, closed) = (new CapacityLimiter(new("", 0, PerAddress: 10, All: 100)), new List<string>());
         var (mimi, liar) = (Enter("mimi"), Enter("liar"));
         foreach (string part in (string[])["1234", "567.", "1", "2", ".1234", ".123456789."]) await mimi(part);
         await liar("12345");
@@ -561,7 +569,7 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var line = new Incoming(pipe.Reader, new(name, "", "house", () => closed.Add(name)), calls, new(), new(), CancellationToken.None);
+            var line = new RequestReader(pipe.Reader, new(name, "", "house", () => closed.Add(name)), calls, new(), new(), CancellationToken.None);
             return async said =>
             {
                 await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));
@@ -585,7 +593,7 @@ public sealed class LimitTests
         {
             while (true) await mimi.Send(posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), line, 0, 0, ""));
         });
-        Assert.Equal(Refused.TooOften, refusal.Code);
+        Assert.Equal(CloudError.RateLimited, refusal.Code);
         clock.Passed += TimeSpan.FromMinutes(1);
         await mimi.Send(posted);
     }
@@ -595,14 +603,14 @@ public sealed class LimitTests
     public async Task Request_before_sign_in_may_be_no_longer_than_a_sign_in()
     {
         await using var server = await TestServer.Start();
-        Assert.Equal(Refused.StaleChallenge, await Say(4000, Wait.Patience));
-        Assert.Equal(Refused.NoAnswer, await Say(10_000, TimeSpan.FromSeconds(1)));
+        Assert.Equal(CloudError.StaleChallenge, await Say(4000, Wait.Timeout));
+        Assert.Equal(CloudError.NoResponse, await Say(10_000, TimeSpan.FromSeconds(1)));
 
         async Task<int> Say(int length, TimeSpan patience)
         {
-            await using var stranger = new Connection(server.Address) { Patience = patience };
+            await using var stranger = new Connection(server.Address) { RequestTimeout = patience };
             var proof = Enumerable.Range(0, 10).ToDictionary(static i => $"{i}", _ => new string('a', length));
-            return (await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(new SignInWithPlatform("any", proof, [], [])))).Code;
+            return (await Assert.ThrowsAsync<CloudException>(() => stranger.Request(new SignInWithPlatform("any", proof, [], [])))).Code;
         }
     }
 
@@ -611,29 +619,29 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        var room = await mimi.Ask(new MakeRoom(ChatRoom.World.Name));
-        await server.Grant(Mute.Class, user.Id, new { endTime = DateTime.UtcNow.AddHours(8).AddSeconds(-1) });
+        var room = await mimi.Request(new CreateChatRoom(ChatRoom.World.Name));
+        await server.InsertRow(Mute.Class, user.Id, new { endTime = DateTime.UtcNow.AddHours(8).AddSeconds(-1) });
         await server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
-        await mimi.Ask(new SendMessage(room.Id, "miau"));
+        await mimi.Request(new SendMessage(room.Id, "miau"));
         string until = CloudJson.Write(DateTime.UtcNow.AddHours(9)).GetRawText();
         await server.Sql<int>($$"""update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1""");
-        await Refuses(mimi, Refused.Forbidden, new SendMessage(room.Id, "miau"));
+        await AssertRefused(mimi, CloudError.Forbidden, new SendMessage(room.Id, "miau"));
         // The moderator muted the player while the server's clock was wrong.
         long ahead = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
         await server.Sql<int>($"update record set updated = {ahead} where class = 'ChatBannedForm' returning 1");
-        await mimi.Ask(new SendMessage(room.Id, "miau"));
+        await mimi.Request(new SendMessage(room.Id, "miau"));
     }
 
     [Fact]
     public void Rate_limit_delays_requests_before_it_refuses_them()
     {
         var clock = new Clock();
-        var limit = new RateLimit(new(PerSecond: 2, AtOnce: 4, LongestWait: 1), clock);
-        double[] waits = [.. Enumerable.Range(0, 6).Select(_ => limit.Wait("mimi").TotalSeconds)];
+        var limit = new RateLimit(new(PerSecond: 2, Burst: 4, MaxWait: 1), clock);
+        double[] waits = [.. Enumerable.Range(0, 6).Select(_ => limit.Reserve("mimi").TotalSeconds)];
         Assert.Equal([0, 0, 0, 0, 0.5, 1], waits);
-        for (int i = 0; i < 2; i++) Assert.Equal(Refused.TooOften, Assert.Throws<CloudException>(() => limit.Wait("mimi")).Code);
-        Assert.Equal(0, limit.Wait("tom").TotalSeconds);
+        for (int i = 0; i < 2; i++) Assert.Equal(CloudError.RateLimited, Assert.Throws<CloudException>(() => limit.Reserve("mimi")).Code);
+        Assert.Equal(0, limit.Reserve("tom").TotalSeconds);
         clock.Passed += TimeSpan.FromSeconds(1.5);
-        Assert.Equal(0, limit.Wait("mimi").TotalSeconds);
+        Assert.Equal(0, limit.Reserve("mimi").TotalSeconds);
     }
 }

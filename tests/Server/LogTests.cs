@@ -22,12 +22,12 @@ public sealed class LogTests
     public async Task Failed_request_is_logged_with_account_and_code_line_but_without_its_content()
     {
         var entries = new List<string>();
-        await using var database = Database.At(Path.Combine(Path.GetTempPath(), "never opened"));
-        var desk = new Desk(database, new(TimeProvider.System), TimeProvider.System, new(TimeProvider.System), Into(entries));
-        desk.Opens<VerifyVersion, CloudResult>((_, _) => Stumble());
-        var visitor = new Visitor("", "", "", static () => { }) { Account = "mimi" };
+        await using var database = Database.Create(Path.Combine(Path.GetTempPath(), "never opened"));
+        var dispatcher = new RequestDispatcher(database, new(TimeProvider.System), TimeProvider.System, new(TimeProvider.System), Into(entries));
+        dispatcher.HandleAnonymous<VerifyVersion, CloudResult>((_, _) => Stumble());
+        var client = new ClientConnection("", "", "", static () => { }) { Account = "mimi" };
         var envelope = new Envelope(nameof(VerifyVersion), Guid.NewGuid(), "mimi", CloudJson.Write(new VerifyVersion("my secret", "")));
-        for (int i = 0; i < 2; i++) Assert.Equal(Refused.Fault, (await desk.Call(visitor, envelope)).Code);
+        for (int i = 0; i < 2; i++) Assert.Equal(CloudError.InternalError, (await dispatcher.Dispatch(client, envelope)).Code);
 
         string[] first = entries[0].Split('\n'), second = entries[1].Split('\n');
         Assert.Matches("error Velmora.Server: VerifyVersion from mimi failed after .* ms$", first[0]);
@@ -40,7 +40,7 @@ public sealed class LogTests
     public async Task Failed_background_job_is_logged_and_repeated()
     {
         var (entries, times, end) = (new List<string>(), 0, new CancellationTokenSource());
-        await Chore.Run(() =>
+        await PeriodicTask.Run(() =>
         {
             if (++times == 4) end.Cancel();
             return times == 3 ? Task.CompletedTask : Stumble();             // the last failure isn't logged, because the server ends
@@ -67,12 +67,12 @@ public sealed class LogTests
     {
         var entries = new List<string>();
         var log = Into(entries);
-        for (int i = 0; i < 1000; i++) log.LogWarning(ServerLog.ByPlayers, "a player sent an invalid packet");
+        for (int i = 0; i < 1000; i++) log.LogWarning(ServerLog.CausedByPlayers, "a player sent an invalid packet");
         log.LogWarning("start it with --host cats.example");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
         for (int i = 0; i < 1000; i++) log.LogWarning("a match can't be stored");
-        var disk = new Need("The disk", log);
-        for (int i = 0; i < 1000; i++) disk.Misses("it is full");
+        var disk = new DependencyMonitor("The disk", log);
+        for (int i = 0; i < 1000; i++) disk.ReportMissing("it is full");
         Assert.EndsWith("The disk failed: it is full", entries[^1]);
         Assert.InRange(entries.Count, 3, 300);
     }
@@ -82,8 +82,8 @@ public sealed class LogTests
     public void Log_shows_the_servers_real_host_name_among_invented_ones()
     {
         var (entries, clock) = (new List<string>(), new Clock());
-        var names = new OwnNames("", Into(entries), clock);
-        void Call(string name, string house) => Assert.Throws<CloudException>(() => names.Check(name, house));
+        var names = new ServerNames("", Into(entries), clock);
+        void Call(string name, string ipAddress) => Assert.Throws<CloudException>(() => names.Check(name, ipAddress));
         for (int i = 0; i < 100; i++) Call($"liar{i}.example", "his");
         Call("cats.example", "hers");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
@@ -99,13 +99,13 @@ public sealed class LogTests
     {
         var entries = new List<string>();
         var log = Into(entries);
-        var disk = new Need("The disk", log);
+        var disk = new DependencyMonitor("The disk", log);
         for (int i = 0; i < 1000; i++)
         {
-            Assert.True(disk.Misses("it is full"));
-            disk.Has();
+            Assert.True(disk.ReportMissing("it is full"));
+            disk.ReportAvailable();
         }
-        new Need("The database", log).Misses("it doesn't respond");
+        new DependencyMonitor("The database", log).ReportMissing("it doesn't respond");
         Assert.EndsWith("The database failed: it doesn't respond", entries[^1]);
         Assert.InRange(entries.Count, 3, 20);
     }

@@ -27,9 +27,9 @@ public sealed class OutageTests
 
         public static async Task<Connection> SignIn(params Uri[] servers)
         {
-            var connection = new Connection(servers) { Patience = Wait.Patience, SilentAfter = TimeSpan.FromSeconds(1) };
-            await connection.SignIn(DeviceKey.Make(), isNew: true);
-            await connection.Ask(new ComeIn());
+            var connection = new Connection(servers) { RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromSeconds(1) };
+            await connection.SignIn(DeviceKey.Create(), isNew: true);
+            await connection.Request(new ComeIn());
             return connection;
         }
 
@@ -58,7 +58,7 @@ public sealed class OutageTests
 
         public async Task Talk(Player friend, Func<bool> goesOn)
         {
-            var conversation = await chat.MakeConversation(friend.Connection.SignedIn!.User.Id);
+            var conversation = await chat.GetOrCreateConversation(friend.Connection.SignedIn!.User.Id);
             while (goesOn()) Said.Add((await chat.Send(conversation, "miau")).Number);
         }
 
@@ -66,8 +66,8 @@ public sealed class OutageTests
         {
             for (; goesOn(); Spent++)
             {
-                await connection.Ask(new BuyOnTrial(Products.Store[0].Key));
-                await connection.Ask(new TakePaid());
+                await connection.Request(new BuyInTestShop(Products.Store[0].Key));
+                await connection.Request(new CollectPurchases());
             }
         }
     }
@@ -75,14 +75,15 @@ public sealed class OutageTests
     [Fact]
     public Task Nothing_is_lost_or_doubled_when_servers_are_killed() => Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var running = await Machines.Start();
+        await using var running = await ServerProcesses.Start();
         var (machines, isShared) = (running.All, running.All.Length > 1);
 
         var accounts = new List<Connection>();
         for (int i = 0; i < Players; i++) accounts.Add(await Player.SignIn(running.From(i)));
         var players = new List<Player>();
         // A match among guests, because one of strangers is called off after half a minute in which nobody is ready.
-        foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, MatchModeType.CreateRoom))) players.Add(await Player.Enter(account, seat));
+        foreach (var (account, seat) in accounts.Zip(await TestMatchRoom.Of(accounts, MatchModeType.CreateRoom)))
+            players.Add(await Player.Enter(account, seat));
         bool goesOn = true;
         Player Friend(int i) => players[i ^ 1];
         var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();
@@ -124,7 +125,7 @@ public sealed class OutageTests
 
         foreach (var player in players)
         {
-            var row = await player.Connection.Ask(new FindRows(new Search(Account.Class).Where("userId", player.Connection.SignedIn!.User.Id)));
+            var row = await player.Connection.Request(new FindRows(new RowQuery(Account.Class).Where("userId", player.Connection.SignedIn!.User.Id)));
             Assert.Equal(Products.Store[0].Vouchers * player.Spent, new Row(row.Single()).As<Account>().voucher);
             player.Link.Dispose();
             await player.Connection.DisposeAsync();
@@ -147,10 +148,10 @@ public sealed class OutageTests
             await task;
         }
 
-        Task Play(Func<bool> until, Func<string>? seen = null, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
+        Task Play(Func<bool> until, Func<string>? describeState = null, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
         {
             foreach (var player in players) player.Play();
             return until();
-        }, seen, what);
+        }, describeState, what);
     }));
 }

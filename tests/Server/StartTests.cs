@@ -17,22 +17,22 @@ public sealed class StartTests
         if (!storage.Database.Contains('=')) return;
         const string Door = ".s.PGSQL.5432";
         string place = Directory.CreateTempSubdirectory("velmora").FullName, real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
-        using var machine = new Machine(storage.Database.Replace(real, place), TestServer.FreePort());
+        using var machine = new ServerProcess(storage.Database.Replace(real, place), TestServer.FreePort());
         var start = machine.Start();
-        Assert.Contains("failed: it doesn't respond", await machine.Complaint);
+        Assert.Contains("failed: it doesn't respond", await machine.FirstError);
         await machine.End();
         await Assert.ThrowsAnyAsync<Exception>(() => start);
 
         start = machine.Start();
-        await machine.Complaint;
+        await machine.FirstError;
         Open();
         await start;
 
         await using var cat = machine.Connect();
-        await cat.SignIn(DeviceKey.Make(), isNew: true);
+        await cat.SignIn(DeviceKey.Create(), isNew: true);
         File.Delete(Path.Combine(place, Door));
         await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
-        var asked = Enumerable.Range(0, 20).Select(number => cat.Ask(new SaveFace($"{number}"))).ToArray();
+        var asked = Enumerable.Range(0, 20).Select(number => cat.Request(new SetAvatar($"{number}"))).ToArray();
         await Wait.Until(() => machine.Log.Length > 3);
         await Task.Delay(3000);                             // clock: each second more requests are refused for now
         Open();
@@ -55,7 +55,8 @@ public sealed class StartTests
         {
             var server = await VelmoraServer.Start(new()
             {
-                Database = Path.Combine(folder.FullName, "test.db"), Content = static () => Task.Run(static () => Sim.Tests.Shipped.Content), Log = said.Enqueue
+                Database = Path.Combine(folder.FullName, "test.db"), Content = static () => Task.Run(static () => Sim.Tests.GameContent.Content),
+                Log = said.Enqueue
             });
             await server.DisposeAsync();
         }
@@ -85,14 +86,14 @@ public sealed class StartTests
         var said = new ConcurrentQueue<string>();
         string hasty = new NpgsqlConnectionStringBuilder(storage.Database) { CommandTimeout = 1 }.ToString();
         await using var server = await VelmoraServer.Start(new() { Database = hasty, Log = said.Enqueue });
-        await using var cat = new Connection(server.Address) { Patience = Wait.Patience };
-        await cat.SignIn(DeviceKey.Make(), isNew: true);
+        await using var cat = new Connection(server.Address) { RequestTimeout = Wait.Timeout };
+        await cat.SignIn(DeviceKey.Create(), isNew: true);
         await using var source = NpgsqlDataSource.Create(storage.Database);
         await using var hold = await source.OpenConnectionAsync();
         await using (await hold.BeginTransactionAsync())
         {
             await hold.ExecuteAsync("lock table record in access exclusive mode");
-            _ = cat.Ask(new ListFriends(0, 1));
+            _ = cat.Request(new ListFriends(0, 1));
             await Wait.Until(() => said.Any(static line => line.Contains("ListFriends from")));
         }
     }
@@ -106,7 +107,7 @@ public sealed class StartTests
         var said = new ConcurrentQueue<string>();
         await using var server = await VelmoraServer.Start(new()
         {
-            Database = storage.Database, Port = TestServer.FreePort(), IsShared = true, Log = said.Enqueue,
+            Database = storage.Database, Port = TestServer.FreePort(), AcceptsRemoteClients = true, Log = said.Enqueue,
             Clock = new Clock(runs: true) { Ahead = TimeSpan.FromHours(1) }
         });
         await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's") || line.Contains("clock is 3599 s ahead")));
@@ -140,9 +141,9 @@ public sealed class StartTests
         await storage.Stop();
         await using var server = await VelmoraServer.Start(
             new() { Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example", Clock = new Clock() });
-        int neighbours = Limits.NewAccounts.House!.Value.AtOnce;
-        Assert.Equal(Refused.OtherName, await Come("mice.example", from: 1));
-        Assert.Equal(Refused.TooOften, await Come("cats.example", from: 1, times: neighbours + 10));
+        int neighbours = Limits.NewAccounts.PerAddress!.Value.Burst;
+        Assert.Equal(CloudError.WrongHostName, await Come("mice.example", from: 1));
+        Assert.Equal(CloudError.RateLimited, await Come("cats.example", from: 1, times: neighbours + 10));
         Assert.Equal(0, await Come("cats.example", from: 2));
 
         // Returns the error code for the last of several new players.
@@ -151,10 +152,10 @@ public sealed class StartTests
             int code = 0;
             for (; times > 0 && code == 0; times--)
             {
-                using var line = await Tools.PlainLine.Open(server.Address, called, new([203, 0, 113, from]));          // a new connection for each
-                using var key = DeviceKey.Make();
+                using var line = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));          // a new connection for each
+                using var key = DeviceKey.Create();
                 string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-                code = (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
+                code = (await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
             }
             return code;
         }

@@ -5,32 +5,32 @@ public sealed class StatusTests
     [Fact]
     public async Task Status_command_shows_each_running_server()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         await using var mimi = machines.All[0].Connect();
-        await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        await mimi.SignIn(DeviceKey.Create(), isNew: true);
         // Servers record their state every few seconds, so it may be older than the last response.
         string said = "";
         await Wait.Until(async () =>
         {
-            said = await Operator.Run(["status"], machines.Database);
+            said = await OperatorCommands.Run(["status"], machines.Database);
             return Line(machines.All[0]) is [_, "1", _, _, var answers, ..] && int.Parse(answers) >= 2
                 && (machines.All.Length == 1 || Line(machines.All[^1]) is [_, "0", ..]);
         }, () => said, "each server has its line");
 
-        string[]? Line(Machine machine) =>
+        string[]? Line(ServerProcess machine) =>
             said.Split('\n').SingleOrDefault(line => line.StartsWith(machine.Address.Authority + " "))?.Split(' ', StringSplitOptions.RemoveEmptyEntries);
     }
 
     [Fact, Trait("Long", "")]
     public async Task Status_command_shows_failed_servers_but_not_stopped_ones()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         var machine = machines.All[0];
         string name = machine.Address.Authority;
-        await using var database = Server.Database.At(machines.Database);
+        await using var database = Server.Database.Create(machines.Database);
         async Task<string> Status(TimeSpan later = default)
         {
-            string said = await database.Change(work => Gauges.Read(work, DateTimeOffset.UtcNow + later));
+            string said = await database.RunTransaction(work => ServerMetrics.Read(work, DateTimeOffset.UtcNow + later));
             return said.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
         }
         await Wait.Until(async () => await Status() != "");
@@ -39,24 +39,24 @@ public sealed class StatusTests
         await machine.Start();
         await Wait.Until(async () => await Status() != "");
         machine.Dispose();
-        Assert.Contains("hasn't reported since", await Status(later: 2 * Gauges.Silence));
+        Assert.Contains("hasn't reported since", await Status(later: 2 * ServerMetrics.OfflineAfter));
     }
 
     [Fact]
     public void Delay_statistics_cover_only_the_last_minute()
     {
         var clock = new Clock();
-        var minute = new LastMinute(clock);
+        var minute = new MinuteHistogram(clock);
         for (int i = 0; i < 99; i++) minute.Add(10);
         minute.Add(1000);
-        Assert.InRange(minute.Within(.5), 10, 12);
-        Assert.InRange(minute.Within(1), 1000, 1200);
+        Assert.InRange(minute.GetPercentile(.5), 10, 12);
+        Assert.InRange(minute.GetPercentile(1), 1000, 1200);
         clock.Passed += TimeSpan.FromSeconds(40);
         minute.Add(1);
         Assert.Equal(101, minute.Count);
         clock.Passed += TimeSpan.FromSeconds(30);
         Assert.Equal(1, minute.Count);
         clock.Passed += TimeSpan.FromDays(1);
-        Assert.Equal((0, 0), (minute.Count, minute.Within(.5)));
+        Assert.Equal((0, 0), (minute.Count, minute.GetPercentile(.5)));
     }
 }

@@ -24,7 +24,7 @@ sealed class TestServer : IAsyncDisposable
     Database? inside;
 
     /// <summary>The database, without going through the server.</summary>
-    Database Inside => inside ??= Server.Database.At(Database);
+    Database DirectDatabase => inside ??= Server.Database.Create(Database);
 
     /// <summary>
     /// Returns a port that was never returned before, and that the system doesn't assign to programs. So a restarted server finds its own port still
@@ -60,21 +60,21 @@ sealed class TestServer : IAsyncDisposable
                 string file = Path.Combine(Path.GetTempPath(), $"velmora-ports-{first}");
                 return (first, new(file, FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None));
             }
-            catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { }
+            catch (Exception exception) when (exception is IOException or UnauthorizedAccessException) { }
         throw new IOException("too many tests run at once: all ports are taken");
     }
 
     /// <param name="clock">The server's clock, which the test can change.</param>
-    /// <param name="haste">Match seconds per second.</param>
-    /// <param name="limitSpeed">See <see cref="ServerOptions.LimitSpeed"/>.</param>
-    public static async Task<TestServer> Start(TimeProvider? clock = null, double haste = 1, double limitSpeed = 1)
+    /// <param name="speed">Match seconds per second.</param>
+    /// <param name="limitSpeed">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
+    public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double limitSpeed = 1)
     {
-        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = haste, limitSpeed = limitSpeed, MatchTime = new(haste) };
+        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = speed, limitSpeed = limitSpeed, MatchTime = new(speed) };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
         {
             string name = "test" + Guid.NewGuid().ToString("N");
-            await using var all = Server.Database.At(shared + ";Database=postgres");
+            await using var all = Server.Database.Create(shared + ";Database=postgres");
             await all.Read(c => c.ExecuteAsync("create database " + name));
             test.Database = $"{shared};Database={name}";
         }
@@ -88,10 +88,10 @@ sealed class TestServer : IAsyncDisposable
     public Uri Address => server.Address;
 
     /// <summary>The time of matches that run faster than real time.</summary>
-    public MatchTime MatchTime { get; private init; } = null!;
+    public MatchClock MatchTime { get; private init; } = null!;
 
     /// <summary>The checksum of the last match that was simulated to its end.</summary>
-    public ulong Judged { get; private set; }
+    public ulong LastChecksum { get; private set; }
 
     /// <param name="edition">Replaces the edition in the data.</param>
     /// <param name="data">Replaces the game's data.</param>
@@ -101,11 +101,12 @@ sealed class TestServer : IAsyncDisposable
         if (server != null) await server.DisposeAsync();
         server = await VelmoraServer.Start(new()
         {
-            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, AwaitsRooms = true,
+            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, StartsRoomsOnDemand = true,
             Port = port, Edition = edition, Data = data,
-            Content = data == null ? static () => Task.Run(static () => Sim.Tests.Shipped.Content) : null,
-            Program = program ?? Sim.Content.Program,
-            Clock = clock, LimitSpeed = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime, Judged = (_, sum) => Judged = sum
+            Content = data == null ? static () => Task.Run(static () => Sim.Tests.GameContent.Content) : null,
+            Program = program ?? Sim.Content.CodeFingerprint,
+            Clock = clock, RateLimitFactor = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime,
+            OnMatchSimulated = (_, sum) => LastChecksum = sum
         });
     }
 
@@ -114,7 +115,7 @@ sealed class TestServer : IAsyncDisposable
 
     public Connection Connect()
     {
-        var connection = new Connection(Address) { Patience = Wait.Patience };
+        var connection = new Connection(Address) { RequestTimeout = Wait.Timeout };
         connections.Add(connection);
         return connection;
     }
@@ -123,51 +124,51 @@ sealed class TestServer : IAsyncDisposable
     public async Task<(Connection, User)> Enter()
     {
         var connection = Connect();
-        return (connection, await connection.SignIn(DeviceKey.Make(), isNew: true));
+        return (connection, await connection.SignIn(DeviceKey.Create(), isNew: true));
     }
 
     /// <summary>Runs a query without going through the server.</summary>
-    public Task<T[]> Sql<T>(string query, object? values = null) => Inside.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
+    public Task<T[]> Sql<T>(string query, object? values = null) => DirectDatabase.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
 
     /// <summary>Runs an operator's command.</summary>
-    public Task<string> Operate(params string[] words) => Operator.Run(words, Database);
+    public Task<string> RunCommand(params string[] words) => OperatorCommands.Run(words, Database);
 
     /// <summary>Ends a match with this result and records it for its players.</summary>
-    public Task End(Rules.MatchResult result) => server.End(result);
+    public Task End(Rules.MatchResult result) => server.RecordResult(result);
 
     /// <summary>Gives a player something unearned. The player's client only notices when it reads the row again.</summary>
-    public Task<string> Give(string account, string className, Fields fields) => server.Give(account, className, fields);
+    public Task<string> Give(string account, string className, Fields fields) => server.OverwriteRow(account, className, fields);
 
-    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => server.Give(account, change);
+    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => server.OverwriteRow(account, change);
 
     /// <summary>Adds a row without going through the server.</summary>
-    public Task Grant(string className, string owner, object fields, string? id = null) => Grant([(className, owner, fields, id)]);
+    public Task InsertRow(string className, string owner, object fields, string? id = null) => InsertRow([(className, owner, fields, id)]);
 
     /// <summary>Adds many rows at once.</summary>
-    public Task Grant(IEnumerable<(string Class, string Owner, object Fields, string? Id)> rows)
+    public Task InsertRow(IEnumerable<(string Class, string Owner, object Fields, string? Id)> rows)
     {
-        var ids = new Ids(TimeProvider.System);
+        var ids = new IdGenerator(TimeProvider.System);
         var values = rows.Select(row => (row.Class, Id: row.Id ?? ids.Next(), row.Owner, Data: CloudJson.Write(row.Fields).GetRawText().Replace("'", "''")))
             .Select(static row => $"('{row.Class}', '{row.Id}', '{row.Owner}', '{row.Id}', 1, 1, 1, '{row.Data}')");
         return Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values {string.Join(", ", values)} returning 1");
     }
 
     /// <summary>Adds a match as the server that runs it does.</summary>
-    public Task Grant(string id, RunningMatch match) => Add(id, match, id);
+    public Task InsertRow(string id, RunningMatch match) => Add(id, match, id);
 
     /// <summary>Gives a player a seat in a match, with a payment into its pot.</summary>
-    public Task Seat(string match, string player, int? paid = null) => Add(player, new TakenSeat(match, paid: paid), TakenSeat.Id(match, player));
+    public Task InsertSeat(string match, string player, int? paid = null) => Add(player, new StoredSeat(match, paid: paid), StoredSeat.Id(match, player));
 
     Task Add<T>(string owner, T row, string id) where T : class, IRow =>
-        Inside.Change(work => new RowStore(Inside, new(clock), clock).Add(work, owner, row, id));
+        DirectDatabase.RunTransaction(work => new RowStore(DirectDatabase, new(clock), clock).Add(work, owner, row, id));
 
     /// <summary>Returns the only row of a class.</summary>
-    public async Task<T> Only<T>() where T : class, IRow => (await Sql<Stored>(Stored.Any<T>())).Single().Read<T>();
+    public async Task<T> GetOnlyRow<T>() where T : class, IRow => (await Sql<StoredRow>(StoredRow.SelectFrom<T>())).Single().Read<T>();
 
     /// <summary>Changes a row that only the server uses.</summary>
-    public Task Change<T>(string id, Func<T, T> change) where T : class, IRow => Inside.Change(async work =>
+    public Task Change<T>(string id, Func<T, T> change) where T : class, IRow => DirectDatabase.RunTransaction(async work =>
     {
-        var store = new RowStore(Inside, new(clock), clock);
+        var store = new RowStore(DirectDatabase, new(clock), clock);
         var row = (await store.Lock<T>(work, id))!;
         return await store.Replace(work, row, change(row.Read<T>()));
     });

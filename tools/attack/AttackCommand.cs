@@ -21,7 +21,7 @@ static class AttackCommand
     /// <summary>Tricks that need servers of their own, or a player's client.</summary>
     static readonly Dictionary<string, Func<Uri, Task<string?>>> separateTricks = new()
     {
-        ["an avatar on the attacker's own server"] = PictureTrick.Show, ["endless status updates from friends"] = NewsTrick.Tell,
+        ["an avatar on the attacker's own server"] = AvatarTrick.Show, ["endless status updates from friends"] = NewsTrick.Tell,
         ["a client that claims to know more after a restart"] = OutageTricks.KnowMore,
         ["a server that hung and rejoins the others"] = OutageTricks.HangOnce,
         ["fake players who delay matchmaking"] = SearchTricks.BeMany, ["experience from surrendered matches"] = SearchTricks.LearnNothing,
@@ -29,12 +29,12 @@ static class AttackCommand
         ["damaged packets that fill the log"] = LogTrick.Fill
     };
 
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
         if (options.Flag("plays")) return HonestMatch.Play();
         int seconds = options.Number("seconds", 8, 2, 3600, does: "seconds for each attack");
-        string only = options.Word() ?? "";
-        options.End();
+        string only = options.NextArgument() ?? "";
+        options.RejectUnknown();
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         try { return MainLoop.Run(() => Run(folder, TimeSpan.FromSeconds(seconds), only)); }
         finally { Directory.Delete(folder, true); }
@@ -45,8 +45,8 @@ static class AttackCommand
         long start = Stopwatch.GetTimestamp();
         // Players, attackers and server get separate cores, as if they had their own machines. Otherwise the attackers' CPU time would slow down the
         // others.
-        int share = Cores.Count / 4;
-        using var cores = Cores.For(3 * share, others: share);
+        int share = CpuReservation.Count / 4;
+        using var cores = CpuReservation.Reserve(3 * share, others: share);
         using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true, heap: MaxHeap,
             cores: cores == null ? null : ..(2 * share));
         long log = 0;
@@ -60,15 +60,15 @@ static class AttackCommand
             }
         });
         var players = await ServerBench.Enter(address, Honest);
-        var seats = await Meeting.Of(players, MatchModeType.Matching);
-        var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(seats[i])));
+        var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
+        var tickets = await Task.WhenAll(players.Select((player, i) => player.Request(seats[i])));
         using var match = new HonestMatch(address, tickets, cores == null ? null : (2 * share)..(3 * share));
         var attacks = await Attacks.Prepare(address, tickets[0].Port, match.Player);
         await Feel(Task.Delay(first));               // the server is still compiling its code
         double busy = 0;
         var calm = await Feel(Task.Delay(time < first ? first : time < longestCalm ? time : longestCalm));
         Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}{"cores",9}");
-        long before = Memory(), most = before;
+        long before = Memory(), max = before;
         Print("no attack", calm, before, busy, "");
         bool isNoticed = false;
         foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(only)))
@@ -89,7 +89,7 @@ static class AttackCommand
             hasGain |= won != null;
             Judge(name, felt, won == null ? "no gain" : "GAIN: " + won);
         }
-        long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = most - before;
+        long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = max - before;
         long longest = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
         Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), {log >> 10} KB of log (at most {longest}), "
             + $"up to {memory} MB more server memory (at most {MaxMemory}).");
@@ -98,7 +98,7 @@ static class AttackCommand
         foreach (var player in players) await player.DisposeAsync();
         return isNoticed || hasGain || !faults.IsEmpty || attacks.Faults.Any() || disk > MaxDisk || log >> 10 > longest || memory > MaxMemory ? 1 : 0;
 
-        async Task<Felt> Feel(Task until)
+        async Task<ServiceQuality> Feel(Task until)
         {
             match.Count();
             var (begun, before) = (Stopwatch.GetTimestamp(), CpuTime());
@@ -107,11 +107,11 @@ static class AttackCommand
             return match.Count();
         }
 
-        void Judge(string name, Felt felt, string tried)
+        void Judge(string name, ServiceQuality felt, string tried)
         {
-            string? worse = felt.Against(calm);
+            string? worse = felt.FindDegradation(calm);
             isNoticed |= worse != null;
-            most = Math.Max(most, Memory());
+            max = Math.Max(max, Memory());
             Print(name, felt, Memory(), busy, $"{(worse == null ? "not noticed" : $"NOTICED: {worse}")}; {tried}");
         }
 
@@ -129,7 +129,7 @@ static class AttackCommand
         }
     }
 
-    static void Print(string what, Felt felt, long memory, double cores, string judged) =>
+    static void Print(string what, ServiceQuality felt, long memory, double cores, string judged) =>
         Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half.GetValueOrDefault("saving"),13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
+            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.MedianDelays.GetValueOrDefault("saving"),13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
 }

@@ -11,7 +11,7 @@ sealed class Attacks : IAsyncDisposable
     const int Accounts = 40, LongRows = 16, JunkAtOnce = 200, JunkPorts = 500, Threads = 3;
 
     /// <summary>The IP address of the attackers. Honest players use it, too.</summary>
-    static readonly IPAddress address = Family.Address;
+    static readonly IPAddress address = HonestPlayers.Address;
 
     readonly Uri server;
     readonly int relay;
@@ -32,7 +32,7 @@ sealed class Attacks : IAsyncDisposable
         ("floods of small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
         ("requests of every kind, filled in wrongly", Mutate),
         ("match messages of every kind, filled in wrongly", MutateMatches),
-        ("player records, a hundred at once", end => Intrude(Accounts, end, static one => one.SayWhoHeIs(), 1, "times")),
+        ("player records, a hundred at once", end => Intrude(Accounts, end, static one => one.SendPlayerRecords(), 1, "times")),
         ("requests that take the database long", end => Everybody(end, AskMuch, "responses")),
         ("repeated sign-ins", SignIn),
         ("chat messages from all accounts at once", end => Everybody(end, Talk, "messages")),
@@ -45,7 +45,7 @@ sealed class Attacks : IAsyncDisposable
         ("rooms full of text, left and entered again", FillRooms),
         ("endless new rooms", end => Everybody(end, OpenRoom, "rooms")),
         ("returns to rooms with unknown rules", end => Everybody(end, Return, "returns")),
-        ("repeated requests for all player data", end => Everybody(end, static (one, _) => one.Ask(new ComeIn()), "times")),
+        ("repeated requests for all player data", end => Everybody(end, static (one, _) => one.Request(new ComeIn()), "times")),
         ("status updates among forty friends", TellFriends),
         ("short connections, one after the other", ComeAndGo),
         ("matches that are filled with messages and left", LeaveMatches),
@@ -61,7 +61,7 @@ sealed class Attacks : IAsyncDisposable
     {
         var attacks = new Attacks(server, relay, victim);
         attacks.crowd.AddRange(await attacks.Enter());
-        attacks.garden = (await attacks.crowd[0].Ask(new MakeRoom(ChatRoom.World.Name))).Id;
+        attacks.garden = (await attacks.crowd[0].Request(new CreateChatRoom(ChatRoom.World.Name))).Id;
         return attacks;
     }
 
@@ -70,8 +70,8 @@ sealed class Attacks : IAsyncDisposable
         var all = new Connection[Accounts];
         for (int i = 0; i < Accounts; i++)
         {
-            var one = new Connection(server) { From = address, Patience = TimeSpan.FromMinutes(1) };
-            using var key = DeviceKey.Make();
+            var one = new Connection(server) { ForwardedFor = address, RequestTimeout = TimeSpan.FromMinutes(1) };
+            using var key = DeviceKey.Create();
             await one.SignIn(key, isNew: true);
             all[i] = one;
         }
@@ -107,7 +107,8 @@ sealed class Attacks : IAsyncDisposable
     {
         var intruders = new List<Intruder>();
         foreach (var some in crowd.Take(count).Chunk(6))
-            foreach (var (one, seat) in some.Zip(await Meeting.Of(some, MatchModeType.Matching))) intruders.Add(new(server.Host, await one.Ask(seat)));
+            foreach (var (one, seat) in some.Zip(await TestMatchRoom.Of(some, MatchModeType.Matching)))
+                intruders.Add(new(server.Host, await one.Request(seat)));
         long sent = 0;
         await Task.WhenAll(intruders.Chunk((count + Threads - 1) / Threads).Select(some => Task.Factory.StartNew(() =>
         {
@@ -135,12 +136,12 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await PlainLine.Open(server, from: new([10, 254, 0, (byte)(i % Addresses)]));
+                    using var line = await RawConnection.Open(server, from: new([10, 254, 0, (byte)(i % Addresses)]));
                     await line.Begin(Bytes);
                     Interlocked.Increment(ref begun);
-                    await line.HearOut(end);
+                    await line.ReadUntilClosed(end);
                 }
-                catch (Exception fault) when (fault is WebSocketException or OperationCanceledException) { }
+                catch (Exception exception) when (exception is WebSocketException or OperationCanceledException) { }
         }));
         return $"{begun} requests begun";
     }
@@ -167,7 +168,7 @@ sealed class Attacks : IAsyncDisposable
             for (; !end.IsCancellationRequested; i++)
                 try
                 {
-                    var seats = await Meeting.Of(some, modes[i % modes.Length]);
+                    var seats = await TestMatchRoom.Of(some, modes[i % modes.Length]);
                     await Task.WhenAll(some.Select((one, seat) => Play(one, seats[seat], new(i * Accounts + seat))));
                 }
                 catch (CloudException) { await Task.Delay(1000, CancellationToken.None); }
@@ -178,7 +179,7 @@ sealed class Attacks : IAsyncDisposable
         {
             for (; !end.IsCancellationRequested; Interlocked.Increment(ref away))
             {
-                using var intruder = new Intruder(server.Host, await one.Ask(seat));
+                using var intruder = new Intruder(server.Host, await one.Request(seat));
                 for (; !intruder.HasGone && !end.IsCancellationRequested; await Task.Delay(10, CancellationToken.None))
                     if (intruder.IsThere)
                     {
@@ -191,9 +192,9 @@ sealed class Attacks : IAsyncDisposable
 
     static Task AskMuch(Connection one, int i) => (i % 3) switch
     {
-        0 => one.Ask(new FindRows(new Search("QualifyingForm").By("level", descending: true).By("stars", descending: true))),
-        1 => one.Ask(new ReadPlace(one.SignedIn!.User.Id)),
-        _ => one.Ask(new FindPlayers(Name: "nobody" + i))
+        0 => one.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true).OrderBy("stars", descending: true))),
+        1 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
+        _ => one.Request(new FindPlayers(Name: "nobody" + i))
     };
 
     async Task<string> SignIn(CancellationToken end)
@@ -201,8 +202,8 @@ sealed class Attacks : IAsyncDisposable
         int done = 0, refused = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
-            await using var one = new Connection(server) { From = address };
-            using var key = DeviceKey.Make();
+            await using var one = new Connection(server) { ForwardedFor = address };
+            using var key = DeviceKey.Create();
             while (!end.IsCancellationRequested)
                 try
                 {
@@ -223,7 +224,7 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await PlainLine.Open(server, from: address);
+                    using var line = await RawConnection.Open(server, from: address);
                     await line.Ask(new ResumeSession(one.SignedIn!.Session));
                     Interlocked.Increment(ref done);
                 }
@@ -242,10 +243,10 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    var (inside, seats) = (new List<Intruder>(), await Meeting.Of(some, MatchModeType.Matching));
-                    foreach (var (one, seat) in some.Zip(seats)) inside.Add(new(server.Host, await one.Ask(seat)));
+                    var (inside, seats) = (new List<Intruder>(), await TestMatchRoom.Of(some, MatchModeType.Matching));
+                    foreach (var (one, seat) in some.Zip(seats)) inside.Add(new(server.Host, await one.Request(seat)));
                     for (int i = 0; i < Looks && !end.IsCancellationRequested; i++, await Task.Delay(5, CancellationToken.None))
-                        Interlocked.Add(ref said, inside.Sum(static one => one.SayWhoHeIs()));
+                        Interlocked.Add(ref said, inside.Sum(static one => one.SendPlayerRecords()));
                     foreach (var one in inside) one.Dispose();
                     Interlocked.Increment(ref left);
                 }
@@ -268,11 +269,11 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await PlainLine.Open(server, from: address);
+                    using var line = await RawConnection.Open(server, from: address);
                     Interlocked.Increment(ref opened);
-                    await line.HearOut(end);
+                    await line.ReadUntilClosed(end);
                 }
-                catch (Exception fault) when (fault is WebSocketException or OperationCanceledException)
+                catch (Exception exception) when (exception is WebSocketException or OperationCanceledException)
                 {
                     Interlocked.Increment(ref refused);
                     await Task.Delay(1000, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
@@ -289,7 +290,7 @@ sealed class Attacks : IAsyncDisposable
         {
             while (!end.IsCancellationRequested)
                 try { Interlocked.Add(ref sent, await EmptyFrames.Send(server, address, end)); }
-                catch (Exception fault) when (fault is SocketException or OperationCanceledException) { }
+                catch (Exception exception) when (exception is SocketException or OperationCanceledException) { }
         }));
         return $"{sent} empty messages";
     }
@@ -304,10 +305,10 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    seats ??= await Meeting.Of(some, MatchModeType.Matching);
+                    seats ??= await TestMatchRoom.Of(some, MatchModeType.Matching);
                     foreach (var (one, seat) in some.Zip(seats))
                     {
-                        var line = new Intruder(server.Host, await one.Ask(seat with { Watches = true }));
+                        var line = new Intruder(server.Host, await one.Request(seat with { IsSpectator = true }));
                         lock (lines) lines.Add(line);
                     }
                 }
@@ -318,12 +319,14 @@ sealed class Attacks : IAsyncDisposable
         return result;
     }
 
-    Task WriteLetters(Connection one, int i) => one.Ask(new WriteTo(victim, IsRoom: false, string.Join(' ', Enumerable.Repeat('a', ChatMessage.Longest / 2))));
+    Task WriteLetters(Connection one, int i) =>
+        one.Request(new WriteTo(victim, IsRoom: false, string.Join(' ', Enumerable.Repeat('a', ChatMessage.MaxLength / 2))));
 
-    static async Task BeginMatch(Connection one, int i) => await one.Ask((await Meeting.Of([one], MatchModeType.Matching))[0]);
+    static async Task BeginMatch(Connection one, int i) => await one.Request((await TestMatchRoom.Of([one], MatchModeType.Matching))[0]);
 
     static Task Fill(Connection one, int i) =>
-        one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+        one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+            Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
 
     /// <summary>
     /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five requests took half a minute.
@@ -334,25 +337,27 @@ sealed class Attacks : IAsyncDisposable
         var set = new Fields();
         if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}", static _ => 1);
         else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
-        return one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = set }));
+        return one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = set }));
     }
 
     static async Task Forge(Connection one, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
         if (i == 0)
-            await one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Ask(new FindRows(new Search(Custom.Class).Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
+            await one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+                Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
+        await one.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
     }
 
-    Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', ChatMessage.Longest)));
+    Task Talk(Connection one, int i) => one.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
 
-    static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
+    static Task OpenRoom(Connection one, int i) =>
+        one.Request(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, JoinMethod.Create, null, null,
         new(6) { Properties = new() { { "text", new string('r', 3000) } },
             PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
 
     static Task Return(Connection one, int i) =>
-        one.Ask(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i, Seeking.Rejoin, "room"));
+        one.Request(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i, JoinMethod.Rejoin, "room"));
 
     /// <summary>Each friend has several devices, and each device receives the updates of all others.</summary>
     async Task<string> TellFriends(CancellationToken end)
@@ -362,19 +367,19 @@ sealed class Attacks : IAsyncDisposable
         await Task.WhenAll(friends.SelectMany((one, i) => friends.Skip(i + 1).Select(async other =>
         {
             string own = one.SignedIn!.User.Id, his = other.SignedIn!.User.Id;
-            await one.Ask(new AskFriendship(his));
-            await other.Ask(new AnswerFriendRequest(his + ":" + own, FriendAnswer.Accept));
+            await one.Request(new AskFriendship(his));
+            await other.Request(new AnswerFriendRequest(his + ":" + own, FriendAnswer.Accept));
         })));
         long heard = 0;
-        var devices = new List<DeafVisitor>();
+        var devices = new List<NonReadingClient>();
         foreach (var one in friends)
             for (int i = 0; i < Devices && !end.IsCancellationRequested; i++)
-                devices.Add(await DeafVisitor.Enter(server, address, one.SignedIn!, CancellationToken.None));
+                devices.Add(await NonReadingClient.Enter(server, address, one.SignedIn!, CancellationToken.None));
         var hearing = devices.Select(async device =>
         {
-            while (await device.Hear(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
+            while (await device.ReadResponse(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
         }).ToArray();
-        string sent = await Repeat(friends, end, static (one, i) => one.Ask(new SetPresence(true, Enumerable.Range(0, 10)
+        string sent = await Repeat(friends, end, static (one, i) => one.Request(new SetPresence(true, Enumerable.Range(0, 10)
             .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "updates");
         await Task.WhenAll(hearing);
         foreach (var device in devices) device.Dispose();
@@ -407,18 +412,18 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> LeaveResponses(CancellationToken end)
     {
         foreach (var one in crowd.Take(LongRows)) await Fill(one, 0);
-        var all = new FindRows(new Search(Custom.Class).OneOf("userId", crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
-        var clients = new List<DeafVisitor>();
+        var all = new FindRows(new RowQuery(PlayerSettings.Class).OneOf("userId", crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
+        var clients = new List<NonReadingClient>();
         int asked = 0;
         try
         {
             foreach (var one in crowd.Take(10))
-                for (int i = 0; i < 4; i++) clients.Add(await DeafVisitor.Enter(server, address, one.SignedIn!, end));
+                for (int i = 0; i < 4; i++) clients.Add(await NonReadingClient.Enter(server, address, one.SignedIn!, end));
             await Task.Delay(200, end);             // they don't read that their sign-in has succeeded
             while (!end.IsCancellationRequested)
             {
                 foreach (var visitor in clients)
-                    if (await visitor.Ask(all, end)) asked++;
+                    if (await visitor.SendRequest(all, end)) asked++;
                 await Task.Delay(50, end);
             }
         }

@@ -34,7 +34,7 @@ static class EmptyFrames
         var hearing = stream.CopyToAsync(Stream.Null, CancellationToken.None);
         long sent = 0;
         try { for (; !end.IsCancellationRequested && !hearing.IsCompleted; sent += Count) await stream.WriteAsync(frames, end); }
-        catch (Exception fault) when (fault is IOException or OperationCanceledException) { }
+        catch (Exception exception) when (exception is IOException or OperationCanceledException) { }
         return sent;
     }
 }

@@ -6,8 +6,8 @@ static class FriendTricks
     public static async Task Befriend(Connection one, Connection other)
     {
         string his = other.SignedIn!.User.Id;
-        await one.Ask(new AskFriendship(his));
-        await other.Ask(new AnswerFriendRequest(FriendRequest.IdOf(his, one.SignedIn!.User.Id), FriendAnswer.Accept));
+        await one.Request(new AskFriendship(his));
+        await other.Request(new AnswerFriendRequest(FriendRequest.GetId(his, one.SignedIn!.User.Id), FriendAnswer.Accept));
     }
 
     /// <summary>Sends more friend requests than the list shows, and repeats them after each answer.</summary>
@@ -25,20 +25,20 @@ static class FriendTricks
         {
             if (last != null) await last.DisposeAsync();
             last = await Tricks.Enter(server);
-            await last.Ask(new AskFriendship(own));
+            await last.Request(new AskFriendship(own));
         }
-        await friend.Ask(new AskFriendship(own));
+        await friend.Request(new AskFriendship(own));
         if (!(await List()).Contains(friend.SignedIn!.User.Id)) return "a request list without the friend of a friend";
         await using var stranger = last!;
         string his = stranger.SignedIn!.User.Id;
-        await player.Ask(new AnswerFriendRequest(FriendRequest.IdOf(own, his), FriendAnswer.Decline));
-        if (await stranger.Ask(new AskFriendship(own))) return "requests that return after they were declined";
+        await player.Request(new AnswerFriendRequest(FriendRequest.GetId(own, his), FriendAnswer.Decline));
+        if (await stranger.Request(new AskFriendship(own))) return "requests that return after they were declined";
         await using var pest = await Tricks.Enter(server);
-        await pest.Ask(new AskFriendship(own));
-        await pest.Ask(new BlockPlayer(own, IsBlocked: true));
-        return await pest.Ask(new AskFriendship(own)) ? "requests that return after they were withdrawn" : null;
+        await pest.Request(new AskFriendship(own));
+        await pest.Request(new BlockPlayer(own, IsBlocked: true));
+        return await pest.Request(new AskFriendship(own)) ? "requests that return after they were withdrawn" : null;
 
-        async Task<string[]> List() => [.. (await player.Ask(new ListFriendRequests(0, 100))).Select(static request => request.From.Id)];
+        async Task<string[]> List() => [.. (await player.Request(new ListFriendRequests(0, 100))).Select(static request => request.From.Id)];
     }
 
     /// <summary>A blocked player looks for the other one.</summary>
@@ -47,12 +47,12 @@ static class FriendTricks
         await using var player = await Tricks.Enter(server);
         await using var pest = await Tricks.Enter(server);
         var own = player.SignedIn!.User;
-        await player.Ask(new SetPresence(true));
-        await player.Ask(new SeekRoom(Tricks.Guest(player), 1, Seeking.Create, Guid.NewGuid().ToString(), Options: new(10)));
-        await player.Ask(new BlockPlayer(pest.SignedIn!.User.Id, true));
-        if ((await pest.Ask(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" }) return "the room of that player";
+        await player.Request(new SetPresence(true));
+        await player.Request(new SeekRoom(Tricks.Guest(player), 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: new(10)));
+        await player.Request(new BlockPlayer(pest.SignedIn!.User.Id, true));
+        if ((await pest.Request(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" }) return "the room of that player";
         foreach (var sought in (FindPlayers[])[new(Name: own.Nickname), new(ShortId: own.ShortId)])
-            if ((await pest.Ask(sought)).Length > 0) return "the profile of that player";
-        return (await pest.Ask(new FindPlayers(Id: own.Id))).Any(static found => found.Online) ? "when that player is online" : null;
+            if ((await pest.Request(sought)).Length > 0) return "the profile of that player";
+        return (await pest.Request(new FindPlayers(Id: own.Id))).Any(static found => found.Online) ? "when that player is online" : null;
     }
 }

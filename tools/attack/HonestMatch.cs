@@ -7,21 +7,22 @@ namespace Velmora.Tools;
 /// <summary>What honest players noticed within some seconds.</summary>
 /// <param name="Ticks">ticks per second, for the player who got the fewest</param>
 /// <param name="Gap">longest time without a tick, in milliseconds</param>
-/// <param name="Half">median times in milliseconds of what players do outside the match</param>
+/// <param name="MedianDelays">median times in milliseconds of what players do outside the match</param>
 /// <param name="Refused">rejected requests</param>
-sealed record Felt(double Ticks, double Gap, Dictionary<string, double> Half, string[] Refused)
+sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double> MedianDelays, string[] Refused)
 {
     /// <summary>In milliseconds: how much later a tick may come, and how much the duration of short requests varies by chance.</summary>
     const double ToleratedGap = 100, Jitter = 10;
 
     /// <returns>what was worse than without an attack, or null if the players noticed nothing</returns>
-    public string? Against(Felt calm)
+    public string? FindDegradation(ServiceQuality calm)
     {
         if (Refused.Length > 0) return $"{Refused.Length} requests rejected, such as: {Refused[0]}";
         if (Gap > calm.Gap + ToleratedGap) return "ticks came late";
         if (Ticks < .95 * calm.Ticks) return "ticks were missing";
-        var slow = Half.Where(one => calm.Half.TryGetValue(one.Key, out double alone) && one.Value > 2 * alone + Jitter)
-            .Select(one => string.Create(CultureInfo.InvariantCulture, $"{one.Key} took {one.Value:0} ms instead of {calm.Half[one.Key]:0} ms")).ToArray();
+        var slow = MedianDelays.Where(one => calm.MedianDelays.TryGetValue(one.Key, out double alone) && one.Value > 2 * alone + Jitter)
+            .Select(one => string.Create(CultureInfo.InvariantCulture, $"{one.Key} took {one.Value:0} ms instead of {calm.MedianDelays[one.Key]:0} ms"))
+                .ToArray();
         return slow.Length > 0 ? string.Join("; ", slow) : null;
     }
 }
@@ -36,14 +37,14 @@ sealed class HonestMatch : IDisposable
 
     sealed record Seats(Uri Server, MatchTicket[] Tickets);
 
-    readonly Child program;
+    readonly ChildProcess program;
 
     /// <summary>Returns when all players receive ticks.</summary>
     /// <param name="cores">cores reserved for these players; null for all</param>
     public HonestMatch(Uri server, MatchTicket[] tickets, Range? cores)
     {
         var start = new ProcessStartInfo(Environment.ProcessPath!, ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true };
-        program = new(cores is { } own ? Cores.On(own, start) : start);
+        program = new(cores is { } own ? CpuReservation.On(own, start) : start);
         program.Process.StandardInput.WriteLine(CloudJson.Write(new Seats(server, tickets)).GetRawText());
         Player = Hear();
     }
@@ -52,10 +53,10 @@ sealed class HonestMatch : IDisposable
     public string Player { get; }
 
     /// <summary>Returns what the players noticed since the last call.</summary>
-    public Felt Count()
+    public ServiceQuality Count()
     {
         program.Process.StandardInput.WriteLine();
-        return JsonSerializer.Deserialize<Felt>(Hear(), CloudJson.Options)!;
+        return JsonSerializer.Deserialize<ServiceQuality>(Hear(), CloudJson.Options)!;
     }
 
     string Hear() => program.Process.StandardOutput.ReadLine() ?? throw new IOException("the process of the honest players has ended");
@@ -65,17 +66,17 @@ sealed class HonestMatch : IDisposable
     {
         var seats = JsonSerializer.Deserialize<Seats>(Console.ReadLine()!, CloudJson.Options)!;
         string host = seats.Server.Host;
-        var roads = seats.Tickets.Take(Far).Select(ticket => new LongRoad(host, ticket.Port)).ToArray();
-        using var crowd = new RelayCrowd(host, seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = roads[i].Port } : ticket));
+        var roads = seats.Tickets.Take(Far).Select(ticket => new LatencyProxy(host, ticket.Port)).ToArray();
+        using var crowd = new RelayLoad(host, seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = roads[i].Port } : ticket));
         while (!crowd.IsComplete) Thread.Sleep(100);
         int done = MainLoop.Run(async () =>
         {
-            await using var family = await Family.Enter(seats.Server);
+            await using var family = await HonestPlayers.Enter(seats.Server);
             Console.WriteLine(family.Player);
             while (await Task.Factory.StartNew(Console.ReadLine, TaskCreationOptions.LongRunning) != null)
             {
                 var ((ticks, gap), (half, refused)) = (crowd.Count(), family.Count());
-                Console.WriteLine(CloudJson.Write(new Felt(ticks, gap, half, refused)).GetRawText());
+                Console.WriteLine(CloudJson.Write(new ServiceQuality(ticks, gap, half, refused)).GetRawText());
             }
             return 0;
         });

@@ -41,7 +41,7 @@ sealed class Intruder : IDisposable
         listener.NetworkReceiveEvent += (from, packet, _) =>
         {
             var kind = (FromRelay)packet.GetByte();
-            if (kind == FromRelay.WhoIsThere) from.Send(RelayPackets.Here(packet.GetULong()), DeliveryMethod.Unreliable);
+            if (kind == FromRelay.AddressChallenge) from.Send(RelayPackets.BuildAddressProof(packet.GetULong()), DeliveryMethod.Unreliable);
             if (kind == FromRelay.Welcome) welcome.Start();
         };
         net = new(listener, new FragmentDropper()) { AutoRecycle = true, UnsyncedEvents = true };
@@ -71,7 +71,7 @@ sealed class Intruder : IDisposable
     }
 
     /// <summary>Sends a player record if the match accepts one now: many at once, and then a few per second.</summary>
-    public int SayWhoHeIs()
+    public int SendPlayerRecords()
     {
         const int AtOnce = 90, PerSecond = 3;
         if (recordsSent >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;

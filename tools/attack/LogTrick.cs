@@ -25,7 +25,7 @@ static class LogTrick
         {
             await using var server = await VelmoraServer.Start(new() { Database = Path.Combine(folder, "log.db"), HasStandIns = true, Log = log.Enqueue });
             var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => Tricks.Enter(server.Address)));
-            var seats = await Meeting.Of(players, MatchModeType.Matching);
+            var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
             await Task.WhenAll(players.Zip(seats, (player, seat) => Send(server.Address.Host, player, seat)));
             for (int i = 0; i < MadeUp; i++) await Call(server.Address, $"liar{i}.example", liar);
             foreach (string name in names) await Call(server.Address, name);
@@ -38,17 +38,17 @@ static class LogTrick
 
     static async Task Call(Uri server, string name, IPAddress? from = null)
     {
-        using var line = await PlainLine.Open(server, name, from);
-        using var key = DeviceKey.Make();
+        using var line = await RawConnection.Open(server, name, from);
+        using var key = DeviceKey.Create();
         string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-        await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("http://" + name)), IsNew: true));
+        await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://" + name)), IsNew: true));
     }
 
     static async Task Send(string host, Connection player, EnterMatch seat)
     {
         for (int i = 0; i < Rounds; i++)
         {
-            using var line = new Intruder(host, await player.Ask(seat));
+            using var line = new Intruder(host, await player.Request(seat));
             await Wait.Until(() =>
             {
                 if (line.IsThere) line.Say([byte.MaxValue]);            // messages of clients that have no seat yet are ignored

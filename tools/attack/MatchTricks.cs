@@ -5,14 +5,14 @@ namespace Velmora.Tools;
 /// <summary>Tricks that take whole matches: of players who cooperate, or of one among honest players.</summary>
 static class MatchTricks
 {
-    static Task<Crew> Enter(Uri server) => Crew.Enter(() => Tricks.Enter(server));
+    static Task<MatchGroup> Enter(Uri server) => MatchGroup.Enter(() => Tricks.Enter(server));
 
     /// <summary>Six players begin a ladder match for its pot, and one side surrenders at once.</summary>
     public static async Task<string?> GiveUpAtOnce(Uri server)
     {
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.LadderMatching);
-        await crew.GiveUp(team: 0);
+        await crew.Surrender(team: 0);
         var gains = await crew.End();
         return gains.Any(static gain => gain is { Cash: > 0 } or { LadderScore: > 0 })
             ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
@@ -22,23 +22,23 @@ static class MatchTricks
     public static async Task<string?> NeverCome(Uri server)
     {
         await using var crew = await Enter(server);
-        await crew.Begin(MatchModeType.Matching, coming: 5);
+        await crew.StartMatch(MatchModeType.Matching, coming: 5);
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime - 1);
         if (!crew.IsReady) return await NeverCome(server);                  // the players were too late themselves, on a busy machine
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
-        if (!await Tricks.Works(crew.Players[0], Search(crew.Players[0]))) return "a suspension for players who had confirmed";
-        await Wait.Until(async () => !await Tricks.Works(crew.Players[^1], Search(crew.Players[^1])), what: "the player who never confirmed is suspended");
+        if (!await Tricks.IsAccepted(crew.Players[0], Search(crew.Players[0]))) return "a suspension for players who had confirmed";
+        await Wait.Until(async () => !await Tricks.IsAccepted(crew.Players[^1], Search(crew.Players[^1])), what: "the player who never confirmed is suspended");
         return null;
     }
 
     static SeekRoom Search(Connection player) =>
-        new(Tricks.Guest(player), Meeting.Next(), Seeking.Match, Match: new((int)MatchModeType.Matching));
+        new(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match, Match: new((int)MatchModeType.Matching));
 
     /// <summary>One player confirms and cancels until it counts for all.</summary>
     public static async Task<string?> BeReadyForOthers(Uri server)
     {
         await using var crew = await Enter(server);
-        await crew.Begin(MatchModeType.Matching);
+        await crew.StartMatch(MatchModeType.Matching);
         bool isReady = false;
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime / 2 || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame,
             (link, i) =>
@@ -57,14 +57,14 @@ static class MatchTricks
         {
             await crew.BeginToPlay(MatchModeType.Matching, leader: i % crew.Players.Length);
             if (i == Learning) await crew.Play(() => crew.Frame.Global.GameTime > Idle);
-            await crew.GiveUp(team: 0);
+            await crew.Surrender(team: 0);
             if (i < Learning) await crew.End();
         }
         string match = crew.Match;
         await crew.End();
         var victim = crew.Players[^1];
         int before = await Credit(victim);
-        foreach (var other in crew.Players[..^1]) await other.Ask(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
+        foreach (var other in crew.Players[..^1]) await other.Request(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
         int lost = before - await Credit(victim);
         if (lost == 0) throw new InvalidOperationException("the reports had no effect");
         return lost > MostForOneMatch ? $"{lost} credit of another player" : null;
@@ -98,7 +98,7 @@ static class MatchTricks
         const int Played = 600, Most = 5;
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.Matching);
-        using var masked = new Masked(server.Host, await crew.Players[0].Ask(crew.Seat with { Watches = true }));
+        using var masked = new SpoofedClient(server.Host, await crew.Players[0].Request(crew.Seat with { IsSpectator = true }));
         int end = crew.Frame.Tick + Played;
         await crew.Play(() => crew.Frame.Tick > end);
         return masked.Times > Most ? $"{masked.Times} times as much data for the forged address as was sent" : null;
@@ -111,7 +111,7 @@ static class MatchTricks
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.Matching);
         var lines = new List<Intruder>();
-        for (int i = 0; i < Lines; i++) lines.Add(new(server.Host, await crew.Players[0].Ask(crew.Seat with { Watches = true })));
+        for (int i = 0; i < Lines; i++) lines.Add(new(server.Host, await crew.Players[0].Request(crew.Seat with { IsSpectator = true })));
         int end = crew.Frame.Tick + 600;
         await crew.Play(() => crew.Frame.Tick > end);
         int there = lines.Count(static line => line.IsThere);
@@ -120,5 +120,6 @@ static class MatchTricks
     }
 
     static async Task<int> Credit(Connection player) =>
-        new Row((await player.Ask(new FindRows(new Search(Rules.Credit.Class).Where("userId", player.SignedIn!.User.Id)))).Single()).As<Credit>().creditScore;
+        new Row((await player.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId", player.SignedIn!.User.Id)))).Single()).As<Credit>()
+            .creditScore;
 }

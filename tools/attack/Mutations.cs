@@ -18,7 +18,7 @@ sealed class Mutations(int seed)
     /// <summary>Requests that end the session or the server's patience, and never show an error.</summary>
     static readonly Type[] endingRequests = [typeof(SignOut)];
 
-    public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(Books) }.SelectMany(static known => known.Assembly.GetTypes())
+    public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(ActionContext) }.SelectMany(static known => known.Assembly.GetTypes())
         .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters && type.GetInterfaces().Any(IsRequest))
         .Except(endingRequests).OrderBy(static type => type.Name)];
 
@@ -28,7 +28,7 @@ sealed class Mutations(int seed)
         [0, 1, 2, 3, 5, 7, 10, 100, 1000, -1, -2, 27015, 999_999, int.MaxValue, int.MinValue, uint.MaxValue, long.MaxValue, long.MinValue];
     static readonly string[] properties =
     [
-        .. typeof(InRoom).GetFields().Concat(typeof(InPlayer).GetFields()).Select(static field => field.GetValue(null))
+        .. typeof(RoomProperties).GetFields().Concat(typeof(PlayerProperties).GetFields()).Select(static field => field.GetValue(null))
             .Select(static key => key?.GetType().GetProperty("Name")?.GetValue(key) as string).OfType<string>()
     ];
 
@@ -62,7 +62,7 @@ sealed class Mutations(int seed)
                     Interlocked.Increment(ref Done);
                     Hear(answer);
                 }
-                catch (CloudException refusal) when (refusal.Code == Refused.Fault) { Faults.Enqueue($"{kind.Name} {body}"); }
+                catch (CloudException refusal) when (refusal.Code == CloudError.InternalError) { Faults.Enqueue($"{kind.Name} {body}"); }
                 catch (CloudException) { }
             }
     }

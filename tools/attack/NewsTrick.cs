@@ -26,9 +26,9 @@ static class NewsTrick
         app.Scenes.Load(new Menu());
         Cloud.Open([server], Task.CompletedTask);
         await using var own = Cloud.Connection;
-        using var key = DeviceKey.Make();
+        using var key = DeviceKey.Create();
         UserManager.Instance.ObjectId = (await own.SignIn(key, isNew: true)).Id;
-        await own.Ask(new ComeIn());
+        await own.Request(new ComeIn());
         TapFriendsAPI.Instance.AddFriendStatusChangedDelegate(static (_, _) => { });
         await TapFriendsAPI.Instance.Online();
         var friends = await Task.WhenAll(Enumerable.Range(0, Friends).Select(_ => Tricks.Enter(server)));
@@ -36,12 +36,12 @@ static class NewsTrick
         await Task.WhenAll(friends.Select(async friend =>
         {
             for (int i = 0; i < UpdatesOfEach; i++)
-                await friend.Ask(new SetPresence(true, Enumerable.Range(0, 10).ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
+                await friend.Request(new SetPresence(true, Enumerable.Range(0, 10).ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
         }));
         await Task.Delay(receiving);
-        int asks = own.Unanswered;
+        int asks = own.PendingRequests;
         long begun = Stopwatch.GetTimestamp();
-        await Tricks.Works(own, new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = "miau" } }));
+        await Tricks.IsAccepted(own, new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = new Fields { ["text"] = "miau" } }));
         var took = Stopwatch.GetElapsedTime(begun);
         foreach (var friend in friends) await friend.DisposeAsync();
         return asks > 0 ? $"{asks} requests that the player's client sends because of it, and delay a save by {took.TotalMilliseconds:0} ms" : null;

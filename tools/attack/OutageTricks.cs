@@ -22,7 +22,7 @@ static class OutageTricks
         {
             await using var honest = await Tricks.Enter(address);
             await using var liar = await Tricks.Enter(address);
-            var seats = await Meeting.Of([honest, liar], MatchModeType.CreateRoom);
+            var seats = await TestMatchRoom.Of([honest, liar], MatchModeType.CreateRoom);
             using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
             using (var his = await NetworkLink.Enter(liar, seats[1], new MatchRules())) await Play(() => link.Log.Count > Played, link, his);
             server.Dispose();
@@ -32,7 +32,7 @@ static class OutageTricks
             var since = Stopwatch.StartNew();
             while (link.Log.Count < known + Played && since.Elapsed < maxWait)
             {
-                visits.Add(new(address.Host, await liar.Ask(seats[1] with { Has = 1 }), knows: Lie));
+                visits.Add(new(address.Host, await liar.Request(seats[1] with { KnownTicks = 1 }), knows: Lie));
                 long visit = Stopwatch.GetTimestamp();
                 await Play(() => link.Log.Count > known + Played || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1, link);
             }
@@ -75,7 +75,8 @@ static class OutageTricks
             if (since.Elapsed > maxWait) return $"players without rooms for {maxWait.TotalSeconds} s";
         return null;
 
-        Task<bool> Open(int number) => Tricks.Works(player, new SeekRoom(Tricks.Guest(player), number, Seeking.Create, $"room{number}", Options: new(10)));
+        Task<bool> Open(int number) =>
+            Tricks.IsAccepted(player, new SeekRoom(Tricks.Guest(player), number, JoinMethod.Create, $"room{number}", Options: new(10)));
     }
 
     static int FreePort()

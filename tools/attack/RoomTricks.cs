@@ -5,30 +5,30 @@ namespace Velmora.Tools;
 /// <summary>Tricks against players in the same room, or against rooms of others.</summary>
 static class RoomTricks
 {
-    static Task<RoomState> Seek(Connection who, long number, Seeking how, string room, MatchModeType mode, Properties has, int seats = 3) =>
-        who.Ask(new SeekRoom(Tricks.Guest(who), number, how, room,
-            Options: new(seats) { IsVisible = false, Properties = [.. has, new(InRoom.Mode.Name, (int)mode)] }));
+    static Task<RoomState> Seek(Connection who, long number, JoinMethod how, string room, MatchModeType mode, Properties has, int seats = 3) =>
+        who.Request(new SeekRoom(Tricks.Guest(who), number, how, room,
+            Options: new(seats) { IsVisible = false, Properties = [.. has, new(RoomProperties.Mode.Name, (int)mode)] }));
 
     /// <summary>Leaves when the match begins, and searches with another player while the others wait.</summary>
     public static async Task<string?> LeaveAsItBegins(Uri server)
     {
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        string home = InRoom.NewName();
-        var friends = new Properties { { InRoom.Kind, InRoom.OfFriends } };
-        foreach (var one in (Connection[])[honest, other]) await one.Ask(new ComeIn());
-        await Seek(honest, 1, Seeking.Create, home, MatchModeType.Matching, friends);
-        await honest.Ask(new WriteRoom(Tricks.Guest(honest), home, [new(2, new() { { InRoom.Invited, [other.SignedIn!.User.Id] } })]));
-        await Seek(other, 1, Seeking.Join, home, MatchModeType.Matching, friends);
-        await honest.Ask(new WriteRoom(Tricks.Guest(honest), home, [new(3, new() { { InRoom.IsSearching, true } })]));
+        string home = RoomProperties.NewName();
+        var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
+        foreach (var one in (Connection[])[honest, other]) await one.Request(new ComeIn());
+        await Seek(honest, 1, JoinMethod.Create, home, MatchModeType.Matching, friends);
+        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home, [new(2, new() { { RoomProperties.Invited, [other.SignedIn!.User.Id] } })]));
+        await Seek(other, 1, JoinMethod.Join, home, MatchModeType.Matching, friends);
+        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home, [new(3, new() { { RoomProperties.IsSearching, true } })]));
         string room = "";
         foreach (var one in (Connection[])[honest, other])
-            room = (await one.Ask(new SeekRoom(Tricks.Guest(one), 4, Seeking.Match, Match: new((int)MatchModeType.Matching, home)))).Name;
+            room = (await one.Request(new SeekRoom(Tricks.Guest(one), 4, JoinMethod.Match, Match: new((int)MatchModeType.Matching, home)))).Name;
         for (bool hasBegun = false; !hasBegun; await Task.Delay(100))
             foreach (var one in (Connection[])[honest, other])                // players who send nothing count as absent
-                hasBegun = (await one.Ask(new HearRooms(Tricks.Guest(one), room, 0))).Room?.Properties.Get(InRoom.HasBegun) == true;
-        await other.Ask(new LeaveRoom(Tricks.Guest(other), room, ComesBack: false));
-        var again = Tricks.Works(other, new SeekRoom(Tricks.Guest(other), 5, Seeking.Match, Match: new((int)MatchModeType.Matching)));
+                hasBegun = (await one.Request(new HearRooms(Tricks.Guest(one), room, 0))).Room?.Properties.Get(RoomProperties.HasStarted) == true;
+        await other.Request(new LeaveRoom(Tricks.Guest(other), room, KeepsSeat: false));
+        var again = Tricks.IsAccepted(other, new SeekRoom(Tricks.Guest(other), 5, JoinMethod.Match, Match: new((int)MatchModeType.Matching)));
         using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), room), new MatchRules());
         var tick = new Engine.TickInput();
         for (; !again.IsCompleted; await Task.Delay(4))
@@ -48,7 +48,8 @@ static class RoomTricks
         await using var leader = await Tricks.Enter(server);
         await using var stranger = await Tricks.Enter(server);
         string room = leader.SignedIn!.User.Id + DateTimeOffset.UtcNow.ToUnixTimeSeconds();
-        try { await Seek(stranger, 1, Seeking.JoinOrCreate, room, MatchModeType.Matching, new() { { InRoom.Kind, InRoom.OfFriends } }); }
+        try { await Seek(stranger, 1, JoinMethod.JoinOrCreate, room, MatchModeType.Matching,
+            new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType } }); }
         catch (CloudException) { return null; }
         return "the lead of a room that belongs to others";
     }
@@ -57,16 +58,17 @@ static class RoomTricks
     public static async Task<string?> PlayAgain(Uri server)
     {
         await using var player = await Tricks.Enter(server);
-        string key = $"{Random.Shared.Next(100_000, 1_000_000)}", room = InRoom.NameBy(key), before = "";
+        string key = $"{Random.Shared.Next(100_000, 1_000_000)}", room = RoomProperties.NameForKey(key), before = "";
         for (int i = 1; i <= 2; i++)
         {
             var has = new Properties
-                { { InRoom.Lock, key }, { InRoom.HasBots, true }, { InRoom.HasBegun, true }, { InRoom.SideOf(player.SignedIn!.User.Id), 0 } };
-            await Seek(player, i, Seeking.Create, room, MatchModeType.CreateRoom, has, seats: 10);
-            string match = (await player.Ask(new EnterMatch(Tricks.Guest(player), room))).Match;
+                { { RoomProperties.AccessCode, key }, { RoomProperties.HasBots, true }, { RoomProperties.HasStarted, true },
+                    { RoomProperties.GetSideKey(player.SignedIn!.User.Id), 0 } };
+            await Seek(player, i, JoinMethod.Create, room, MatchModeType.CreateRoom, has, seats: 10);
+            string match = (await player.Request(new EnterMatch(Tricks.Guest(player), room))).Match;
             if (match == before) return "the previous match instead of a new one";
             before = match;
-            await player.Ask(new LeaveRoom(Tricks.Guest(player), room, ComesBack: false));
+            await player.Request(new LeaveRoom(Tricks.Guest(player), room, KeepsSeat: false));
         }
         return null;
     }
@@ -78,30 +80,30 @@ static class RoomTricks
         foreach (bool isOwn in leads ? (bool[])[true, false] : [true])
         {
             int i = 0;
-            while (await Tricks.Works(who, new WriteRoom(Tricks.Guest(who), room,
-                [new(Meeting.Next(), new() { { "text" + i++, new string('r', Part) } }, IsOwn: isOwn)]))) { }
+            while (await Tricks.IsAccepted(who, new UpdateRoom(Tricks.Guest(who), room,
+                [new(TestMatchRoom.Next(), new() { { "text" + i++, new string('r', Part) } }, IsAboutPlayer: isOwn)]))) { }
         }
     }
 
     /// <summary>Leaves for a moment, and returns with a request for changes.</summary>
     static async Task Reconnect(Connection who, string room)
     {
-        var guest = Tricks.Guest(who);
-        await who.Ask(new LeaveRoom(guest, room, ComesBack: true));
-        if (!await Tricks.Works(who, new HearRooms(guest, room, After: long.MaxValue)))
-            await who.Ask(new SeekRoom(guest, Meeting.Next(), Seeking.Rejoin, room));
+        var client = Tricks.Guest(who);
+        await who.Request(new LeaveRoom(client, room, KeepsSeat: true));
+        if (!await Tricks.IsAccepted(who, new HearRooms(client, room, After: long.MaxValue)))
+            await who.Request(new SeekRoom(client, TestMatchRoom.Next(), JoinMethod.Rejoin, room));
     }
 
     /// <summary>Two players fill a room with text, so that the server has to store it each time one of them returns.</summary>
     /// <returns>what each player has to do for that</returns>
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
-        string room = InRoom.NewName();
+        string room = RoomProperties.NewName();
         foreach (var one in both)                   // random requests of these accounts may have blocked the other one
-            await Tricks.Works(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
+            await Tricks.IsAccepted(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
         foreach (var one in both)
         {
-            await one.Ask(new SeekRoom(Tricks.Guest(one), Meeting.Next(), one == both[0] ? Seeking.Create : Seeking.Join, room,
+            await one.Request(new SeekRoom(Tricks.Guest(one), TestMatchRoom.Next(), one == both[0] ? JoinMethod.Create : JoinMethod.Join, room,
                 Options: new(both.Length) { PlayerTtl = 60_000 }));
             await Fill(one, room, leads: one == both[0]);
         }
@@ -116,10 +118,10 @@ static class RoomTricks
         const int Seconds = 4, Most = 50;
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        string room = (await Meeting.Of([honest, other], MatchModeType.CreateRoom))[0].Room;
+        string room = (await TestMatchRoom.Of([honest, other], MatchModeType.CreateRoom))[0].Room;
         await Fill(other, room);
         long told = 0;
-        honest.Hear<RoomNotice>(notice => Interlocked.Add(ref told, CloudJson.Write(notice).GetRawText().Length));
+        honest.Subscribe<RoomNotification>(notice => Interlocked.Add(ref told, CloudJson.Write(notice).GetRawText().Length));
         long end = Environment.TickCount64 + Seconds * 1000;
         while (Environment.TickCount64 < end) await Reconnect(other, room);
         return told >> 10 > Most * Seconds ? $"{(told >> 10) / Seconds} KB per second for the opponent's client" : null;
@@ -132,18 +134,19 @@ static class RoomTricks
         await using var leader = await Tricks.Enter(server);
         await using var early = await Tricks.Enter(server);
         await using var late = await Tricks.Enter(server);
-        string room = InRoom.NewName();
-        await Seek(leader, 1, Seeking.Create, room, MatchModeType.CreateRoom, []);
-        await Seek(early, 1, Seeking.Join, room, MatchModeType.CreateRoom, []);
-        foreach (var one in (Connection[])[early, late]) await leader.Ask(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
-        if (await Tricks.Works(late, new SeekRoom(Tricks.Guest(late), 1, Seeking.Join, room))) return "a seat where he was blocked";
-        await Tricks.Works(early, new WriteRoom(Tricks.Guest(early), room, [new(2, new() { { InPlayer.Says, "meow" } }, IsOwn: true)]));
+        string room = RoomProperties.NewName();
+        await Seek(leader, 1, JoinMethod.Create, room, MatchModeType.CreateRoom, []);
+        await Seek(early, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
+        foreach (var one in (Connection[])[early, late]) await leader.Request(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
+        if (await Tricks.IsAccepted(late, new SeekRoom(Tricks.Guest(late), 1, JoinMethod.Join, room))) return "a seat where he was blocked";
+        await Tricks.IsAccepted(early, new UpdateRoom(Tricks.Guest(early), room,
+            [new(2, new() { { PlayerProperties.ChatText, "meow" } }, IsAboutPlayer: true)]));
         for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))
         {
-            var now = (await leader.Ask(new HearRooms(Tricks.Guest(leader), room))).Room!;
+            var now = (await leader.Request(new HearRooms(Tricks.Guest(leader), room))).Room!;
             if (now.Player(early.SignedIn!.User.Id) == null) return null;
-            if (now.Said.Length > 0) return "the ear of who has blocked him";
-            await Tricks.Works(early, new HearRooms(Tricks.Guest(early), room));               // he is still there
+            if (now.RecentMessages.Length > 0) return "the ear of who has blocked him";
+            await Tricks.IsAccepted(early, new HearRooms(Tricks.Guest(early), room));               // he is still there
         }
         return "a seat that the block doesn't end";
     }

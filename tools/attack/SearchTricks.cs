@@ -24,19 +24,20 @@ static class SearchTricks
     }
 
     /// <summary>Signs in a new player who has already played some matches.</summary>
-    static async Task<Connection> Enter(VelmoraServer server, int level = MatchLevel.Highest, IPAddress? from = null)
+    static async Task<Connection> Enter(VelmoraServer server, int level = MatchLevel.MaxLevel, IPAddress? from = null)
     {
         const int Played = 10;
-        var player = new Connection(server.Address) { From = from, Patience = TimeSpan.FromMinutes(1) };
-        using var key = DeviceKey.Make();
+        var player = new Connection(server.Address) { ForwardedFor = from, RequestTimeout = TimeSpan.FromMinutes(1) };
+        using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
-        await player.Ask(new ComeIn());
-        await server.Give(player.SignedIn!.User.Id, (Battles own) => (own.totalField, own.matchData.totalField, own.matchData.level) = (Played, Played, level));
+        await player.Request(new ComeIn());
+        await server.OverwriteRow(player.SignedIn!.User.Id,
+            (MatchStatistics own) => (own.totalField, own.matchData.totalField, own.matchData.level) = (Played, Played, level));
         return player;
     }
 
     static Task<RoomState> Search(Connection player, MatchModeType mode) =>
-        player.Ask(new SeekRoom(Tricks.Guest(player), Meeting.Next(), Seeking.Match, Match: new((int)mode)));
+        player.Request(new SeekRoom(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match, Match: new((int)mode)));
 
     /// <summary>Searches, and waits for the match to begin.</summary>
     /// <returns>the match's room, or null if it doesn't begin in time</returns>
@@ -44,7 +45,8 @@ static class SearchTricks
     {
         var room = await Search(player, mode);
         for (var since = Stopwatch.StartNew(); since.Elapsed < maxWait; await Task.Delay(pollInterval))
-            if ((await player.Ask(new HearRooms(Tricks.Guest(player), room.Name))).Room is { } now && now.Properties.Get(InRoom.HasBegun)) return now;
+            if ((await player.Request(new HearRooms(Tricks.Guest(player), room.Name))).Room is { } now && now.Properties.Get(RoomProperties.HasStarted))
+                return now;
         return null;
     }
 
@@ -61,8 +63,8 @@ static class SearchTricks
             var one = await Enter(server);
             for (int program = 0; program < Programs; program++)
             {
-                var guest = Tricks.Guest(one) with { Program = Guid.NewGuid() };
-                seats.Add((one, new(guest, (await one.Ask(new SeekRoom(guest, 1, Seeking.Create, InRoom.NewName(), Options: new(10)))).Name)));
+                var client = Tricks.Guest(one) with { Program = Guid.NewGuid() };
+                seats.Add((one, new(client, (await one.Request(new SeekRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10)))).Name)));
             }
         }
         bool isOver = false;
@@ -78,7 +80,7 @@ static class SearchTricks
         async Task Stay()
         {
             for (; !isOver; await Task.Delay(pollInterval))
-                foreach (var (one, seat) in seats) await one.Ask(seat);
+                foreach (var (one, seat) in seats) await one.Request(seat);
         }
     });
 
@@ -90,11 +92,11 @@ static class SearchTricks
     {
         const int Matches = 3;
         await using var honest = await Enter(server, level: 1);
-        await using var crew = await Crew.Enter(() => Tricks.Enter(server.Address));
+        await using var crew = await MatchGroup.Enter(() => Tricks.Enter(server.Address));
         for (int i = 0; i < Matches; i++)
         {
             await crew.BeginToPlay(MatchModeType.Matching, leader: i);
-            await crew.GiveUp(team: 0);
+            await crew.Surrender(team: 0);
             await crew.End();
         }
         string room = (await Search(honest, MatchModeType.Matching)).Name;
@@ -105,9 +107,9 @@ static class SearchTricks
     public static Task<string?> PlayAtHome(Uri _) => On(async server =>
     {
         const int Household = 6;
-        var all = await Task.WhenAll(Enumerable.Range(0, Household).Select(_ => Enter(server, from: Family.Address)));
+        var all = await Task.WhenAll(Enumerable.Range(0, Household).Select(_ => Enter(server, from: HonestPlayers.Address)));
         var rooms = await Task.WhenAll(all.Select(static one => Find(one, MatchModeType.Qualifying)));
-        string[] won = [.. all.Zip(rooms, static (one, room) => $"{room?.Name} {room?.Properties.Get(InRoom.SideOf(one.SignedIn!.User.Id))}")];
+        string[] won = [.. all.Zip(rooms, static (one, room) => $"{room?.Name} {room?.Properties.Get(RoomProperties.GetSideKey(one.SignedIn!.User.Id))}")];
         foreach (var one in all) await one.DisposeAsync();
         if (rooms.Contains(null)) return "searches without end";
         return won.Distinct().Count() > rooms.DistinctBy(static room => room!.Name).Count() ? "stars from team mates at home who lose on purpose" : null;

@@ -43,19 +43,19 @@ static class Tricks
 
     public static async Task<Connection> Enter(Uri server)
     {
-        var player = new Connection(server) { Patience = TimeSpan.FromMinutes(1) };
-        using var key = DeviceKey.Make();
+        var player = new Connection(server) { RequestTimeout = TimeSpan.FromMinutes(1) };
+        using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
         return player;
     }
 
-    public static RoomGuest Guest(Connection player, string rules = "") => new("eu", rules, player.Id, 1);
+    public static RoomClientIdentity Guest(Connection player, string rules = "") => new("eu", rules, player.Id, 1);
 
-    public static async Task<bool> Works<T>(Connection who, IRequest<T> request)
+    public static async Task<bool> IsAccepted<T>(Connection who, IRequest<T> request)
     {
         try
         {
-            await who.Ask(request);
+            await who.Request(request);
             return true;
         }
         catch (CloudException) { return false; }
@@ -64,12 +64,12 @@ static class Tricks
     /// <summary>A player's device signs a challenge for a friend's server, which uses the signature to sign in elsewhere.</summary>
     static async Task<string?> PassOn(Uri server)
     {
-        using var key = DeviceKey.Make();
-        await using (var home = new Connection(server) { Patience = TimeSpan.FromMinutes(1) }) await home.SignIn(key, isNew: true);
+        using var key = DeviceKey.Create();
+        await using (var home = new Connection(server) { RequestTimeout = TimeSpan.FromMinutes(1) }) await home.SignIn(key, isNew: true);
         var friends = new Uri("http://192.0.2.7:27015");
-        using var line = await PlainLine.Open(server, friends.Authority);
+        using var line = await RawConnection.Open(server, friends.Authority);
         string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-        return (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, friends), IsNew: false))).Code == 0 ? "the player's account" : null;
+        return (await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, friends), IsNew: false))).Code == 0 ? "the player's account" : null;
     }
 
     /// <summary>
@@ -81,12 +81,12 @@ static class Tricks
         var (house, isFull, isOver) = (new IPAddress([10, 255, 0, 2]), new TaskCompletionSource(), false);
         var greedy = Enumerable.Range(0, Lines).Select(async _ =>
         {
-            await using var one = new Connection(server) { From = house };
+            await using var one = new Connection(server) { ForwardedFor = house };
             while (!isOver)
                 if (!await Come(one)) isFull.TrySetResult();
         }).ToArray();
         await isFull.Task;
-        await using var newcomer = new Connection(server) { From = house, Patience = TimeSpan.FromMinutes(1) };
+        await using var newcomer = new Connection(server) { ForwardedFor = house, RequestTimeout = TimeSpan.FromMinutes(1) };
         var since = Stopwatch.StartNew();
         bool isIn;
         while (!(isIn = await Come(newcomer)) && since.Elapsed < TimeSpan.FromSeconds(30)) await Task.Delay(1000);
@@ -96,7 +96,7 @@ static class Tricks
 
         static async Task<bool> Come(Connection one)
         {
-            using var key = DeviceKey.Make();
+            using var key = DeviceKey.Create();
             try { return await one.SignIn(key, isNew: true) != null; }
             catch (CloudException) { return false; }
         }
@@ -107,10 +107,10 @@ static class Tricks
         const int Long = 20_000;
         await using var liar = await Enter(server);
         await using var honest = await Enter(server);
-        await liar.Ask(new ComeIn());
+        await liar.Request(new ComeIn());
         var face = new Fields { ["userAvatar"] = new string('x', Long) };
-        if (await Works(liar, new SaveRows(new Change(Account.Class) { Set = face }))) return "a row that is too long for a match";
-        var seats = await Meeting.Of([liar, honest], MatchModeType.Matching);
+        if (await IsAccepted(liar, new SaveRows(new RowChange(Account.Class) { Set = face }))) return "a row that is too long for a match";
+        var seats = await TestMatchRoom.Of([liar, honest], MatchModeType.Matching);
         using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
         using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
         var tick = new Engine.TickInput();
@@ -134,7 +134,7 @@ static class Tricks
 
     static RoomOptions OfFriends => new(3)
     {
-        IsVisible = false, Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching } }
+        IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching } }
     };
 
     static async Task<string?> EnterUninvited(Uri server)
@@ -143,14 +143,15 @@ static class Tricks
         await using var friend = await Enter(server);
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        await leader.Ask(new SeekRoom(Guest(leader), 1, Seeking.JoinOrCreate, room, Options: OfFriends));
-        if ((await stranger.Ask(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of their room";
-        if (await Works(stranger, new SeekRoom(Guest(stranger), 1, Seeking.JoinOrCreate, room, Options: OfFriends))) return "a seat among them";
-        await leader.Ask(new WriteRoom(Guest(leader), room, [new(2, new() { { InRoom.Invited, [friend.SignedIn!.User.Id] } })]));
-        await friend.Ask(new SeekRoom(Guest(friend), 1, Seeking.Join, room));
-        var lies = new Properties { { InRoom.IsSearching, true }, { InRoom.HasBegun, true }, { InRoom.SentOut, [leader.SignedIn!.User.Id] } };
-        await friend.Ask(new WriteRoom(Guest(friend), room, [new(2, lies)]));
-        var has = (await leader.Ask(new SeekRoom(Guest(leader), 0, Seeking.Join, room))).Properties;
+        await leader.Request(new SeekRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends));
+        if ((await stranger.Request(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of their room";
+        if (await IsAccepted(stranger, new SeekRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends))) return "a seat among them";
+        await leader.Request(new UpdateRoom(Guest(leader), room, [new(2, new() { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } })]));
+        await friend.Request(new SeekRoom(Guest(friend), 1, JoinMethod.Join, room));
+        var lies = new Properties { { RoomProperties.IsSearching, true }, { RoomProperties.HasStarted, true },
+            { RoomProperties.KickedPlayers, [leader.SignedIn!.User.Id] } };
+        await friend.Request(new UpdateRoom(Guest(friend), room, [new(2, lies)]));
+        var has = (await leader.Request(new SeekRoom(Guest(leader), 0, JoinMethod.Join, room))).Properties;
         return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false)) ? "control over a room as an invited guest" : null;
     }
 
@@ -159,19 +160,21 @@ static class Tricks
         await using var owner = await Enter(server);
         await using var guest = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Title, "cats" }, { InRoom.Lock, "0" }, { InRoom.HasBegun, false } };
-        var options = new RoomOptions(10) { Properties = has, LobbyProperties = InRoom.ShownInList };
-        var before = await owner.Ask(new SeekRoom(Guest(owner), 1, Seeking.Create, room, Options: options));
-        await guest.Ask(new SeekRoom(Guest(guest), 1, Seeking.Join, room));
-        await guest.Ask(new WriteRoom(Guest(guest), room,
+        var has = new Properties { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Title, "cats" }, { RoomProperties.AccessCode, "0" },
+            { RoomProperties.HasStarted, false } };
+        var options = new RoomOptions(10) { Properties = has, LobbyProperties = RoomProperties.ListedProperties };
+        var before = await owner.Request(new SeekRoom(Guest(owner), 1, JoinMethod.Create, room, Options: options));
+        await guest.Request(new SeekRoom(Guest(guest), 1, JoinMethod.Join, room));
+        await guest.Request(new UpdateRoom(Guest(guest), room,
         [
-            new(2, new() { { InRoom.Title, "mine" }, { InRoom.HasBegun, true }, { InRoom.Begun, 1L } }),
-            new(3, new() { { InRoom.Lock, "123456" } }),
+            new(2, new() { { RoomProperties.Title, "mine" }, { RoomProperties.HasStarted, true }, { RoomProperties.StartTime, 1L } }),
+            new(3, new() { { RoomProperties.AccessCode, "123456" } }),
             new(4, null, IsVisible: false),
-            new(5, new() { { InPlayer.Side, 2 } }, IsOwn: true)
+            new(5, new() { { PlayerProperties.Side, 2 } }, IsAboutPlayer: true)
         ]));
-        var after = await owner.Ask(new SeekRoom(Guest(owner), 0, Seeking.Join, room));
-        return after.IsVisible && after.Properties.IsSame(before.Properties) && after.Players[0].Properties.Count == 0 ? null : "control over another's room";
+        var after = await owner.Request(new SeekRoom(Guest(owner), 0, JoinMethod.Join, room));
+        return after.IsVisible && after.Properties.ContentEquals(before.Properties) && after.Players[0].Properties.Count == 0
+            ? null : "control over another's room";
     }
 
     static async Task<string?> HideRooms(Uri server)
@@ -180,16 +183,16 @@ static class Tricks
         await using var other = await Enter(server);
         var open = new RoomOptions(10)
         {
-            Properties = new() { { InRoom.Title, "hides" } }, LobbyProperties = [InRoom.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000
+            Properties = new() { { RoomProperties.Title, "hides" } }, LobbyProperties = [RoomProperties.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000
         };
         int made = 0;
-        while (made < 100 && await Works(other, new SeekRoom(Guest(other), made + 1, Seeking.Create, Guid.NewGuid().ToString(), Options: open))) made++;
+        while (made < 100 && await IsAccepted(other, new SeekRoom(Guest(other), made + 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: open))) made++;
         string room = Guid.NewGuid().ToString();
-        await honest.Ask(new SeekRoom(Guest(honest), 1, Seeking.Create, room, Options: new(10)));
+        await honest.Request(new SeekRoom(Guest(honest), 1, JoinMethod.Create, room, Options: new(10)));
         RoomEntry[] list = [];
-        await Wait.Until(async () => (list = (await honest.Ask(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
+        await Wait.Until(async () => (list = (await honest.Request(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
             () => $"{list.Length} entries", "the list has the room of an honest player");
-        int his = list.Count(entry => entry.Properties.Get(InRoom.Title) == other.SignedIn!.User.Nickname);
+        int his = list.Count(entry => entry.Properties.Get(RoomProperties.Title) == other.SignedIn!.User.Nickname);
         if (made == 100) return "a hundred rooms for one player";
         return his > 1 ? $"{his} of {list.Length} entries in the list" : null;
     }
@@ -203,11 +206,12 @@ static class Tricks
         string home = Guid.NewGuid().ToString();
         var options = new RoomOptions(2 * Side)
         {
-            IsVisible = false, Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Qualifying }, { InRoom.Invited, ids } }
+            IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Qualifying },
+                { RoomProperties.Invited, ids } }
         };
         int there = 0;
         foreach (var one in friends)
-            if (await Works(one, new SeekRoom(Guest(one), 1, Seeking.JoinOrCreate, home, Options: options))) there++;
+            if (await IsAccepted(one, new SeekRoom(Guest(one), 1, JoinMethod.JoinOrCreate, home, Options: options))) there++;
         foreach (var one in friends) await one.DisposeAsync();
         return there > Side ? $"a ranked match of {there} friends against each other" : null;
     }
@@ -217,11 +221,11 @@ static class Tricks
     {
         const int Long = 2000;
         await using var one = await Enter(server);
-        var (line, guest, room) = (new Properties { { InRoom.Version, new string('t', Long) } }, Guest(one), Guid.NewGuid().ToString());
-        if (await Works(one, new SeekRoom(guest, 1, Seeking.Create, Guid.NewGuid().ToString(),
-            Options: new(10) { Properties = line, LobbyProperties = InRoom.ShownInList }))) return "a long entry in the list";
-        await one.Ask(new SeekRoom(guest, 2, Seeking.Create, room, Options: new(10) { LobbyProperties = InRoom.ShownInList }));
-        return await Works(one, new WriteRoom(guest, room, [new(3, line)])) ? "a long line in the list, later" : null;
+        var (line, client, room) = (new Properties { { RoomProperties.Version, new string('t', Long) } }, Guest(one), Guid.NewGuid().ToString());
+        if (await IsAccepted(one, new SeekRoom(client, 1, JoinMethod.Create, Guid.NewGuid().ToString(),
+            Options: new(10) { Properties = line, LobbyProperties = RoomProperties.ListedProperties }))) return "a long entry in the list";
+        await one.Request(new SeekRoom(client, 2, JoinMethod.Create, room, Options: new(10) { LobbyProperties = RoomProperties.ListedProperties }));
+        return await IsAccepted(one, new UpdateRoom(client, room, [new(3, line)])) ? "a long line in the list, later" : null;
     }
 
     /// <summary>
@@ -234,10 +238,11 @@ static class Tricks
         await using var liar = await Enter(server);
         await using var other = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        var title = new Properties { { InRoom.Title, other.SignedIn!.User.Nickname } };
-        await liar.Ask(new SeekRoom(Guest(liar), 1, Seeking.Create, room, Options: new(10) { Properties = title, LobbyProperties = InRoom.ShownInList }));
-        await liar.Ask(new WriteRoom(Guest(liar), room, [new(2, new() { { InRoom.Title, Insult } })]));
-        string called = (await other.Ask(new SeekRoom(Guest(other), 1, Seeking.Join, room))).Properties.Get(InRoom.Title);
+        var title = new Properties { { RoomProperties.Title, other.SignedIn!.User.Nickname } };
+        await liar.Request(new SeekRoom(Guest(liar), 1, JoinMethod.Create, room,
+            Options: new(10) { Properties = title, LobbyProperties = RoomProperties.ListedProperties }));
+        await liar.Request(new UpdateRoom(Guest(liar), room, [new(2, new() { { RoomProperties.Title, Insult } })]));
+        string called = (await other.Request(new SeekRoom(Guest(other), 1, JoinMethod.Join, room))).Properties.Get(RoomProperties.Title);
         return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
     }
 
@@ -246,19 +251,19 @@ static class Tricks
     {
         await using var other = await Enter(server);
         await using var liar = await Enter(server);
-        foreach (var one in (Connection[])[other, liar]) await one.Ask(new ComeIn());
+        foreach (var one in (Connection[])[other, liar]) await one.Request(new ComeIn());
         string name = "Tiger" + other.SignedIn!.User.ShortId;
-        await other.Ask(new Rename(name, 0));
+        await other.Request(new Rename(name, 0));
         foreach (string hidden in (string[])[name.ToLowerInvariant(), .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter)])
-            if (await Works(liar, new Rename(hidden, 0))) return $"the name \"{hidden}\" beside \"{name}\"";
+            if (await IsAccepted(liar, new Rename(hidden, 0))) return $"the name \"{hidden}\" beside \"{name}\"";
         return null;
     }
 
     static async Task<string?> SearchAlone(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new SeekRoom(Guest(player, rules: "his own"), 1, Seeking.Match, Match: new((int)MatchModeType.Matching));
-        return await Works(player, search) ? "a search among players with the same rules" : null;
+        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Match, Match: new((int)MatchModeType.Matching));
+        return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }
 
     static async Task<string?> ReadOthers(Uri server)
@@ -266,18 +271,19 @@ static class Tricks
         await using var other = await Enter(server);
         await using var curious = await Enter(server);
         string id = other.SignedIn!.User.Id;
-        await other.Ask(new ComeIn());
-        await other.Ask(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
-        if ((await curious.Ask(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 }) return "the invitations of another player";
-        if ((await curious.Ask(new FindRows(new Search(Account.Class).Where("userId", id))))[0].Fields.ContainsKey("coin")) return "another player's balance";
-        var guess = new Search(Account.Class).Where("userId", id).AtLeast("coin", 0);
-        return await curious.Ask(new CountRows(guess)) > 0 ? "another player's balance, by guessing" : null;
+        await other.Request(new ComeIn());
+        await other.Request(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
+        if ((await curious.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 }) return "the invitations of another player";
+        if ((await curious.Request(new FindRows(new RowQuery(Account.Class).Where("userId", id))))[0].Fields.ContainsKey("coin"))
+            return "another player's balance";
+        var guess = new RowQuery(Account.Class).Where("userId", id).AtLeast("coin", 0);
+        return await curious.Request(new CountRows(guess)) > 0 ? "another player's balance, by guessing" : null;
     }
 
     static async Task<string?> AskForNobody(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new Search(PlayerRank.Class).Where("userName", "nobody").By("level", descending: true).By("stars", descending: true);
-        return await Works(player, new FindRows(search)) ? "a search through all rows" : null;
+        var search = new RowQuery(PlayerRank.Class).Where("userName", "nobody").OrderBy("level", descending: true).OrderBy("stars", descending: true);
+        return await IsAccepted(player, new FindRows(search)) ? "a search through all rows" : null;
     }
 }

@@ -12,8 +12,8 @@ static class DuelBench
     {
         var content = Sim.Content.Load();
         Connection[] accounts = [await ServerBench.Enter(server), await ServerBench.Enter(server)];
-        foreach (var account in accounts) await account.Ask(new ComeIn());
-        var seats = await Meeting.Of(accounts, MatchModeType.Solo);
+        foreach (var account in accounts) await account.Request(new ComeIn());
+        var seats = await TestMatchRoom.Of(accounts, MatchModeType.Solo);
         var duel = new List<RelaySession>();
         for (int i = 0; i < seats.Length; i++)
         {
@@ -28,7 +28,7 @@ static class DuelBench
             foreach (var player in duel) player.Update(time);
         }
         long end = Stopwatch.GetTimestamp();
-        await accounts[0].Ask(new EndMatch(((NetworkLink)duel[0].Link).Ticket.Match));
+        await accounts[0].Request(new GetMatchOutcome(((NetworkLink)duel[0].Link).Ticket.Match));
         double settled = Stopwatch.GetElapsedTime(end).TotalSeconds;
         foreach (var player in duel) player.Dispose();
         foreach (var account in accounts) await account.DisposeAsync();

@@ -19,14 +19,14 @@ sealed unsafe class MatchBench
     /// </summary>
     readonly List<long> quickest = [];
 
-    public IEnumerable<Bar> Run(bool isOnce)
+    public IEnumerable<Measurement> Run(bool isOnce)
     {
         var plan = MatchPlan.OfBots(content, 7, 6, MatchModeType.CreateRoom, 0, null);
         var setup = plan.Setup(content);
-        Rehearsal.Run(setup);       // the client does the same before a match
+        RulesWarmup.Run(setup);       // the client does the same before a match
         using var frame = setup.FirstFrame();
         using var fullest = setup.NewFrame();
-        int most = 0;
+        int max = 0;
         int begun = 0;
         long bytes = 0, methods = 0;
         var calm = new List<Frame>();
@@ -39,9 +39,9 @@ sealed unsafe class MatchBench
             bytes += allocated;
             int units = 0;
             foreach (var _ in frame.All()) units++;
-            if (units > most)
+            if (units > max)
             {
-                most = units;
+                max = units;
                 fullest.CopyFrom(frame);
             }
             if (frame.Tick % 3600 != 0) continue;
@@ -60,7 +60,7 @@ sealed unsafe class MatchBench
         yield return new("bytes allocated per tick after the first second", bytes / (double)frame.Tick, 0, "");
         yield return new("longest tick after the match has begun", quickest.Skip(begun).Max() * 1000 / second, 2, " ms");
         yield return new("methods compiled during the first match", methods, 0, "");
-        yield return new($"copying a frame of {most} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
+        yield return new($"copying a frame of {max} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
         yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated", LateInput(setup, fullest), 4, " ms");
         foreach (var kept in calm) kept.Dispose();
         yield return new("skipping ten minutes of a replay", Jump(setup), 3, " s");

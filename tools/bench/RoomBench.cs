@@ -40,7 +40,7 @@ static class RoomBench
     /// <summary>Client numbers for the different measurements. Each one is higher, so that its requests don't count as repetitions.</summary>
     const int Searching = 999_998, Writing = 999_999, Hanging = 1_000_000;
 
-    public static IEnumerable<Bar> Run(bool isOnce)
+    public static IEnumerable<Measurement> Run(bool isOnce)
     {
         int crowd = isOnce ? 60 : 600;
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -60,7 +60,7 @@ static class RoomBench
         foreach (var bar in Together(5 * crowd, isOnce)) yield return bar;
     }
 
-    static IEnumerable<Bar> Together(int crowd, bool isOnce)
+    static IEnumerable<Measurement> Together(int crowd, bool isOnce)
     {
         double alone = 0;
         foreach (int count in (int[])[1, 2, 4])
@@ -96,31 +96,31 @@ static class RoomBench
     }
 
     /// <summary>Puts the players into rooms of six, wherever they are connected.</summary>
-    static async Task<(Player Player, RoomGuest Guest, string Room)[]> Settle(Player[] players)
+    static async Task<(Player Player, RoomClientIdentity Guest, string Room)[]> Settle(Player[] players)
     {
         Random.Shared.Shuffle(players);
         var options = new RoomOptions(PlayersOfMatch) { PlayerTtl = 60_000 };
         return await Task.WhenAll(players.Select(async (player, i) =>
         {
-            var guest = new RoomGuest("eu", "", player.Connection.Id, Writing);
+            var client = new RoomClientIdentity("eu", "", player.Connection.Id, Writing);
             string room = "room" + i / PlayersOfMatch;
-            await player.Connection.Ask(new SeekRoom(guest, 1, Seeking.JoinOrCreate, room, null, options));
-            return (player, guest, room);
+            await player.Connection.Request(new SeekRoom(client, 1, JoinMethod.JoinOrCreate, room, null, options));
+            return (player, client, room);
         }));
     }
 
     /// <returns>the median response time in milliseconds; unfinished requests count with the time until now</returns>
-    static async Task<double> Write((Player Player, RoomGuest Guest, string Room)[] rooms, TimeSpan time, Func<Player, bool> counts)
+    static async Task<double> Write((Player Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time, Func<Player, bool> counts)
     {
         var all = new List<(long Start, Task<double> Took)>();
         var watch = Stopwatch.StartNew();
         for (int written = 0; watch.Elapsed < time; await Task.Delay(5))
             for (; written < watch.Elapsed.TotalSeconds * Writes; written++)
             {
-                var (player, guest, room) = rooms[Random.Shared.Next(rooms.Length)];
+                var (player, client, room) = rooms[Random.Shared.Next(rooms.Length)];
                 if (!counts(player)) continue;
                 long start = Stopwatch.GetTimestamp();
-                all.Add((start, Took(start, player.Connection.Ask(new WriteRoom(guest, room, [new(++player.Number, new() { { "n", written } })])))));
+                all.Add((start, Took(start, player.Connection.Request(new UpdateRoom(client, room, [new(++player.Number, new() { { "n", written } })])))));
             }
         double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds)
             .Order()];
@@ -150,8 +150,8 @@ static class RoomBench
         static async Task<double> Took(Player player)
         {
             long start = Stopwatch.GetTimestamp();
-            await player.Connection.Ask(new SeekRoom(new("eu", "", player.Connection.Id, Hanging), ++player.Number,
-                Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
+            await player.Connection.Request(new SeekRoom(new("eu", "", player.Connection.Id, Hanging), ++player.Number,
+                JoinMethod.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
             return Stopwatch.GetElapsedTime(start).TotalSeconds;
         }
     }
@@ -166,7 +166,7 @@ static class RoomBench
     {
         for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
         {
-            foreach (var player in players) player.Client!.Service();
+            foreach (var player in players) player.Client!.DispatchEvents();
             if (watch.Elapsed.TotalMinutes > 5) throw new InvalidOperationException("some players are still waiting after five minutes");
         }
     }
@@ -193,15 +193,16 @@ static class RoomBench
         var options = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 4 } }, LobbyProperties = ["C0"] };
         var searching = players.Select(async player =>
         {
-            var guest = new RoomGuest("eu", "", player.Connection.Id, Searching);
+            var client = new RoomClientIdentity("eu", "", player.Connection.Id, Searching);
             for (long number = 1; goesOn; number++)
             {
                 if (number % SearchesPerAccount == 0)
                 {
-                    using var next = DeviceKey.Make();
+                    using var next = DeviceKey.Create();
                     await player.Connection.SignIn(next, isNew: true);
                 }
-                await player.Connection.Ask(new SeekRoom(guest, number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, new() { { "C0", 4 } }), options));
+                await player.Connection.Request(new SeekRoom(client, number, JoinMethod.JoinRandomOrCreate, null, new(PlayersOfMatch, new() { { "C0", 4 } }),
+                    options));
                 Interlocked.Increment(ref found);
             }
         }).ToArray();

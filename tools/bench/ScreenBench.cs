@@ -45,9 +45,9 @@ static partial class ScreenBench
     static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
 
     static readonly ILookup<bool, string> screens =
-        Panel.Tables.ToLookup(static table => Panel.OfTable(table)!.GetType().Namespace == typeof(GameScene).Namespace);
+        Panel.Tables.ToLookup(static table => Panel.CreateFor(table)!.GetType().Namespace == typeof(GameScene).Namespace);
 
-    public static IEnumerable<Bar> Run(bool isOnce)
+    public static IEnumerable<Measurement> Run(bool isOnce)
     {
         string program = WindowBench.Find();
         var times = Enumerable.Range(0, isOnce ? 1 : Runs);

@@ -15,7 +15,7 @@ static class ServerBench
 
     static int addresses;
 
-    public static IEnumerable<Bar> Run(bool isOnce)
+    public static IEnumerable<Measurement> Run(bool isOnce)
     {
         double[] first = First();
         yield return new("server inside the client: time to the first saved row", first[0], 0.8, " s");
@@ -38,7 +38,7 @@ static class ServerBench
     /// <summary>Measures in a new process, because compiling the code takes most of the time.</summary>
     static double[] First()
     {
-        using var fresh = new Child(new(Environment.ProcessPath!, ["bench", "--first"]) { RedirectStandardOutput = true });
+        using var fresh = new ChildProcess(new(Environment.ProcessPath!, ["bench", "--first"]) { RedirectStandardOutput = true });
         return [.. fresh.Process.StandardOutput.ReadToEnd().Split(' ')
             .Select(seconds => double.Parse(seconds, System.Globalization.CultureInfo.InvariantCulture))];
     }
@@ -52,13 +52,14 @@ static class ServerBench
         long start = Stopwatch.GetTimestamp();
         var starting = Task.Run(
             () => VelmoraServer.Start(new()
-                { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading, Opened = address => opened.SetResult([address]) }));
-        var player = new Connection(opened.Task) { Patience = Wait.Patience };
-        using var key = DeviceKey.Make();
+                { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading,
+                    OnListening = address => opened.SetResult([address]) }));
+        var player = new Connection(opened.Task) { RequestTimeout = Wait.Timeout };
+        using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
-        await player.Ask(new SaveRows(new Change(Custom.Class) { First = [] }));
+        await player.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
-        await player.Ask(new SeekRoom(new("eu", "", player.Id, 1), 1, Seeking.Create, "room", Options: new(PlayersOfMatch)));
+        await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room", Options: new(PlayersOfMatch)));
         double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
         await (await starting).DisposeAsync();
@@ -69,13 +70,13 @@ static class ServerBench
     /// <param name="heap">memory limit for managed objects, in bytes; 0 for none</param>
     /// <param name="cores">cores reserved for the server; null for all</param>
     /// <param name="port">0 for any free port</param>
-    public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0, System.Range? cores = null, int port = 0)
+    public static ChildProcess Start(string database, out Uri address, bool hearErrors = false, long heap = 0, System.Range? cores = null, int port = 0)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
         var start = new ProcessStartInfo(program, ["--port", $"{port}", "--database", database, "--stand-ins"])
             { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
-        var server = new Child(cores is { } own ? Cores.On(own, start) : start);
+        var server = new ChildProcess(cores is { } own ? CpuReservation.On(own, start) : start);
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server didn't start"));
         return server;
     }
@@ -84,8 +85,8 @@ static class ServerBench
     public static async Task<Connection> Enter(Uri server)
     {
         int house = Interlocked.Increment(ref addresses);
-        var connection = new Connection(server) { From = new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), Patience = patience };
-        using var key = DeviceKey.Make();
+        var connection = new Connection(server) { ForwardedFor = new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), RequestTimeout = patience };
+        using var key = DeviceKey.Create();
         await connection.SignIn(key, isNew: true);
         return connection;
     }
@@ -118,7 +119,8 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who) => who.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["coin"] = 1 } }));
+    static Task Save(Connection who) =>
+        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = new Fields { ["coin"] = 1 } }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)
@@ -171,10 +173,10 @@ static class ServerBench
         var tickets = new List<MatchTicket>();
         foreach (var together in players.Chunk(PlayersOfMatch))
         {
-            var seats = await Meeting.Of(together, MatchModeType.Matching);
-            for (int i = 0; i < seats.Length; i++) tickets.Add(await together[i].Ask(seats[i]));
+            var seats = await TestMatchRoom.Of(together, MatchModeType.Matching);
+            for (int i = 0; i < seats.Length; i++) tickets.Add(await together[i].Request(seats[i]));
         }
-        using var crowd = new RelayCrowd(address.Host, tickets);
+        using var crowd = new RelayLoad(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
             if (watch.Elapsed > patience) throw new TimeoutException("some players don't receive the ticks of their matches");
         double cores = await MeasureCpu(server);

@@ -8,15 +8,15 @@ namespace Velmora.Tools;
 sealed class Servers : IDisposable
 {
     readonly Process? postgres;
-    readonly List<Child> all = [];
+    readonly List<ChildProcess> all = [];
     readonly string place;
-    readonly Cores? cores;
+    readonly CpuReservation? cores;
 
     /// <summary>Uses the database server in VELMORA_TEST_DATABASE, or starts one.</summary>
     /// <param name="areMeasured">whether each server gets a core of its own, if there are enough</param>
     public Servers(int count, bool areMeasured = false)
     {
-        if (areMeasured) cores = Cores.For(count);
+        if (areMeasured) cores = CpuReservation.Reserve(count);
         string? running = Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
         if (running == null)
         {

@@ -12,7 +12,7 @@ static partial class WindowBench
 {
     const int Runs = 3;
 
-    public static IEnumerable<Bar> Run(bool isOnce)
+    public static IEnumerable<Measurement> Run(bool isOnce)
     {
         // The shade covers the screen until the player is signed in. On a busy machine, it may ask whether to try again.
         const string enter = "1 wait startButton\n+0 wait !shade\n+0 tap startButton\n+0 wait creditScoreTxt\n+1 ",
@@ -54,7 +54,7 @@ static partial class WindowBench
         var info = new ProcessStartInfo(program, ["--script", file, .. options]) { RedirectStandardOutput = true, RedirectStandardError = true };
         (info.Environment["SDL_VIDEODRIVER"], info.Environment["ALSOFT_DRIVERS"]) = ("offscreen", "null");
         long start = Stopwatch.GetTimestamp();
-        using var child = new Child(info);
+        using var child = new ChildProcess(info);
         var game = child.Process;
         var errors = game.StandardError.ReadToEndAsync();
         string said = game.StandardOutput.ReadToEnd();

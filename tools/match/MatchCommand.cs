@@ -7,7 +7,7 @@ namespace Velmora.Tools;
 /// <summary>Runs a match without a window, and prints its timeline and result.</summary>
 static class MatchCommand
 {
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
         int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the match"),
             bots = options.Number("bots", 6, 1, 6, does: "number of heroes; bots play those without a client"),
@@ -15,16 +15,16 @@ static class MatchCommand
         int minutes = options.Number("minutes", 45, 1, does: "time limit of the match in minutes"),
             drill = options.Number("drill", 0, 0, 60, does: "wrong ticks that are predicted and rolled back before each tick"),
             clients = options.Number("clients", 0, 0, 6, does: "number of clients that play over a simulated network");
-        var road = new Road(options.Number("delay", 40, does: "network delay in milliseconds"),
+        var road = new NetworkConditions(options.Number("delay", 40, does: "network delay in milliseconds"),
             options.Number("jitter", 0, does: "variation of the delay in milliseconds"), options.Number("loss", 0, 0, 90, does: "lost packets in percent"));
         var mode = Mode(options.Text("mode", "mode of the match, such as Matching or Practice; by default CreateRoom"));
         int trials = options.Number("trials", 0, does: "number of short matches over a bad network, in which server and players must get the same result");
         int[]? heroes = Heroes(options.Text("heroes", "numbers of the heroes that bots play, such as 0,3,5"));
         string? lobby = options.Text("lobby", "scripted lobby to run until play begins: matching, ladder, clone or tutorial"),
-            record = options.NewFile("record", "file to save the match to"), replay = options.Text("replay", "file with a saved match to run again"),
-            dump = options.NewFile("dump", "text file for the last frame");
+            record = options.OutputFile("record", "file to save the match to"), replay = options.Text("replay", "file with a saved match to run again"),
+            dump = options.OutputFile("dump", "text file for the last frame");
         var servers = Servers(options.Text("server", "address of a running server, on which the --clients play in real time"));
-        options.End();
+        options.RejectUnknown();
         if (servers != null && clients == 0) throw new UsageException("--server needs --clients");
         if (drill > 0 && (clients > 0 || lobby != null)) throw new UsageException("--drill can't be combined with --clients or --lobby");
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
@@ -32,7 +32,7 @@ static class MatchCommand
         var content = Content.Load();
         if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int wrong and >= 0)
             throw new UsageException($"there is no hero {wrong}; use numbers from 0 to {content.Heroes.Length - 1}");
-        if (trials > 0) return new RefereeTrials(content, Environment.CurrentDirectory).Run(trials, seed);
+        if (trials > 0) return new ServerSimulationTrials(content, Environment.CurrentDirectory).Run(trials, seed);
         int ticks = minutes * 60 * MatchPlan.TickRate;
         if (lobby != null)
         {
@@ -65,16 +65,16 @@ static class MatchCommand
             var log = TickLog.Load(file, new MatchRules(), out var config);
             return BotMatch.Of(log, content.NewMatch(config), Console.Out);
         }
-        catch (Exception fault) when (fault is InvalidDataException or IOException or UnauthorizedAccessException)
+        catch (Exception exception) when (exception is InvalidDataException or IOException or UnauthorizedAccessException)
         {
-            throw new UsageException($"{path} can't be played: {fault.Message}");
+            throw new UsageException($"{path} can't be played: {exception.Message}");
         }
     }
 
     static Uri[]? Servers(string? addresses)
     {
-        try { return addresses == null ? null : ServerAddress.ReadAll(addresses); }
-        catch (FormatException fault) { throw new UsageException(fault.Message); }
+        try { return addresses == null ? null : ServerAddress.ParseAll(addresses); }
+        catch (FormatException exception) { throw new UsageException(exception.Message); }
     }
 
     static MatchModeType Mode(string? name) =>

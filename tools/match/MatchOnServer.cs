@@ -10,22 +10,23 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
 
     public int Run(int ticks, TextWriter to, string? record, string? dump) => MainLoop.Run(async () =>
     {
-        using var crowd = new Crowd(players.Length + 1, ticks, GamePlayStatus.Finished, to)
+        using var crowd = new ClientGroup(players.Length + 1, ticks, GamePlayStatus.Finished, to)
         {
-            Say = static player => new PlayerChoice { HeroIndex = player.HeroIndex, Lock = player.Lock, IsConfirmStartGame = player.IsConfirmStartGame }
+            CreateMessage = static player => new PlayerChoice { HeroIndex = player.HeroIndex, Lock = player.Lock,
+                IsConfirmStartGame = player.IsConfirmStartGame }
         };
         var connections = new List<Connection>();
         for (int i = 0; i <= players.Length; i++)
         {
             connections.Add(new(servers));
-            using var key = DeviceKey.Make();
+            using var key = DeviceKey.Create();
             await connections[i].SignIn(key, isNew: true);
         }
-        var seats = await Meeting.Of(connections, plan.Config.MatchModeType);
+        var seats = await TestMatchRoom.Of(connections, plan.Config.MatchModeType);
         for (int i = 0; i <= players.Length; i++)
         {
             bool isPlayer = i < players.Length;     // the last one is a spectator
-            var link = await NetworkLink.Enter(connections[i], seats[i] with { Watches = !isPlayer }, new MatchRules());
+            var link = await NetworkLink.Enter(connections[i], seats[i] with { IsSpectator = !isPlayer }, new MatchRules());
             crowd.Join(i, content, link, link.Ticket.Slot, isPlayer ? players[i] : null);
         }
 

@@ -18,39 +18,39 @@ static class MonthCommand
 
     static readonly TimeSpan restart = TimeSpan.FromSeconds(.5);
 
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
         if (options.Flag("serves")) return Serve(options);
         if (options.Flag("alone")) return Live(options);
         int count = options.Number("players", 40, 1, 200, does: "number of players"), days = options.Number("days", 30, 1, 90, does: "number of days"),
             seed = options.Number("seed", 1, does: "random seed"),
             haste = options.Number("haste", 10, 1, 12, does: "factor by which players search and choose heroes faster than people");
-        Lodger.IsAloud = options.Flag("aloud", "a log of what each player does");
-        options.End();
+        PlayerProcess.PrintsLog = options.Flag("aloud", "a log of what each player does");
+        options.RejectUnknown();
         return Run(count, days, haste, new Random(seed)).GetAwaiter().GetResult();
     }
 
-    static async Task<int> Run(int count, int days, int haste, Random chance)
+    static async Task<int> Run(int count, int days, int haste, Random random)
     {
         var folder = Directory.CreateTempSubdirectory("velmora-month");
         var matches = folder.CreateSubdirectory("matches");
         var calendar = new MonthDays(days);
-        var ends = new MatchEnds(matches.FullName) { Lasts = calendar.Play };
+        var ends = new MatchFinisher(matches.FullName) { MinDuration = calendar.Play };
         int port = FreePort();
         var watch = Stopwatch.StartNew();
-        var post = new MonthPost(folder.CreateSubdirectory("data").FullName, haste);
+        var post = new OperatorChanges(folder.CreateSubdirectory("data").FullName, haste);
         Process StartServer() =>
             Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {haste} --data {post.Data}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {
             int matchesADay = MinMatches + i % (MaxMatches - MinMatches + 1);
-            string how = $"--alone --server http://127.0.0.1:{port} --number {i} --seed {chance.Next()} --haste {haste} "
+            string how = $"--alone --server http://127.0.0.1:{port} --number {i} --seed {random.Next()} --haste {haste} "
                 + $"--matches {matchesADay} --ends {matches.FullName}{(i % PaysOneIn == 0 ? " --pays" : "")}";
-            return new Lodger(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
+            return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
             {
                 Matches = matchesADay,
-                LeavesOn = chance.Next(StaysAwayOneIn) == 0 && days > Week ? chance.Next(1, days - Week + 1) : days  // comes back after a week
+                LeavesOn = random.Next(StaysAwayOneIn) == 0 && days > Week ? random.Next(1, days - Week + 1) : days  // comes back after a week
             };
         }).ToArray();
         // If a player's process ends early, the others would wait for it forever. So the whole run ends.
@@ -64,10 +64,10 @@ static class MonthCommand
         {
             string word = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
             server.StandardInput.WriteLine(word);
-            Lodger[] present = [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
+            PlayerProcess[] present = [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
             Pair(present, day);
             var lived = Task.WhenAll(present.Select(player => player.Live(word, present)));
-            await Task.WhenAny(lived, Task.Delay(chance.Next(MaxMillisecondsToCrash)));
+            await Task.WhenAny(lived, Task.Delay(random.Next(MaxMillisecondsToCrash)));
             server.Kill();
             await server.WaitForExitAsync();
             if (day == days / 2) post.Update();                     // while matches are running
@@ -83,15 +83,15 @@ static class MonthCommand
         server.Kill();
         await server.WaitForExitAsync();
         folder.Delete(true);
-        return MonthTables.Print(reports, days, post.Letters) ? 0 : 1;
+        return MonthTables.Print(reports, days, post.MailCount) ? 0 : 1;
     }
 
     /// <summary>Lets neighbours go into their first match together, on two days out of five.</summary>
-    static void Pair(Lodger[] players, int day)
+    static void Pair(PlayerProcess[] players, int day)
     {
-        foreach (var player in players) (player.Follows, player.Leads) = (null, null);
+        foreach (var player in players) (player.Leader, player.Follower) = (null, null);
         for (int i = 0; i + 1 < players.Length; i += 2)
-            if (day >= 2 && (day + i / 2) % 5 < 2) (players[i].Leads, players[i + 1].Follows) = (players[i + 1], players[i]);
+            if (day >= 2 && (day + i / 2) % 5 < 2) (players[i].Follower, players[i + 1].Leader) = (players[i + 1], players[i]);
     }
 
     static Process Start(string home, string arguments)
@@ -111,12 +111,12 @@ static class MonthCommand
         return ((IPEndPoint)listener.LocalEndpoint).Port;
     }
 
-    static int Serve(Options options)
+    static int Serve(CommandLineOptions options)
     {
-        var clock = new TurnedClock();
+        var clock = new AdjustableClock();
         string database = options.Text("database")!, data = options.Text("data")!;
         int port = options.Number("port", 0), haste = options.Number("haste", 1);
-        options.End();
+        options.RejectUnknown();
         string? line = Console.ReadLine();
         Task<VelmoraServer>? server = null;
         for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
@@ -124,7 +124,7 @@ static class MonthCommand
             clock.Ahead = new(long.Parse(day, CultureInfo.InvariantCulture));
             server ??= VelmoraServer.Start(
                 new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste,
-                    Judges = 2 * Environment.ProcessorCount, Retell = Forgive });
+                    SimulationCores = 2 * Environment.ProcessorCount, TransformResult = Forgive });
         }
         return 0;
     }
@@ -133,15 +133,15 @@ static class MonthCommand
     static MatchResult Forgive(MatchResult result) =>
         result.WithoutIdling() with { Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })] };
 
-    static int Live(Options options)
+    static int Live(CommandLineOptions options)
     {
         int number = options.Number("number", 1), seed = options.Number("seed", 1);
         var report = new MonthReport { Matches = options.Number("matches", MinMatches), Pays = options.Flag("pays") };
         var player = new MonthPlayer(number, seed, options.Number("haste", 1),
             new(options.Text("ends")!), report);
         string server = options.Text("server")!;
-        options.End();
+        options.RejectUnknown();
         Log.IsForErrors = true;
-        return player.Run(ServerAddress.ReadAll(server));
+        return player.Run(ServerAddress.ParseAll(server));
     }
 }

@@ -36,15 +36,15 @@ sealed partial class MonthPlayer
         }
         while (!await Succeeds(road));
         // The match may have been over when the player returned to it.
-        if (road.Result == null || await road.Result.Booked is not { } gains)
+        if (road.Result == null || await road.Result.ServerRewards is not { } gains)
         {
-            await tally.Look(Currency.Coins, Currency.Tickets, Currency.Keys);
+            await tally.Resync(Currency.Coins, Currency.Tickets, Currency.Keys);
             return;
         }
         Note(gains);
     }
 
-    void Note(MatchGains gains)
+    void Note(MatchOutcome gains)
     {
         Earn(gains.Coin ?? 0);
         tally.Note(Currency.Tickets, gains.Cash ?? 0);
@@ -60,7 +60,7 @@ sealed partial class MonthPlayer
             report.Lost.Add($"day {clock.Days + 1}: {late.Message}");
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
-            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Got);             // the server has settled it without the player
+            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Result);             // the server has settled it without the player
             return false;
         }
     }
@@ -75,7 +75,7 @@ sealed partial class MonthPlayer
         if (ends.HandOver(match, session)) Console.WriteLine(MatchMark + match);
         var today = DateTimeUtil.GetBeiJingTime().Date;
         var season = Season.At(DateTimeUtil.GetWorldTime());
-        var last = await ends.Of(match, session);
+        var last = await ends.WaitForEnd(match, session);
         if (today != DateTimeUtil.GetBeiJingTime().Date || season != Season.At(DateTimeUtil.GetWorldTime())) report.Midnights++;
         return last;
     }

@@ -28,7 +28,7 @@ sealed partial class MonthPlayer
     Task<Dictionary<string, string>> ReadAnew(string[] pages)
     {
         app.Preferences.Save();
-        return AnotherDevice.Look(HomePath.Of("preferences.json"), HomePath.Of("secrets.json"), servers, device =>
+        return AnotherDevice.Look(UserFolder.Combine("preferences.json"), UserFolder.Combine("secrets.json"), servers, device =>
         {
             NotePaid([]);
             return PageNumbers.Read(device, pages);

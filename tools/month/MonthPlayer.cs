@@ -15,7 +15,7 @@ namespace Velmora.Tools;
 /// changes of their balances. Some requests and responses are lost.
 /// </summary>
 /// <param name="haste">factor by which the player searches and chooses heroes faster than people</param>
-sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends, MonthReport report)
+sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher ends, MonthReport report)
 {
     public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ", DayWord = "day",
         LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
@@ -26,9 +26,9 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     static readonly TimeSpan[] wrong = [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
 
     readonly Random chance = new(seed);
-    readonly App app = new(new Preferences(HomePath.Of("preferences.json")), silent: true);
-    readonly TurnedClock clock = new();
-    readonly Tally tally = new();
+    readonly App app = new(new Preferences(UserFolder.Combine("preferences.json")), silent: true);
+    readonly AdjustableClock clock = new();
+    readonly BalanceTracker tally = new();
     LoginManager login = null!;
     int astray;
 
@@ -39,7 +39,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     {
         DateTimeUtil.Clock = clock;
         this.servers = servers;
-        Cloud.Connection = new(Task.FromResult(servers)) { Road = Travel };
+        Cloud.Connection = new(Task.FromResult(servers)) { Interceptor = Travel };
         OpenShop();
         LocalizationUtil.Use(app.Texts);
         GameScene.Next = static () => new PlayerWithoutWindow.Menu();
@@ -48,11 +48,11 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         while ((await Hear()).Split(' ') is [DayWord, var day, var role, ..] word)
         {
             clock.Ahead = new(long.Parse(day));
-            clock.Wrong = wrong[(number + clock.Days) % wrong.Length];
+            clock.ClientError = wrong[(number + clock.Days) % wrong.Length];
             await SignIn();
             await Day(role, word.ElementAtOrDefault(3));
             await Read();
-            await login.Leave();
+            await login.SignOut();
             Console.WriteLine(DoneMark);
         }
         await SignIn();
@@ -87,22 +87,22 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     }
 
     /// <summary>Simulates a bad connection that loses some requests, and some responses.</summary>
-    async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send)
+    async Task<Response> Travel(Envelope envelope, Func<Task<Response>> send)
     {
         int luck = Random.Shared.Next(2 * LosesOneIn);
         if (luck < 2) Interlocked.Increment(ref astray);
         if (luck == 0) throw new IOException("the request was lost");
-        var answer = await send();
-        return luck == 1 ? throw new IOException("the response was lost") : answer;
+        var response = await send();
+        return luck == 1 ? throw new IOException("the response was lost") : response;
     }
 
     /// <summary>Tries until it succeeds, because the server may be restarting.</summary>
     async Task SignIn()
     {
-        while (!await login.Again()) await Task.Delay(500);
+        while (!await login.TryAgain()) await Task.Delay(500);
         if (!tally.HasBegun)
         {
-            await Store.Do(new FinishLesson());
+            await Store.Execute(new CompleteTutorial());
             (Player.isCompletedNoviceGuidance, Player.isCompletedNoviceGuidanceGame) = (true, true);
             await tally.Begin();
             Console.WriteLine(PlayerWithoutWindow.IdMark + Player.ObjectId);
@@ -134,7 +134,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         await LookAfterCat();
         await MakeFriends();
         await Talk();
-        await Store.Settled();
+        await Store.WaitForWrites();
         report.Season = Math.Max(report.Season, BattlePassManager.Instance.Season.level);
         if (report.Days == 7) report.HeroesAfterWeek = HeroesOwned;
     }
@@ -145,7 +145,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     {
         report.Heroes = HeroesOwned;
         report.Level = Player.PlayerLevel;
-        report.Astray = astray;
+        report.LostMessages = astray;
         report.Doubts = tally.Doubts;
     }
 }

@@ -38,7 +38,7 @@ sealed class MonthReport
     public int Met { get; set; }
 
     /// <summary>Number of mails with coins that the player has claimed.</summary>
-    public int Letters { get; set; }
+    public int ClaimedMails { get; set; }
 
     /// <summary>Messages to friends, and those from friends, each with its conversation and number.</summary>
     public HashSet<string> Written { get; set; } = [];
@@ -51,7 +51,7 @@ sealed class MonthReport
     // ---- problems
 
     /// <summary>Number of requests and responses that were lost.</summary>
-    public int Astray { get; set; }
+    public int LostMessages { get; set; }
 
     /// <summary>How often the player couldn't know whether the server had executed a request.</summary>
     public int Doubts { get; set; }

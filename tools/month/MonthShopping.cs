@@ -20,8 +20,8 @@ sealed partial class MonthPlayer
     void OpenShop()
     {
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.easy), HasStandIns = true };
-        Trial.Ask = static _ => Task.FromResult(true);
-        Trial.Manner = (Manner)(number % Enum.GetValues<Manner>().Length);
+        PaymentSimulator.Ask = static _ => Task.FromResult(true);
+        PaymentSimulator.Manner = (SimulatorBehaviour)(number % Enum.GetValues<SimulatorBehaviour>().Length);
         PaymentChannel.Wait = milliseconds => Task.Delay(milliseconds / haste);
     }
 
@@ -34,7 +34,7 @@ sealed partial class MonthPlayer
             PendingPurchase.Pack ??= (PackHero, PackSkin);
             await TopUp(PaymentChannel.Current.Pack!);
         }
-        if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime()) await TopUp(Products.OfKey(Products.MonthlyCard)!);
+        if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime()) await TopUp(Products.FindByKey(Products.MonthlyCard)!);
         var season = BattlePassManager.Instance;
         if (!season.Season.isBuyElite && await Afford(SeasonPass.ElitePrice)) await PayVouchers(SeasonPass.ElitePrice, season.BuyElite(SeasonPass.ElitePrice));
         if (season.Season.IsClaimable(1, isElite: true)) await OpenHeroChest(season);
@@ -44,9 +44,9 @@ sealed partial class MonthPlayer
     async Task OpenHeroChest(BattlePassManager season)
     {
         string choice = Player.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
-        var outcome = await season.TakeChest(choice);
-        if (outcome == Outcome.Done && choice == "") Earn(ChooseHero.Coins);
-        else if (outcome == Outcome.Failed) await tally.Look(Currency.Coins);
+        var outcome = await season.ClaimChest(choice);
+        if (outcome == Outcome.Done && choice == "") Earn(ClaimHeroChest.Coins);
+        else if (outcome == Outcome.Failed) await tally.Resync(Currency.Coins);
     }
 
     /// <summary>Buys something different each day.</summary>
@@ -57,10 +57,10 @@ sealed partial class MonthPlayer
             case 0 when season.Season.level < SeasonPass.maxLevel && await Afford(SeasonPass.unitPrice):
                 await PayVouchers(SeasonPass.unitPrice, season.BuyLevels(1));
                 break;
-            case 1: await BuyOne(Assortment.Discounts()); break;
-            case 2: await BuyOne(Assortment.Emoticons()); break;
-            case 3: await BuyOne(Assortment.Skins()); break;
-            case 4 when Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan
+            case 1: await BuyOne(ShopCatalogue.Discounts()); break;
+            case 2: await BuyOne(ShopCatalogue.Emoticons()); break;
+            case 3: await BuyOne(ShopCatalogue.Skins()); break;
+            case 4 when Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan
                 && await Afford(plan.Vouchers):
                 await Raise(plan, Currency.Vouchers, plan.Vouchers);
                 break;
@@ -72,7 +72,7 @@ sealed partial class MonthPlayer
         if (offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned).MinBy(static offer => offer.Vouchers) is not { } offer
             || !await Afford(offer.Vouchers))
             return;
-        await PayVouchers(offer.Vouchers, Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
+        await PayVouchers(offer.Vouchers, Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 
     Task<bool> PayVouchers(int price, Task<Outcome> paying) => Pay(Currency.Vouchers, price, paying);
@@ -102,8 +102,8 @@ sealed partial class MonthPlayer
     {
         foreach (var product in Products.Store)
         {
-            int arrived = Server.HandedOut(product.Key) - delivered.GetValueOrDefault(product.Key);
-            delivered[product.Key] = Server.HandedOut(product.Key);
+            int arrived = Server.CountDelivered(product.Key) - delivered.GetValueOrDefault(product.Key);
+            delivered[product.Key] = Server.CountDelivered(product.Key);
             tally.Note(Currency.Vouchers, arrived * product.Vouchers);
             if (product.Key == Products.NoviceGiftPack) tally.Note(Currency.Coins, arrived * PackCoins);
         }

@@ -23,7 +23,7 @@ static class MonthTables
         Console.WriteLine($"Matches: {players.Sum(static p => p.Played)}, counted for each player, with "
             + $"{players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other players on average; "
             + $"{players.Sum(static p => p.Midnights)} lasted beyond the end of a day or a season");
-        Console.WriteLine($"Network: {players.Sum(static p => p.Astray)} lost requests and responses; "
+        Console.WriteLine($"Network: {players.Sum(static p => p.LostMessages)} lost requests and responses; "
             + $"{players.Sum(static p => p.Doubts)} times a player had to check whether the server had executed a request");
         Console.WriteLine($"Screens: {players.Sum(static p => p.Compared)} numbers compared with the server's data");
         foreach (var lost in players.SelectMany(static player => player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..]))
@@ -51,8 +51,8 @@ static class MonthTables
         foreach (string unheard in written.Except(heard)) Console.WriteLine("missed  message not received: " + unheard);
         foreach (string unsaid in heard.Except(written)) Console.WriteLine("missed  message received, but never sent: " + unsaid);
         foreach (var (i, player) in players.Index())
-            if (player.Letters != letters) Console.WriteLine($"missed  player {i + 1} has got {player.Letters} of {letters} mails to all players");
-        bool areTold = written.SetEquals(heard) && players.All(player => player.Letters == letters);
+            if (player.ClaimedMails != letters) Console.WriteLine($"missed  player {i + 1} has got {player.ClaimedMails} of {letters} mails to all players");
+        bool areTold = written.SetEquals(heard) && players.All(player => player.ClaimedMails == letters);
         if (areTold) Console.WriteLine($"ok      {written.Count} messages and {letters} mails to all players have arrived");
         return areTold;
     }

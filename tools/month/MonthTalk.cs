@@ -23,7 +23,7 @@ sealed partial class MonthPlayer
 
     async Task Talk()
     {
-        foreach (var friend in Player.friendInfos.ToArray()) talks.Say(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
+        foreach (var friend in Player.friendInfos.ToArray()) talks.Send(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
         await Outbox.Instance.Deliver();
     }
 

@@ -1,7 +1,7 @@
 namespace Velmora.Tools;
 
 /// <summary>A pet home without a server, in which time passes as fast as the simulation runs.</summary>
-sealed class HomeWithoutServer : IPetDoor
+sealed class HomeWithoutServer : IPetHomeActions
 {
     const int Day = 86400, VisitSeconds = 180, MaxDelay = 1500;
 
@@ -13,7 +13,7 @@ sealed class HomeWithoutServer : IPetDoor
     HomeWithoutServer(int seed)
     {
         (chance, rows) = (new(seed), [Row.Empty(Account.Class), home]);
-        Info.Begin("");
+        Info.Initialize("");
     }
 
     public PetInfo Info => home.As<PetInfo>();
@@ -42,9 +42,9 @@ sealed class HomeWithoutServer : IPetDoor
                 $"balances {Info.diamond}, {Info.goldfish}, {Info.silverfish} instead of {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
     }
 
-    public Task<T> Do<T>(Deed<T> deed)
+    public Task<T> Apply<T>(PlayerAction<T> deed)
     {
-        T got = deed.Do(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
+        T got = deed.Apply(new(DateTime.UnixEpoch.AddSeconds(now), chance, rows));
         return Task.FromResult(got);
     }
 }

@@ -1,19 +1,19 @@
 namespace Velmora.Tools;
 
 /// <summary>Executes player actions in a pet home, with or without a server.</summary>
-interface IPetDoor
+interface IPetHomeActions
 {
     PetInfo Info { get; }
 
     /// <exception cref="CloudException">The action was rejected, or there was no response.</exception>
-    Task<T> Do<T>(Deed<T> deed);
+    Task<T> Apply<T>(PlayerAction<T> deed);
 }
 
 /// <summary>
 /// A simulated player who looks after a cat: buys food for the time until the next visit, toys for a bad mood, and pocket money, rolls all diamonds,
 /// and reads as many books as possible. The player keeps count of all changes that they are told.
 /// </summary>
-sealed class PetPlayer(IPetDoor door, PetLife life)
+sealed class PetPlayer(IPetHomeActions door, PetLife life)
 {
     const int GoodMood = 85, FullPurse = 300, Reserve = 120, PocketMoney = 100;
 
@@ -35,7 +35,7 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
     public async Task Visit(float away)
     {
         await LookIn(enters: true);
-        if (Household.HasLetter(Cat)) await OpenLetter();
+        if (PetHomeRules.HasLetter(Cat)) await OpenLetter();
         if (Cat.foodInfo.id < 0 || Cat.food <= 25 || away > 5) await Feed(away);
         if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0
             && Tables.petConfigData.toys.FindLast(toy => Info.silverfish - toy.silverFish >= Reserve && toy.duration < away) is { } best)
@@ -44,11 +44,11 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
         while (Info.diamond > 0 || Info.draw > 0)
         {
             while (Info.draw > 0 || Info.diamond > 0) await (Info.draw > 0 ? Draw() : Roll(Info.diamond >= 30 ? 2 : 1));
-            while (CheapestBook() is var book && Household.Price(Cat, book) <= Info.goldfish) await Read(book);
+            while (CheapestBook() is var book && PetHomeRules.GetBookPrice(Cat, book) <= Info.goldfish) await Read(book);
         }
     }
 
-    public async Task LookIn(bool enters) => Diamonds += await door.Do(new LookIn(enters));
+    public async Task LookIn(bool enters) => Diamonds += await door.Apply(new UpdatePetHome(enters));
 
     public void EndDay()
     {
@@ -58,7 +58,7 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
 
     async Task OpenLetter()
     {
-        var story = await door.Do(new OpenCatLetter(Cat.id, Cat.goOutInfo.time));
+        var story = await door.Apply(new OpenCatLetter(Cat.id, Cat.goOutInfo.time));
         Diamonds += Tables.FindGoOutEventConfig(story.outingEventId)!.diamond;
         isNew |= life.Stories.Add(story.outingEventId) | story.isNew | story.isRise;
     }
@@ -67,25 +67,25 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
     {
         var food = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish)
             .MaxBy(food => (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
-        Diamonds += await door.Do(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
+        Diamonds += await door.Apply(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
         Silverfish -= food.price;
     }
 
     async Task Play(PetToy toy)
     {
-        await door.Do(new GiveToy(Cat.id, toy.id, toy.silverFish, Cat.toyInfo.time));
+        await door.Apply(new GiveToy(Cat.id, toy.id, toy.silverFish, Cat.toyInfo.time));
         Silverfish -= toy.silverFish;
     }
 
     async Task GiveMoney()
     {
-        await door.Do(new GivePocketMoney(Cat.id, PocketMoney, Cat.money));
+        await door.Apply(new GivePocketMoney(Cat.id, PocketMoney, Cat.money));
         Silverfish -= PocketMoney;
     }
 
     async Task Roll(int multiple)
     {
-        var roll = await door.Do(new RollDice(Info.dicePosition, multiple));
+        var roll = await door.Apply(new RollDice(Info.dicePosition, multiple));
         life.Rolls++;
         Diamonds -= multiple;
         Take(roll.Kind, roll.Amount);
@@ -93,7 +93,7 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
 
     async Task Draw()
     {
-        var prize = await door.Do(new DrawCard(new bool[5]));
+        var prize = await door.Apply(new DrawCard(new bool[5]));
         Take(prize.Kind, prize.Amount);
     }
 
@@ -104,12 +104,12 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
         else Goldfish = Math.Max(Goldfish + (int)amount, 0);
     }
 
-    int CheapestBook() => Enumerable.Range(0, Household.BookCount).MinBy(book => Household.Price(Cat, book) ?? int.MaxValue);
+    int CheapestBook() => Enumerable.Range(0, PetHomeRules.BookCount).MinBy(book => PetHomeRules.GetBookPrice(Cat, book) ?? int.MaxValue);
 
     async Task Read(int book)
     {
-        var (price, rooms, growth) = (Household.Price(Cat, book)!.Value, Info.homeLevel, Info.homeGrowthValue);
-        int present = await door.Do(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
+        var (price, rooms, growth) = (PetHomeRules.GetBookPrice(Cat, book)!.Value, Info.homeLevel, Info.homeGrowthValue);
+        int present = await door.Apply(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
         (Goldfish, Diamonds) = (Goldfish - price, Diamonds + present);
         isNew |= present > 0 || Info.homeLevel > rooms
             || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece => growth < piece.value && piece.value <= Info.homeGrowthValue);

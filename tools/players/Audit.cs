@@ -19,31 +19,32 @@ static class Audit
     /// <returns>the errors</returns>
     public static async Task<string[]> Check(string database)
     {
-        await using var books = Database.At(database);
+        await using var books = Database.Create(database);
         var rows = (await books.Read(static c => c.QueryAsync<Line>($"""
-            select class, id, owner, data from record where class in ('{MatchResult.Class}', '{MatchGains.Class}', '{Account.Class}', '{Gear.Class}')
+            select class, id, owner, data from record where class in ('{MatchResult.Class}', '{MatchOutcome.Class}', '{Account.Class}', '{HeirloomInventory.Class}')
             """))).ToLookup(static line => line.Class);
         var results = rows[MatchResult.Class].Select(line => line.Read<MatchResult>()).ToArray();
-        var booked = rows[MatchGains.Class].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
+        var booked = rows[MatchOutcome.Class].ToDictionary(line => line.Id, line => line.Read<MatchOutcome>());
         var errors = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id))
             .Select(id => $"{id}: the match wasn't settled for this player").ToList();
         foreach (var line in rows[Account.Class])
         {
-            var (who, account) = (line.Owner, line.Row.As<Account>());
-            var own = results.Where(match => match.SeatOf(who) != null)
-                .Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{who}") ?? new())).ToArray();
+            var (accountId, account) = (line.Owner, line.Row.As<Account>());
+            var own = results.Where(match => match.FindSeat(accountId) != null)
+                .Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{accountId}") ?? new())).ToArray();
             // In ladder matches, the player's own tickets are returned with the winnings.
             int cash = own.Sum(m =>
                 (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching
-                    ? m.Match.ScoresOf(who).GetLocalInvestmentCash() - HeroResult.FromHouse : 0));
-            int lesson = account.isCompletedNoviceGuidance ? Prizes.Lesson.Coin : 0;
-            Compare("coins", account.coin, Arrivals.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
-            Compare("tickets", account.cash, Arrivals.TesterTickets + cash);
-            Compare("keys", rows[Gear.Class].FirstOrDefault(gear => gear.Owner == who)?.Row.As<Gear>().keyCount ?? 0, own.Sum(m => m.Gains.Keys ?? 0));
+                    ? m.Match.GetScoresFor(accountId).GetLocalInvestmentCash() - HeroResult.HouseStake : 0));
+            int lesson = account.isCompletedNoviceGuidance ? RewardCalculator.TutorialReward.Coin : 0;
+            Compare("coins", account.coin, PlayerLoader.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
+            Compare("tickets", account.cash, PlayerLoader.TesterTickets + cash);
+            Compare("keys", rows[HeirloomInventory.Class].FirstOrDefault(gear => gear.Owner == accountId)?.Row.As<HeirloomInventory>().keyCount ?? 0,
+                own.Sum(m => m.Gains.Keys ?? 0));
 
             void Compare(string what, int has, int right)
             {
-                if (has != right) errors.Add($"{who} has {has} {what} instead of {right}, after {own.Length} matches");
+                if (has != right) errors.Add($"{accountId} has {has} {what} instead of {right}, after {own.Length} matches");
             }
         }
         Console.WriteLine($"{results.Length} matches were settled, with {booked.Count} results for players");

@@ -76,14 +76,14 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         Cloud.Open(servers, Task.CompletedTask);
         GameScene.Next = static () => new Menu();
         var entering = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
-        app.Calls.Every(this, 1, app.Preferences.Save);        // the window does the same
+        app.Scheduler.Every(this, 1, app.Preferences.Save);        // the window does the same
         _ = Live();
         if (!await entering)
         {
             Say("can't sign in");
             return 1;
         }
-        await TapDataStorage.Instance.Do(new FinishLesson());
+        await TapDataStorage.Instance.Execute(new CompleteTutorial());
         UserManager.Instance.isCompletedNoviceGuidance = UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         Say($"signed in as {UserManager.Instance.UserName}");
         if (Follows) Say(IdMark + UserManager.Instance.ObjectId);
@@ -132,7 +132,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     public async Task<bool> Play()
     {
         (session, winner, end, requested) = (null, null, 0, 0);
-        IntoMatch.Open = (_, begun) => Join(begun);
+        MatchEntry.Open = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
         bool comesBack = State is LobbyState.Match;
@@ -145,7 +145,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await FindMatch();
         Say(comesBack ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
-        string match = GameLobby.Instance.Guide.Here!.Room;
+        string match = GameLobby.Instance.Navigator.Here!.Room;
         if (IsWatching) Say("is a spectator");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
@@ -176,7 +176,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         var match = session!;
         if (Substitute != null || IsWatching || Enumerable.Range(0, Slot).Any(slot => match.Verified.GetPlayerData(slot) != null)) return;
-        var breaches = await Task.Run(() => Lookback.Breaches(match));
+        var breaches = await Task.Run(() => RecordingCheck.FindViolations(match));
         obeysLaws &= breaches.Count == 0;
         foreach (string breach in breaches) Say("BROKEN " + breach);
     }
@@ -186,7 +186,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         RunningMatches.Shutdown(session!);
         (session, returningFriends) = (null, 0);
-        GameManager.Leave(app, Rounds > 0 ? Result!.Way : null);
+        GameManager.Leave(app, Rounds > 0 ? Result!.ReturnPlan : null);
     }
 
     void Join(Session begun)
@@ -201,7 +201,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         };
         begun.TickClosed += NoteTurns;
         if (Seconds == 0) return;
-        app.Calls.Every(begun, 1, () =>
+        app.Scheduler.Every(begun, 1, () =>
         {
             if (begun == session && Status == GamePlayStatus.Game && begun.Verified.Global.GameTime > Seconds && winner == null) GiveUp(begun);
         });
@@ -215,9 +215,9 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             match.SendCommand(Slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
     }
 
-    async Task Until(Func<bool> isSo, string what, TimeSpan? longest = null)
+    async Task Until(Func<bool> condition, string what, TimeSpan? longest = null)
     {
-        for (long start = Stopwatch.GetTimestamp(); !isSo(); await Task.Delay(50))
+        for (long start = Stopwatch.GetTimestamp(); !condition(); await Task.Delay(50))
             if (Stopwatch.GetElapsedTime(start) > (longest ?? Patience)) throw new TimeoutException($"timed out waiting for {what}");
     }
 }

@@ -34,10 +34,10 @@ static class PlayersCommand
     /// <summary>The matches that each player has finished.</summary>
     static readonly ConcurrentDictionary<int, string> played = [];
 
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
         if (options.Flag("alone")) return Player(options);
-        int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most
+        int count = int.TryParse(options.NextArgument(), out int asked) && asked is >= 1 and <= Most
             ? asked : throw new UsageException($"velmora players needs a number of players, from 1 to {Most}; for its options: velmora players 6 --help");
         string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
@@ -50,24 +50,24 @@ static class PlayersCommand
         string key = options.Text("key", "access code of the room, for CreateRoom") ?? "0",
             clone = options.Flag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
         if (options.Flag("choosing", "the kill during hero selection instead of the match")) killedAt = PlayerWithoutWindow.ChoiceMark;
-        if (MatchMode.Of(mode).Foes == Foes.Guests) team = count;
+        if (MatchMode.Of(mode).Opponents == Opponents.Guests) team = count;
         PlayerPlace? broken = options.Text("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) and seconds, such as Search 10")
             is { } place ? Named<PlayerPlace>("cut", place) : null;
-        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.Word(), out int length) ? length
+        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.NextArgument(), out int length) ? length
             : throw new UsageException("--cut needs a place and a number of seconds, such as Search 10"));
         bool restarts = options.Flag("restart", "a restart of the server at --cut instead of a broken connection");
         if (restarts && (broken == null || server != null)) throw new UsageException("--restart needs --cut, and can't be combined with --server");
-        options.End();
+        options.RejectUnknown();
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
             var setup = new ServerOptions
-                { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, PlayedBefore = PlayedBefore,
+                { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, AssumedMatchesPlayed = PlayedBefore,
                     Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0,
-                    Judged = static (match, sum) => serverResults[match] = $"{sum:x16}" };
+                    OnMatchSimulated = static (match, sum) => serverResults[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
-            using var line = broken != null && !restarts ? new BreakableLine(ServerAddress.ReadAll(address)[0]) : null;
+            using var line = broken != null && !restarts ? new BreakableProxy(ServerAddress.ParseAll(address)[0]) : null;
             if (broken is { } where) cut = (seed % count + 1, where, line == null ? Restart : () => line.Break(away, isSilent: seed / count % 2 == 0));
             var players = new List<Process>();
             lock (players)              // the first player may open a room before the last process has started
@@ -81,8 +81,8 @@ static class PlayersCommand
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
                 if (friends.Where(friend => friend != late && friend != killed).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
-                    Complain(friends[0], "has played different matches than their friends");
-            if (broken != null && cut != null) Complain(cut.Value.Number, "has never reached the place where the connection should break");
+                    ReportError(friends[0], "has played different matches than their friends");
+            if (broken != null && cut != null) ReportError(cut.Value.Number, "has never reached the place where the connection should break");
             if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes to the database until then
             if (own != null)
@@ -177,7 +177,7 @@ static class PlayersCommand
             {
                 played.AddOrUpdate(number, match, (_, before) => before + " " + match);
                 if (ends.GetOrAdd(match, sum) == sum) return;
-                Complain(number, "got another result than the others");
+                ReportError(number, "got another result than the others");
             }
             else Console.WriteLine($"{number,3}  {line}");
         };
@@ -195,32 +195,32 @@ static class PlayersCommand
         {
             // After choosing too late, the player gets another hero. But the room only remembers the choice, and the player reads it after returning.
             if (isChoice && before.StartsWith(PlayerWithoutWindow.PlayMark)) return;
-            if (line.Split(' ')[1] != before.Split(' ')[1]) Complain(number, "has lost the chosen hero");
+            if (line.Split(' ')[1] != before.Split(' ')[1]) ReportError(number, "has lost the chosen hero");
         }
         heroes[number] = line;
     }
 
-    static void Complain(int number, string what)
+    static void ReportError(int number, string what)
     {
         hasErrors = true;
         Console.WriteLine($"{number,3}  {what}");
     }
 
-    static int Player(Options options)
+    static int Player(CommandLineOptions options)
     {
-        var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true),
+        var player = new PlayerWithoutWindow(new(new Preferences(UserFolder.Combine("preferences.json")), silent: true),
             Mode(options), options.Number("seed", 1))
         {
             Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1),
             Seconds = options.Number("seconds", 0), Key = options.Text("key") ?? "0", IsLate = options.Flag("late"), IsClone = options.Flag("clone")
         };
         string server = options.Text("server")!;
-        options.End();
+        options.RejectUnknown();
         Log.IsForErrors = true;
-        return player.Run(ServerAddress.ReadAll(server));
+        return player.Run(ServerAddress.ParseAll(server));
     }
 
-    static MatchModeType Mode(Options options) =>
+    static MatchModeType Mode(CommandLineOptions options) =>
         Named<MatchModeType>("mode", options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching") ?? "Matching");
 
     static T Named<T>(string option, string name) where T : struct, Enum => Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value

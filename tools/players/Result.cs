@@ -28,14 +28,14 @@ sealed partial class PlayerWithoutWindow
             scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
             string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}")
                 + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));
-        if ((await Result.Booked)?.Rank is { After: var rank } change)
+        if ((await Result.ServerRewards)?.Rank is { After: var rank } change)
             Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
-        await store.Settled();
+        await store.WaitForWrites();
         await store.GetUserData();
         var level = await store.GetPlayerXpInfo();
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(UserManager.Instance.ObjectId);
         Say($"has {UserManager.Instance.Coin} coins, {UserManager.Instance.Cash} tickets, level {level?.xpLevel} with {level?.xpValue} experience, "
-            + $"{store.Own<Gear>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
+            + $"{store.GetOwn<HeirloomInventory>().keyCount} keys, {(place is [var own, ..] ? own.Value : 0)} ladder points");
     }
 }

@@ -64,7 +64,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     }
 
     /// <summary>Creates the finished sound, with its echo and loudness.</summary>
-    public Audio Make() => Finish.Sound(Dry(), Level);
+    public Audio Make() => Mastering.Sound(Dry(), Level);
 
     /// <summary>Plays all layers into one channel, and adds the echo.</summary>
     public double[] Dry()

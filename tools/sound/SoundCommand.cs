@@ -9,20 +9,20 @@ static class SoundCommand
 {
     static readonly string data = DataFolder.Find();
 
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
-        string what = options.Word() ?? "", word = options.Word() ?? "";
-        int seconds = options.Number("seconds", 600, least: 10, does: "seconds of fights to measure"),
+        string what = options.NextArgument() ?? "", word = options.NextArgument() ?? "";
+        int seconds = options.Number("seconds", 600, min: 10, does: "seconds of fights to measure"),
             seed = options.Number("seed", 7, does: "random seed of the fights");
-        string? save = options.NewFile("save", ".wav file for a recording of the fights");
-        options.End();
+        string? save = options.OutputFile("save", ".wav file for a recording of the fights");
+        options.RejectUnknown();
         try
         {
             switch (what)
             {
                 case "make": Make(word); return 0;
-                case "check": return Check.Files(data, word) ? 0 : 1;
-                case "listen": return Listening.Run(seconds, seed, save);
+                case "check": return SoundFileCheck.Files(data, word) ? 0 : 1;
+                case "listen": return AudibilityCheck.Run(seconds, seed, save);
                 default: throw new UsageException("use velmora sound make [WORD], velmora sound check [WORD] or velmora sound listen");
             }
         }
@@ -38,7 +38,7 @@ static class SoundCommand
         foreach (var file in Directory.GetFiles(Path.Combine(data, "../tools/sound/recipes"), "*.txt").Order())
             jobs.AddRange(Path.GetFileName(file) switch
             {
-                "herald.txt" => Herald.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Make)),
+                "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Make)),
                 var name when name.StartsWith("tune_") => Tune.Read(file).Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Make)),
                 _ => Recipe.Read(file).Select(Job),
             });

@@ -14,7 +14,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
     public Audio Make()
     {
         var audio = Mix();
-        Finish.Level(audio, Level, Loudness.Integrated);
+        Mastering.Level(audio, Level, Loudness.Integrated);
         return audio;
     }
 

@@ -19,15 +19,15 @@ static class BalanceCommand
 
     static readonly string[] Parts = ["matches", "hits", "duels", "newcomer"];
 
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
         int count = options.Number("matches", Enough, 1, does: "number of matches"),
             seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
         var content = Content.Load();
         int guest = options.Number("with", -1, 0, content.Heroes.Length - 1, does: "index of a hero to include in every match");
-        string? only = options.Word();
+        string? only = options.NextArgument();
         if (only != null && !Parts.Contains(only)) throw new UsageException($"there is no part {only}; choose one of {string.Join(", ", Parts)}");
-        options.End();
+        options.RejectUnknown();
 
         bool areMet = true;
         if (only is null or "matches") areMet &= PlayMatches(content, count, seed, guest);
@@ -74,7 +74,7 @@ static class BalanceCommand
             & Print(second.WorstSecond <= 0.7, $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
             & Print(shortest.Seconds >= 4,
                 $"level {level}: a kill takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; median "
-                    + $"{duels.Select(d => d.Seconds).Half():0.0} s");
+                    + $"{duels.Select(d => d.Seconds).Median():0.0} s");
     }
 
     /// <summary>Checks that one-on-one matches are decided by the heroes instead of the minions.</summary>
@@ -83,9 +83,9 @@ static class BalanceCommand
         var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered()
             .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MostMinutes, MatchModeType.Solo)).ToArray();
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
-        double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Half();
+        double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Median();
         return Print(2 * byDeaths >= Duels,
-            $"one-on-one: half end by the third death: {byDeaths} of {Duels}; median length {duels.Select(d => d.Minutes).Half():0.0} minutes")
+            $"one-on-one: half end by the third death: {byDeaths} of {Duels}; median length {duels.Select(d => d.Minutes).Median():0.0} minutes")
             & Print(first <= 180, $"one-on-one: the first kill comes within 3 minutes in half of them: {Clock(first)}");
     }
 }

@@ -32,7 +32,7 @@ static class MatchGoals
     static string Range(IEnumerable<float> scores)
     {
         double[] all = [.. scores.Select(s => (double)s)];
-        return string.Create(CultureInfo.InvariantCulture, $"{all.DefaultIfEmpty().Average():0.0} ({all.At(0.05):0.0} to {all.At(0.95):0.0})");
+        return string.Create(CultureInfo.InvariantCulture, $"{all.DefaultIfEmpty().Average():0.0} ({all.Quantile(0.05):0.0} to {all.Quantile(0.95):0.0})");
     }
 
     /// <summary>Prints the bots that didn't play properly, with the command that repeats their match.</summary>
@@ -69,10 +69,10 @@ static class MatchGoals
         var sieges = matches.Select(m => m.Siege).ToList();
         return Print(Lasting(matches, 15) >= 90,
             $"nine in ten matches take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest "
-                + $"{minutes.Min():0.0}, 5 % {minutes.At(0.05):0.0}, median {minutes.Half():0.0}, "
-                + $"95 % {minutes.At(0.95):0.0}, longest {minutes.Max():0.0}")
-            & Print(sieges.At(0.1) >= LeastSiege,
-                $"nine in ten palaces hold out for {LeastSiege} s: {sieges.At(0.1):0.0} s, median {sieges.Half():0.0} s");
+                + $"{minutes.Min():0.0}, 5 % {minutes.Quantile(0.05):0.0}, median {minutes.Median():0.0}, "
+                + $"95 % {minutes.Quantile(0.95):0.0}, longest {minutes.Max():0.0}")
+            & Print(sieges.Quantile(0.1) >= LeastSiege,
+                $"nine in ten palaces hold out for {LeastSiege} s: {sieges.Quantile(0.1):0.0} s, median {sieges.Median():0.0} s");
     }
 
     /// <summary>Checks that a team that is behind can still win.</summary>
@@ -80,7 +80,7 @@ static class MatchGoals
     {
         WatchedMatch[] won = [.. matches.Where(m => m.Winner >= 0)];
         double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner), oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
-        string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Half());
+        string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Median());
         return Print(turned >= 25,
             $"the team that loses the first tower wins one in four matches: {turned:0} %; that tower falls at {first}, and "
                 + $"{won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
@@ -90,13 +90,13 @@ static class MatchGoals
     public static bool PrintFights(WatchedMatch[] normal, WatchedMatch[] strong)
     {
         double kills = normal.Average(m => m.Story.KillsPerMinute), ofStrong = strong.Average(m => m.Story.KillsPerMinute);
-        double calm = normal.Select(m => m.Story.LongestCalm).Half();
+        double calm = normal.Select(m => m.Story.LongestCalm).Median();
         return Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}")
             & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
-                $"strong bots make no fewer: {ofStrong:0.00}; median length {strong.Select(m => m.Minutes).Half():0.0} minutes")
+                $"strong bots make no fewer: {ofStrong:0.00}; median length {strong.Select(m => m.Minutes).Median():0.0} minutes")
             & Print(calm <= LongestCalm,
                 $"half of the matches have no longer time without a kill than {Clock(LongestCalm)}: {Clock(calm)}, nine in ten "
-                    + $"{Clock(normal.Select(m => m.Story.LongestCalm).At(0.9))}");
+                    + $"{Clock(normal.Select(m => m.Story.LongestCalm).Quantile(0.9))}");
     }
 
     /// <summary>Checks that there is always something to fight for and to save for.</summary>
@@ -109,7 +109,7 @@ static class MatchGoals
         return Print(alive >= 67, $"neutral creatures are alive for two thirds of a match: {alive:0} %")
             & Print(beside >= 10, $"one in ten kills happens near a living neutral creature: {beside:0} %")
             & Print(late >= 50, $"half of the heroes complete their equipment in the last minute or never: {late:0} %; median "
-                + $"{Clock(heroes.Select(h => h.Hero.LastPiece).Half())}");
+                + $"{Clock(heroes.Select(h => h.Hero.LastPiece).Median())}");
     }
 
     public static bool PrintFairness(WatchedMatch[] matches)
@@ -126,5 +126,5 @@ static class MatchGoals
 
     static double Wins(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Percent(p => p.Won);
     static double Damage(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Average(p => p.Hero.Score.TotalDamage.ToDouble());
-    static double Lasting(WatchedMatch[] matches, int most) => matches.Percent(m => m.Minutes >= 8 && m.Minutes <= most);
+    static double Lasting(WatchedMatch[] matches, int max) => matches.Percent(m => m.Minutes >= 8 && m.Minutes <= max);
 }

@@ -47,15 +47,15 @@ sealed class Newcomer(EntityRef hero, int seed)
         var place = frame.Get<Transform2D>(hero).Position;
         var home = AIUtils.SpawnPoint(frame, hero);
         var health = unit.BaseStats.Health;
-        if (health.Value < health.MaxValue * (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25)) Walk(AIUtils.WayTo(frame, hero, home));
-        else if (Nearest(frame, place) is { IsNone: false } foe)
+        if (health.Value < health.MaxValue * (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25)) Walk(AIUtils.GetDirectionTo(frame, hero, home));
+        else if (Nearest(frame, place) is { IsNone: false } opponent)
         {
-            var aim = frame.Get<Transform2D>(foe).Position - place;
-            bool isHero = frame.Get<CharacterData>(foe).Type == UnitType.Hero;
+            var aim = frame.Get<Transform2D>(opponent).Position - place;
+            bool isHero = frame.Get<CharacterData>(opponent).Type == UnitType.Hero;
             AIUtils.Cast(ref held, isHero && random.Next(2) == 0 ? (AbilityType)((int)AbilityType.Skill_1 + random.Next(3)) : AbilityType.Attack, aim);
             if (aim.Length > 3) Walk(aim);
         }
-        else Walk(AIUtils.WayTo(frame, hero, AIUtils.GetFarmCenter(frame, hero)));
+        else Walk(AIUtils.GetDirectionTo(frame, hero, AIUtils.GetFarmCenter(frame, hero)));
     }
 
     void Walk(FpVec2 way) => held.Direction = Input.ConvertDirectionSet(way.Normalized);
@@ -63,17 +63,17 @@ sealed class Newcomer(EntityRef hero, int seed)
     EntityRef Nearest(Frame frame, FpVec2 place)
     {
         EntityRef best = default;
-        Fp least = Eyes;
+        Fp min = Eyes;
         foreach (var entity in frame.With<Transform2D, CharacterData>())
         {
             if (!IsFoe(frame, entity)) continue;
             Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position);
-            if (distance < least) (best, least) = (entity, distance);
+            if (distance < min) (best, min) = (entity, distance);
         }
         return best;
     }
 
-    unsafe bool IsFoe(Frame frame, EntityRef other) => AIUtils.IsVisibleFoe(frame, hero, other, out _);
+    unsafe bool IsFoe(Frame frame, EntityRef other) => AIUtils.IsVisibleOpponent(frame, hero, other, out _);
 
     /// <summary>Returns a command now and then: the player learns a skill or, outside a fight, buys equipment.</summary>
     IWire? Think(Frame frame) => random.Next(12) switch

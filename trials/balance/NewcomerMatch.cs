@@ -59,8 +59,8 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             input.Slots[0] = player.Next(frame);
         }
         var scores = MatchScores.Of(frame, WatchedMatch.WinnerOf(frame), hero);
-        var own = scores.Own!;
+        var own = scores.LocalHero!;
         return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, own.Did.HeroKills, own.Did.Deaths, scores.Kills[0], scores.Kills[1],
-            Prizes.OfMatch(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin);
+            RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin);
     }
 }

@@ -11,8 +11,8 @@ static class Coverage
         string[] errors =
         [
             .. SkillParts.FindDead(content).Select(part => $"{part} changes nothing"),
-            .. EquipmentCases.FindIdle(content), .. EquipmentCases.FindSilenced(content), .. EquipmentLines.FindLies(content),
-            .. PassiveCases.FindIdle(content), .. Cards.FindLies(content),
+            .. EquipmentCases.FindIdle(content), .. EquipmentCases.FindSilenced(content), .. EquipmentStatTexts.FindWrongTexts(content),
+            .. PassiveCases.FindIdle(content), .. SkillTextCheck.FindWrongTexts(content),
         ];
         foreach (string error in errors) Console.Error.WriteLine(error);
         if (errors.Length == 0) Console.WriteLine("every part of the content has an effect");

@@ -5,30 +5,30 @@ namespace Velmora.Trials;
 
 /// <summary>One effect of an equipment skill, and the number that shows it.</summary>
 /// <param name="Worn">piece of equipment with the skill</param>
-/// <param name="Sees">result of <paramref name="Play"/> if the skill does what its text says</param>
-sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<Said, double> Sees, Func<Ring, Said, Fp> Play, bool IsRanged = false)
+/// <param name="Expected">result of <paramref name="Play"/> if the skill does what its text says</param>
+sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, double> Expected, Func<TestArena, TextNumbers, Fp> Play, bool IsRanged = false)
 {
-    public EquipmentCase(EquipSkillName skill, int worn, Func<Said, double> sees, Func<Ring, Fp> play, bool isRanged = false)
-        : this(skill, worn, sees, (ring, _) => play(ring), isRanged) { }
+    public EquipmentCase(EquipSkillName skill, int worn, Func<TextNumbers, double> sees, Func<TestArena, Fp> play, bool isRanged = false)
+        : this(skill, worn, sees, (arena, _) => play(arena), isRanged) { }
 
-    public double Run(Content content, Said said, bool without)
+    public double Run(Content content, TextNumbers said, bool without)
     {
-        using var ring = new Ring(content, IsRanged) { Measures = without ? null : said.Look() };
-        ring.Wear(Worn, without ? Skill : null);
-        double seen = Play(ring, said).ToDouble();
-        if (!without) ring.RunSeconds(6);   // until the effect has ended
+        using var arena = new TestArena(content, IsRanged) { Measures = without ? null : said.Look() };
+        arena.Equip(Worn, without ? Skill : null);
+        double seen = Play(arena, said).ToDouble();
+        if (!without) arena.RunSeconds(6);   // until the effect has ended
         return seen;
     }
 
     /// <summary>Whether the skill has no effect if the hero also has another piece of equipment.</summary>
-    public bool IsSilencedBy(Content content, Said said, CommodityInfo other)
+    public bool IsSilencedBy(Content content, TextNumbers said, CommodityInfo other)
     {
         double[] seen = [.. new[] { false, true }.Select(without =>
         {
-            using var ring = new Ring(content, IsRanged);
-            ring.Buy(other.Index);
-            ring.Wear(Worn, without ? Skill : null);
-            return ring.Holds(other.Index) ? Play(ring, said).ToDouble() : without ? 0 : 1;   // otherwise it was used up as a part of this one
+            using var arena = new TestArena(content, IsRanged);
+            arena.Buy(other.Index);
+            arena.Equip(Worn, without ? Skill : null);
+            return arena.Holds(other.Index) ? Play(arena, said).ToDouble() : without ? 0 : 1;   // otherwise it was used up as a part of this one
         })];
         return EquipmentCases.IsSame(seen[0], seen[1]);
     }
@@ -130,10 +130,10 @@ static class EquipmentCases
             if (All.All(c => c.Skill != name)) yield return $"{name} has no case";
         foreach (var cases in All.GroupBy(static item => (item.Skill, item.Worn)))
         {
-            var said = Said.Of(content, cases.Key.Skill, cases.Key.Worn);
+            var said = TextNumbers.Of(content, cases.Key.Skill, cases.Key.Worn);
             foreach (var item in cases)
             {
-                double with = item.Run(content, said, without: false), without = item.Run(content, said, without: true), sees = item.Sees(said);
+                double with = item.Run(content, said, without: false), without = item.Run(content, said, without: true), sees = item.Expected(said);
                 if (!IsSame(with, sees)) yield return $"{item.Skill} of {item.Worn} gives {with:0.##}, not {sees:0.##}";
                 if (IsSame(with, without)) yield return $"{item.Skill} of {item.Worn} does nothing";
             }
@@ -155,7 +155,7 @@ static class EquipmentCases
         var pieces = content.Assets.All<CommodityInfo>().Where(static info => info.EquipSkills.Count > 0).ToArray();
         return All.DistinctBy(static item => (item.Skill, item.Worn)).AsParallel().AsOrdered().SelectMany(item =>
         {
-            var said = Said.Of(content, item.Skill, item.Worn);
+            var said = TextNumbers.Of(content, item.Skill, item.Worn);
             int name = pieces.First(info => info.Index == item.Worn).EquipSkills.Find(skill => skill.EquipSkillName == item.Skill)!.SkillId;
             return pieces.Where(other => other.Index != item.Worn
                     && !other.EquipSkills.Exists(skill => skill.SkillId == name || meant.Contains((item.Skill, skill.EquipSkillName)))
@@ -173,198 +173,198 @@ static class EquipmentCases
         return see();
     }
 
-    static Fp SpeedAfter(Ring ring, Action act) => After(act, () => ring.Frame.Get<KCC>(ring.Dummy).MaxSpeed);
+    static Fp SpeedAfter(TestArena arena, Action act) => After(act, () => arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
 
-    static Fp OwnSpeedAfter(Ring ring, Action act) => After(act, () => ring.Frame.Get<KCC>(ring.Wearer).MaxSpeed);
+    static Fp OwnSpeedAfter(TestArena arena, Action act) => After(act, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
 
     /// <summary>Returns the health that the dummy loses.</summary>
-    static Fp Answer(Ring ring, Action act)
+    static Fp Answer(TestArena arena, Action act)
     {
-        Fp before = ring.DummyStats.Health.Value;
+        Fp before = arena.DummyStats.Health.Value;
         act();
-        return before - ring.DummyStats.Health.Value;
+        return before - arena.DummyStats.Health.Value;
     }
 
     /// <summary>Returns the health that the dummy and two minions next to it lose.</summary>
-    static Fp OnCrowd(Ring ring, Action act)
+    static Fp OnCrowd(TestArena arena, Action act)
     {
-        EntityRef[] crowd = [ring.Dummy, ring.AddMinion(2, 0), ring.AddMinion(2, 1)];
+        EntityRef[] crowd = [arena.Dummy, arena.AddMinion(2, 0), arena.AddMinion(2, 1)];
         act();
-        return crowd.Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - ring[unit].BaseStats.Health.Value);
+        return crowd.Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value);
     }
 
-    static Fp HitAt(Ring ring, int health, int damage)
+    static Fp HitAt(TestArena arena, int health, int damage)
     {
-        ring.DummyStats.Health.Value = health;
-        return ring.HitDummy(damage);
+        arena.DummyStats.Health.Value = health;
+        return arena.HitDummy(damage);
     }
 
     /// <summary>Returns the effective resistance, calculated from the damage of a hit.</summary>
-    static Fp Felt(Ring ring, DamageType type, int resistance)
+    static Fp Felt(TestArena arena, DamageType type, int resistance)
     {
-        ref var stats = ref ring.DummyStats;
+        ref var stats = ref arena.DummyStats;
         stats.PhysicalResistance.Value = stats.MagicResistance.Value = resistance;
-        Fp felt = ring.HitDummy(1000, type: type, ticks: 1);
+        Fp felt = arena.HitDummy(1000, type: type, ticks: 1);
         return 602 * (1000 / felt - 1);
     }
 
-    static Fp Critical(Ring ring)
+    static Fp Critical(TestArena arena)
     {
-        ring.Stats.CriticalHitProbability = new() { Value = 1, MaxValue = 1 };
-        return ring.HitDummy(100, isBasic: true, isCritical: true);
+        arena.Stats.CriticalHitProbability = new() { Value = 1, MaxValue = 1 };
+        return arena.HitDummy(100, isBasic: true, isCritical: true);
     }
 
-    static Fp Arc(Ring ring)
+    static Fp Arc(TestArena arena)
     {
-        EntityRef[] wave = [ring.AddMinion(2, 0), ring.AddMinion(2, 1), ring.AddMinion(3, 0), ring.AddMinion(3, 1), ring.AddMinion(3, -1)];
-        for (int i = 0; i < 3; i++) ring.Hit(ring.Wearer, wave[0], 100, isBasic: true, ticks: 30);
-        return wave.Append(ring.Dummy).Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - ring[unit].BaseStats.Health.Value) - 3 * 167;
+        EntityRef[] wave = [arena.AddMinion(2, 0), arena.AddMinion(2, 1), arena.AddMinion(3, 0), arena.AddMinion(3, 1), arena.AddMinion(3, -1)];
+        for (int i = 0; i < 3; i++) arena.Hit(arena.Wearer, wave[0], 100, isBasic: true, ticks: 30);
+        return wave.Append(arena.Dummy).Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value) - 3 * 167;
     }
 
-    static Fp Reincarnate(Ring ring, Said said)
+    static Fp Reincarnate(TestArena arena, TextNumbers said)
     {
-        Fp low = ring.Stats.Health.Value = (int)(said[0] * 5000);
-        ring.RunSeconds(6);
-        return ring.Stats.Health.Value - low;
+        Fp low = arena.Stats.Health.Value = (int)(said[0] * 5000);
+        arena.RunSeconds(6);
+        return arena.Stats.Health.Value - low;
     }
 
-    static Fp LevelUp(Ring ring)
+    static Fp LevelUp(TestArena arena)
     {
-        ring.Stats.Health.Value = 3000;
-        ring[ring.Wearer].Level++;
-        ring.RunSeconds(4);
-        return ring.Stats.Health.Value - 3000;
+        arena.Stats.Health.Value = 3000;
+        arena[arena.Wearer].Level++;
+        arena.RunSeconds(4);
+        return arena.Stats.Health.Value - 3000;
     }
 
     /// <summary>Makes the hero strong enough to reach the limit of a skill's bonus.</summary>
-    static void Grow(Ring ring, ref StatsData damage)
+    static void Grow(TestArena arena, ref StatsData damage)
     {
         damage.Value = -2000;
-        ring.Run();
+        arena.Run();
     }
 
-    static void Suffer(Ring ring, int hits)
+    static void Suffer(TestArena arena, int hits)
     {
-        for (int i = 0; i < hits; i++) ring.HitWearer(10, ticks: 1);
-        ring.Run(3);
+        for (int i = 0; i < hits; i++) arena.HitWearer(10, ticks: 1);
+        arena.Run(3);
     }
 
-    static Fp Pierce(Ring ring, int hits)
+    static Fp Pierce(TestArena arena, int hits)
     {
-        for (int i = 0; i < hits; i++) ring.HitDummy(10);
-        return ring.Stats.MagicPierceThrough.ModifiedValue;
+        for (int i = 0; i < hits; i++) arena.HitDummy(10);
+        return arena.Stats.MagicPierceThrough.ModifiedValue;
     }
 
     /// <summary>Returns the attack speed factor of a unit that starts with 50 % more attack speed.</summary>
-    static unsafe Fp AttackSpeedAfter(Ring ring, EntityRef unit, Action act)
+    static unsafe Fp AttackSpeedAfter(TestArena arena, EntityRef unit, Action act)
     {
-        ring[unit].BaseStats.AttackSpeedAddition = new() { Value = Fp.Half, MaxValue = 2 };
+        arena[unit].BaseStats.AttackSpeedAddition = new() { Value = Fp.Half, MaxValue = 2 };
         act();
-        return ring.Frame.Get<Abilities>(unit).GetAbility(ring.Frame, AbilityType.Attack)->ReductionFactor;
+        return arena.Frame.Get<Abilities>(unit).GetAbility(arena.Frame, AbilityType.Attack)->ReductionFactor;
     }
 
-    static Fp Engrave(Ring ring, int hits)
+    static Fp Engrave(TestArena arena, int hits)
     {
-        for (int i = 0; i < hits; i++) ring.HitDummy(10, ticks: 60);
-        return ring.Stats.PhysicalDamage.ModifiedValue;
+        for (int i = 0; i < hits; i++) arena.HitDummy(10, ticks: 60);
+        return arena.Stats.PhysicalDamage.ModifiedValue;
     }
 
-    static Fp Drink(Ring ring)
+    static Fp Drink(TestArena arena)
     {
-        ring.Stats.Health.Value = 3000;
-        ring.HitDummy(400, type: DamageType.Magic, ticks: 2);
-        return ring.Stats.Health.Value - 3000;
+        arena.Stats.Health.Value = 3000;
+        arena.HitDummy(400, type: DamageType.Magic, ticks: 2);
+        return arena.Stats.Health.Value - 3000;
     }
 
-    static Fp Heal(Ring ring, EntityRef from, EntityRef to, int health, int amount)
+    static Fp Heal(TestArena arena, EntityRef from, EntityRef to, int health, int amount)
     {
-        ring[to].BaseStats.Health.Value = health;
-        ring.Run();
-        return -ring.Hit(from, to, -amount, ticks: 1);
+        arena[to].BaseStats.Health.Value = health;
+        arena.Run();
+        return -arena.Hit(from, to, -amount, ticks: 1);
     }
 
-    static Fp Rest(Ring ring)
+    static Fp Rest(TestArena arena)
     {
-        ring.HitWearer(100);
-        ring.RunSeconds(7.1);
-        return ring.Stats.MagicShield.Value;
+        arena.HitWearer(100);
+        arena.RunSeconds(7.1);
+        return arena.Stats.MagicShield.Value;
     }
 
-    static Fp Broth(Ring ring, bool calm)
+    static Fp Broth(TestArena arena, bool calm)
     {
-        if (calm) ring.RunSeconds(8);
-        else ring.HitWearer(10);
-        ring.Stats.Health.Value = 3000;
-        ring.Run(EverySecond);
-        return ring.Stats.Health.Value - 3000;
+        if (calm) arena.RunSeconds(8);
+        else arena.HitWearer(10);
+        arena.Stats.Health.Value = 3000;
+        arena.Run(EverySecond);
+        return arena.Stats.Health.Value - 3000;
     }
 
-    static Fp Bristle(Ring ring, Said said)
+    static Fp Bristle(TestArena arena, TextNumbers said)
     {
-        var minion = ring.AddMinion(2, 0);
+        var minion = arena.AddMinion(2, 0);
         int half = (int)(said[0] + said[1] * 5000) / 2 + 10;
-        ring.HitWearer(half, DamageType.Physical);
-        ring.HitWearer(half, DamageType.Physical);
-        return 5000 - ring[minion].BaseStats.Health.Value;
+        arena.HitWearer(half, DamageType.Physical);
+        arena.HitWearer(half, DamageType.Physical);
+        return 5000 - arena[minion].BaseStats.Health.Value;
     }
 
-    static Fp Wound(Ring ring)
+    static Fp Wound(TestArena arena)
     {
-        ring.HitDummy(10);
-        Fp healed = Heal(ring, ring.Dummy, ring.Dummy, 3000, 200);
-        ring.RunSeconds(2);
-        ring.HitDummy(10, isBasic: true);   // also measure the effect of a basic attack, which lasts longer
+        arena.HitDummy(10);
+        Fp healed = Heal(arena, arena.Dummy, arena.Dummy, 3000, 200);
+        arena.RunSeconds(2);
+        arena.HitDummy(10, isBasic: true);   // also measure the effect of a basic attack, which lasts longer
         return healed;
     }
 
-    static Fp Charged(Ring ring)
+    static Fp Charged(TestArena arena)
     {
-        ring.Frame.Get<Inventory>(ring.Wearer).IsReleaseSkill = true;
-        ring.Run(2);
-        return ring.HitDummy(100, isBasic: true) - 100;
+        arena.Frame.Get<Inventory>(arena.Wearer).IsReleaseSkill = true;
+        arena.Run(2);
+        return arena.HitDummy(100, isBasic: true) - 100;
     }
 
-    static Fp MoonShield(Ring ring, Said said)
+    static Fp MoonShield(TestArena arena, TextNumbers said)
     {
-        ref var unit = ref ring[ring.Wearer];
+        ref var unit = ref arena[arena.Wearer];
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 5);
-        ring.Stats.Health.Value = (int)(said[0] * 5000);
-        ring.Run(5);
-        Fp shield = unit.PlayerState == PlayerState.Normal ? ring.Stats.Shield.Value : -1;
-        ring.RunSeconds(4.2);
-        return shield - ring.Stats.Shield.Value;
+        arena.Stats.Health.Value = (int)(said[0] * 5000);
+        arena.Run(5);
+        Fp shield = unit.PlayerState == PlayerState.Normal ? arena.Stats.Shield.Value : -1;
+        arena.RunSeconds(4.2);
+        return shield - arena.Stats.Shield.Value;
     }
 
-    static Fp BurnMinion(Ring ring)
+    static Fp BurnMinion(TestArena arena)
     {
-        var minion = ring.AddMinion(2, 0);
-        Fp before = ring[minion].BaseStats.Health.Value;
-        ring.Run(EverySecond);
-        return before - ring[minion].BaseStats.Health.Value;
+        var minion = arena.AddMinion(2, 0);
+        Fp before = arena[minion].BaseStats.Health.Value;
+        arena.Run(EverySecond);
+        return before - arena[minion].BaseStats.Health.Value;
     }
 
-    static Fp ToughItOut(Ring ring, Said said)
+    static Fp ToughItOut(TestArena arena, TextNumbers said)
     {
         int third = (int)(said[0] * 5000) / 3 + 20;
-        for (int i = 0; i < 3; i++) ring.HitWearer(third, ticks: 2);
-        ring.RunSeconds(3);
-        return ring.Stats.Health.Value - (5000 - 3 * third);
+        for (int i = 0; i < 3; i++) arena.HitWearer(third, ticks: 2);
+        arena.RunSeconds(3);
+        return arena.Stats.Health.Value - (5000 - 3 * third);
     }
 
-    static Fp Stun(Ring ring)
+    static Fp Stun(TestArena arena)
     {
         var effect = new StunnedEffect { StunnedTime = 2 };
-        effect.Apply(ring.Frame, ring.Wearer, ring.Dummy);
-        return ring[ring.Wearer].StateTime;
+        effect.Apply(arena.Frame, arena.Wearer, arena.Dummy);
+        return arena[arena.Wearer].StateTime;
     }
 
-    static unsafe Fp Calm(Ring ring)
+    static unsafe Fp Calm(TestArena arena)
     {
-        ref var abilities = ref ring.Frame.Get<Abilities>(ring.Wearer);
-        var skill = abilities.GetAbility(ring.Frame, AbilityType.Skill_1);
+        ref var abilities = ref arena.Frame.Get<Abilities>(arena.Wearer);
+        var skill = abilities.GetAbility(arena.Frame, AbilityType.Skill_1);
         skill->TimeControl = new() { Cooldown = 10 };
-        ring.Run();
-        skill->TimeControl.Reset(false, skill->ReductionFactor, AbilityType.Skill_1, ring[ring.Wearer]);
+        arena.Run();
+        skill->TimeControl.Reset(false, skill->ReductionFactor, AbilityType.Skill_1, arena[arena.Wearer]);
         return skill->TimeControl.Time;
     }
 }

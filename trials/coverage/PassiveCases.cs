@@ -5,41 +5,41 @@ namespace Velmora.Trials;
 
 /// <summary>One effect of a passive, and the number that shows it, calculated from the hero's data if possible.</summary>
 /// <param name="Whole">value to which a percentage in the description refers; 0: it has none</param>
-sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<Ring, Fp> Play, double Whole = 0)
+sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<TestArena, Fp> Play, double Whole = 0)
 {
     /// <param name="hero">hero with the passive; null: the first one that has it</param>
     public double Run(Content content, bool without, out double sees, HeroInfo? hero = null)
     {
-        using var ring = new Ring(content, passive: Kind, wearer: hero);
-        sees = Sees(new(ring)).ToDouble();
+        using var arena = new TestArena(content, passive: Kind, wearer: hero);
+        sees = Sees(new(arena)).ToDouble();
         if (without)
         {
-            ring.Frame.Remove<PassiveAbility>(ring.Wearer);
-            foreach (var item in ring.Frame.With<ItemData>()) ring.Frame.Destroy(item);
+            arena.Frame.Remove<PassiveAbility>(arena.Wearer);
+            foreach (var item in arena.Frame.With<ItemData>()) arena.Frame.Destroy(item);
         }
-        ring.Run();
-        return Play(ring).ToDouble();
+        arena.Run();
+        return Play(arena).ToDouble();
     }
 }
 
 /// <summary>Numbers of a hero's passive, from the hero's data.</summary>
-readonly struct PassiveNumbers(Ring ring)
+readonly struct PassiveNumbers(TestArena arena)
 {
-    public PassiveAbilityData Passive { get; } = ring.Frame.Get<PassiveAbility>(ring.Wearer).Passive;
+    public PassiveAbilityData Passive { get; } = arena.Frame.Get<PassiveAbility>(arena.Wearer).Passive;
 
     /// <summary>Returns a number from the passive's description, by position.</summary>
     public Fp Said(int place)
     {
-        var prototype = ring.Frame.Get<View>(ring.Wearer).Prototype;
-        return (Fp)Trials.Said.Of(ring.Content.Heroes.First(hero => hero.Prototype.Id == prototype.Id))[place];
+        var prototype = arena.Frame.Get<View>(arena.Wearer).Prototype;
+        return (Fp)Trials.TextNumbers.Of(arena.Content.Heroes.First(hero => hero.Prototype.Id == prototype.Id))[place];
     }
 
     /// <summary>Returns the amount of a skill object's first effect at the hero's level.</summary>
     public unsafe Fp EffectOf(AssetRef<EntityPrototype> thing)
     {
-        var item = ring.Frame.Assets.Find(thing)!;
+        var item = arena.Frame.Assets.Find(thing)!;
         var effect = item.Open(item.Find<ItemData>()->Active)[0].Stats;
-        return effect.Value + effect.AddPerLevel * ring[ring.Wearer].Level;
+        return effect.Value + effect.AddPerLevel * arena[arena.Wearer].Level;
     }
 }
 
@@ -104,32 +104,32 @@ static class PassiveCases
     }
 
     /// <summary>Returns the healing during the hero's second skill, which says "twice as much".</summary>
-    static Fp HealTwice(Ring ring)
+    static Fp HealTwice(TestArena arena)
     {
-        ring[ring.Wearer].PlayerStateTime.DamageConvertedToTreatmentTime = 1;
-        ring.Stats.Health.Value = 3000;
-        ring.HitDummy(400);
-        return ring.Stats.Health.Value - 3000;
+        arena[arena.Wearer].PlayerStateTime.DamageConvertedToTreatmentTime = 1;
+        arena.Stats.Health.Value = 3000;
+        arena.HitDummy(400);
+        return arena.Stats.Health.Value - 3000;
     }
 
-    static void HitOften(Ring ring, int times)
+    static void HitOften(TestArena arena, int times)
     {
-        for (int i = 0; i < times; i++) ring.HitWearer(300);
+        for (int i = 0; i < times; i++) arena.HitWearer(300);
     }
 
-    static unsafe void Fire(Ring ring, AbilityType type, int times)
+    static unsafe void Fire(TestArena arena, AbilityType type, int times)
     {
-        var passive = ring.Frame.Find<PassiveAbility>(ring.Wearer);
-        for (int i = 0; i < times && passive != null; i++) passive->OnFire(ring.Frame, type, 9);
-        ring.Run(2);
+        var passive = arena.Frame.Find<PassiveAbility>(arena.Wearer);
+        for (int i = 0; i < times && passive != null; i++) passive->OnAbilityFired(arena.Frame, type, 9);
+        arena.Run(2);
     }
 
     /// <summary>Returns the number of skill objects that the passive has created.</summary>
-    static Fp Objects(Ring ring)
+    static Fp Objects(TestArena arena)
     {
         int count = 0;
-        foreach (var item in ring.Frame.With<ItemData>())
-            if (ring.Frame.Get<ItemData>(item).IsPassiveSkill) count++;
+        foreach (var item in arena.Frame.With<ItemData>())
+            if (arena.Frame.Get<ItemData>(item).IsPassiveSkill) count++;
         return count;
     }
 }

@@ -109,7 +109,7 @@ sealed unsafe class SkillScene
     void Add<T>(Frame frame, EntityRef entity) where T : unmanaged
     {
         var part = frame.Find<T>(entity);
-        if (part != null) Shape.Of<T>().Sum(ref sum, frame.Heap, (byte*)part);
+        if (part != null) Shape.Of<T>().AddToChecksum(ref sum, frame.Heap, (byte*)part);
     }
 
     void Listen<T>(EventDelivery events) where T : unmanaged, IFrameEvent =>

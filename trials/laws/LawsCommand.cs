@@ -13,19 +13,19 @@ static class LawsCommand
 
     internal static readonly Law[] All = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All, .. MatchLaws.All];
 
-    public static int Run(Options options)
+    public static int Run(CommandLineOptions options)
     {
         int matches = options.Number("matches", Enough, 1, does: "number of matches"),
             seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
-        string? word = options.Word();
-        options.End();
+        string? word = options.NextArgument();
+        options.RejectUnknown();
         Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
         if (laws.Length == 0) throw new UsageException(
             $"no law contains \"{word}\"; the laws are:\n{string.Join('\n', All.Select(static law => law.Name))}");
 
         var content = Content.Load();
         string build = content.Fingerprint[..8];   // read now, because the data may be edited during the run
-        var found = new ConcurrentBag<Breach>();
+        var found = new ConcurrentBag<Violation>();
         long ticks = 0;
         Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, one =>
             Interlocked.Add(ref ticks, Watch(content, one, laws, (_, breach) =>
@@ -43,18 +43,18 @@ static class LawsCommand
     /// <summary>Plays a match, and reports when a hero breaks a law for the first time.</summary>
     /// <param name="goesOn">called for each breach; returns false to stop the match</param>
     /// <returns>number of ticks played</returns>
-    internal static int Watch(Content content, int seed, Law[] laws, Func<KeptMatch, Breach, bool> goesOn)
+    internal static int Watch(Content content, int seed, Law[] laws, Func<RewindableMatch, Violation, bool> goesOn)
     {
-        Game.Begin();   // counts errors separately for each match
-        var match = new WildMatch(content, seed);
-        using var kept = new KeptMatch(match.Setup);
-        var (frame, witness) = (kept.Verified, new Witness(kept));
+        GameInstance.StartNew();   // counts errors separately for each match
+        var match = new RandomMatch(content, seed);
+        using var kept = new RewindableMatch(match.Setup);
+        var (frame, witness) = (kept.Verified, new MatchObserver(kept));
         while (!match.IsOver(frame))
         {
             witness.Run(match.Next(frame));
             if (match.IsOver(frame)) break;   // the end of a match removes everything at once
-            foreach (var (law, cat, what) in witness.Breaches(laws))
-                if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), cat.Slot, cat.Name, what))) return frame.Tick;
+            foreach (var (law, tracked, what) in witness.FindViolations(laws))
+                if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), tracked.Slot, tracked.Name, what))) return frame.Tick;
             if (!match.Prepare(frame)) continue;
             kept.Begin();
             witness.Leave();
@@ -63,7 +63,7 @@ static class LawsCommand
         return frame.Tick;
     }
 
-    static void Print(Content content, Law law, Breach[] breaches)
+    static void Print(Content content, Law law, Violation[] breaches)
     {
         Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static breach => breach.Seed).Count()} matches: {law.Name}");
         var stories = breaches.OrderBy(static breach => breach.Seed).ThenBy(static breach => breach.Tick)
@@ -77,13 +77,13 @@ static class LawsCommand
     }
 
     /// <summary>Replays the match up to the breach, and returns the events that lead to it.</summary>
-    static IReadOnlyList<string> StoryOf(Content content, Breach breach)
+    static IReadOnlyList<string> StoryOf(Content content, Violation breach)
     {
         IReadOnlyList<string> story = ["the match can't be repeated: something in it doesn't depend on the seed alone"];
         Watch(content, breach.Seed, [breach.Law], (kept, again) =>
         {
             if (again != breach) return true;
-            story = Smallest.Tell(kept, breach.Law, breach.Slot);
+            story = StoryMinimizer.Minimize(kept, breach.Law, breach.Slot);
             return false;
         });
         return story;

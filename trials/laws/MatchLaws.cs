@@ -9,110 +9,111 @@ static class MatchLaws
 
     public static readonly Law[] All =
     [
-        new("no errors are logged", static cat => cat.Witness.HasFailed ? "see the errors above" : null),
+        new("no errors are logged", static tracked => tracked.Witness.HasFailed ? "see the errors above" : null),
 
-        new("replaying a match gives the same result", static cat =>
-            cat.Frame.Tick % NowAndThen == 0 && cat == cat.Witness.Cats[0] ? cat.Witness.DiffersAgain() : null),
+        new("replaying a match gives the same result", static tracked =>
+            tracked.Frame.Tick % NowAndThen == 0 && tracked == tracked.Witness.Cats[0] ? tracked.Witness.FindReplayDifference() : null),
 
-        new("every player has their own hero in their own team", static cat =>
-            cat.Frame.GetPlayerData(cat.Slot) is not { } player ? null
-            : player.TeamID != cat.Now.TeamID ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {cat.Now.TeamID}"
-            : cat.Player == null ? $"{player.Nickname} plays the hero of {cat.Frame.Get<PlayerData>(cat.Entity).Nickname}" : null),
+        new("every player has their own hero in their own team", static tracked =>
+            tracked.Frame.GetPlayerData(tracked.Slot) is not { } player ? null
+            : player.TeamID != tracked.Now.TeamID ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Now.TeamID}"
+            : tracked.Player == null ? $"{player.Nickname} plays the hero of {tracked.Frame.Get<PlayerData>(tracked.Entity).Nickname}" : null),
 
-        new("practice settings apply to every hero that the player chooses", static cat =>
-            cat.Witness.Switches[cat.Slot] is not { } switches ? null
-            : switches.IsInvincible && !cat.Now.IsInvincible ? "can take damage"
-            : switches.IsCooling && !cat.Now.IsCooling ? "skills have cooldowns" : null),
+        new("practice settings apply to every hero that the player chooses", static tracked =>
+            tracked.Witness.PracticeSettings[tracked.Slot] is not { } switches ? null
+            : switches.IsInvincible && !tracked.Now.IsInvincible ? "can take damage"
+            : switches.IsCooling && !tracked.Now.IsCooling ? "skills have cooldowns" : null),
 
-        new("a player's settings apply to every hero that they get", static cat =>
+        new("a player's settings apply to every hero that they get", static tracked =>
         {
-            var (mode, fixes) = cat.Witness.Settings[cat.Slot];
-            ref var abilities = ref cat.Frame.Get<Abilities>(cat.Entity);
+            var (mode, fixes) = tracked.Witness.Settings[tracked.Slot];
+            ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);
             return mode != 0 && abilities.AutoAttackMode != mode ? $"attacks in mode {abilities.AutoAttackMode} instead of {mode}"
                 : fixes != 0 && abilities.IsAttackLockFixed != (fixes == 1) ? "the setting for locked targets is lost" : null;
         }),
 
-        new("each answer to a surrender vote is reported once", static cat =>
+        new("each answer to a surrender vote is reported once", static tracked =>
         {
-            ref int answers = ref cat.Number();
-            answers = IsVoting(cat) ? answers + cat.Witness.Votes.Count(vote => vote.Owner == cat.Entity) : 0;
+            ref int answers = ref tracked.GetCounter();
+            answers = IsVoting(tracked) ? answers + tracked.Witness.Votes.Count(vote => vote.Owner == tracked.Entity) : 0;
             return answers > 1 ? $"reported {answers} times" : null;
         }),
 
-        new("a kill is only reported if the hero dies", static cat =>
-            cat.Witness.Kills.Exists(kill => kill.Target == cat.Entity) && !cat.Falls ? "is alive" : null),
+        new("a kill is only reported if the hero dies", static tracked =>
+            tracked.Witness.Kills.Exists(kill => kill.Target == tracked.Entity) && !tracked.HasJustDied ? "is alive" : null),
 
-        new("a death is reported as one kill at most", static cat =>
-            cat.Witness.Kills.FindAll(kill => kill.Target == cat.Entity) is { Count: > 1 } kills ? $"{kills.Count} kills are reported" : null),
+        new("a death is reported as one kill at most", static tracked =>
+            tracked.Witness.Kills.FindAll(kill => kill.Target == tracked.Entity) is { Count: > 1 } kills ? $"{kills.Count} kills are reported" : null),
 
-        new("the death of a hero hit by enemies counts as a kill", static cat =>
-            cat.Falls && HasFoe(cat) && !cat.Witness.Kills.Exists(kill => kill.Target == cat.Entity) ? "nobody gets the kill" : null),
+        new("the death of a hero hit by enemies counts as a kill", static tracked =>
+            tracked.HasJustDied && HasFoe(tracked) && !tracked.Witness.Kills.Exists(kill => kill.Target == tracked.Entity) ? "nobody gets the kill" : null),
 
-        new("all heroes who have helped to kill a hero get gold for it", static cat =>
+        new("all heroes who have helped to kill a hero get gold for it", static tracked =>
         {
-            if (!cat.Falls) return null;
-            foreach (ref var hit in cat.Frame.Open(cat.Now.AttackedHeroInfos))
-                if (IsFresh(cat, hit) && hit.AttackedHero is var hero
-                    && !cat.Witness.Payments.Exists(payment => payment.Target == cat.Entity && payment.Owner == hero))
-                    return $"the hero in slot {cat.Frame.Get<PlayerData>(hero).Player.Slot} gets nothing";
+            if (!tracked.HasJustDied) return null;
+            foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))
+                if (IsFresh(tracked, hit) && hit.AttackedHero is var hero
+                    && !tracked.Witness.Payments.Exists(payment => payment.Target == tracked.Entity && payment.Owner == hero))
+                    return $"the hero in slot {tracked.Frame.Get<PlayerData>(hero).Player.Slot} gets nothing";
             return null;
         }),
 
-        new("dead heroes respawn on time", static cat =>
+        new("dead heroes respawn on time", static tracked =>
         {
-            ref int back = ref cat.Number();
-            if (cat.Falls) back = cat.Frame.Tick + (int)(cat.Now.Cooldown * MatchPlan.TickRate);
-            return cat.StaysDead && back > 0 && cat.Frame.Tick > back + AMoment
-                ? $"still dead {(cat.Frame.Tick - back) / (double)MatchPlan.TickRate:0.0} s later" : null;
+            ref int back = ref tracked.GetCounter();
+            if (tracked.HasJustDied) back = tracked.Frame.Tick + (int)(tracked.Now.Cooldown * MatchPlan.TickRate);
+            return tracked.StaysDead && back > 0 && tracked.Frame.Tick > back + AMoment
+                ? $"still dead {(tracked.Frame.Tick - back) / (double)MatchPlan.TickRate:0.0} s later" : null;
         }),
 
-        new("bots control the heroes of absent players, and no others", static cat =>
-            cat.For(cat.Player != null && cat.Frame.Get<PlayerData>(cat.Entity).AITakeover != cat.Witness.IsAway(cat.Slot)) == AMoment
-                ? cat.Witness.IsAway(cat.Slot) ? "no bot plays for the absent player" : "a bot plays although the player is present" : null),
+        new("bots control the heroes of absent players, and no others", static tracked =>
+            tracked.CountTicks(tracked.Player != null
+                && tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover != tracked.Witness.IsAway(tracked.Slot)) == AMoment
+                ? tracked.Witness.IsAway(tracked.Slot) ? "no bot plays for the absent player" : "a bot plays although the player is present" : null),
 
-        new("kills and deaths add up", static cat =>
+        new("kills and deaths add up", static tracked =>
         {
-            int own = cat.Now.TeamID, kills = 0, deaths = 0;
-            if (own is not (0 or 1) || cat.Frame.Config.Playground) return null;
-            foreach (var other in cat.Witness.Cats)
+            int own = tracked.Now.TeamID, kills = 0, deaths = 0;
+            if (own is not (0 or 1) || tracked.Frame.Config.Playground) return null;
+            foreach (var other in tracked.Witness.Cats)
                 if (other.Now.TeamID == own) kills += other.Score.HeroKills;
                 else deaths += other.Score.Deaths;
-            int ofTeam = cat.Frame.Global.TeamScores[own].HeroKills;
-            if (cat.Falls != cat.Score.Deaths > cat.WasScore.Deaths) return $"{cat.Score.Deaths} deaths after {cat.WasScore.Deaths}";
+            int ofTeam = tracked.Frame.Global.TeamScores[own].HeroKills;
+            if (tracked.HasJustDied != tracked.Score.Deaths > tracked.WasScore.Deaths) return $"{tracked.Score.Deaths} deaths after {tracked.WasScore.Deaths}";
             return kills > ofTeam || ofTeam > deaths ? $"the team has {ofTeam} kills, its heroes {kills}, and the enemies {deaths} deaths" : null;
         }),
 
-        new("a hero only gets gold that is reported, or regular income", static cat =>
+        new("a hero only gets gold that is reported, or regular income", static tracked =>
         {
-            Fp got = cat.Now.TotalCoins - cat.Was.TotalCoins;
-            foreach (var payment in cat.Witness.Payments)
-                if (payment.Owner == cat.Entity) got -= payment.Amount;
+            Fp got = tracked.Now.TotalCoins - tracked.Was.TotalCoins;
+            foreach (var payment in tracked.Witness.Payments)
+                if (payment.Owner == tracked.Entity) got -= payment.Amount;
             return got != 0 && got != 5 && got != 10 ? $"{got.ToDouble():0} gold come from nowhere" : null;
         }),
 
-        new("equipment is worth its price when bought, and no more when sold", static cat =>
+        new("equipment is worth its price when bought, and no more when sold", static tracked =>
         {
-            var gain = cat.Worth - cat.WasWorth - (cat.Now.TotalCoins - cat.Was.TotalCoins);
-            return cat.Command is PracticeSettingCommand || cat.IsLesson ? null
-                : gain > 0 ? $"the hero's worth rises by {gain.ToDouble():0}" : gain < 0 && cat.Command is ShopCommand { PurchaseEquipment: true }
+            var gain = tracked.Worth - tracked.WasWorth - (tracked.Now.TotalCoins - tracked.Was.TotalCoins);
+            return tracked.Command is PracticeSettingCommand || tracked.IsTutorial ? null
+                : gain > 0 ? $"the hero's worth rises by {gain.ToDouble():0}" : gain < 0 && tracked.Command is ShopCommand { PurchaseEquipment: true }
                     ? $"the hero's worth falls by {-gain.ToDouble():0}" : null;
         }),
 
-        new("no skill object stays on a hero after its owner has left the match", static cat =>
-            cat.For(cat.Witness.Orphaned.ContainsKey(cat.Entity)) == 10 * MatchPlan.TickRate
-                ? $"{cat.Frame.Assets.Find(cat.Frame.Get<View>(cat.Witness.Orphaned[cat.Entity]).Prototype)} has been there for 10 s" : null),
+        new("no skill object stays on a hero after its owner has left the match", static tracked =>
+            tracked.CountTicks(tracked.Witness.Orphaned.ContainsKey(tracked.Entity)) == 10 * MatchPlan.TickRate
+                ? $"{tracked.Frame.Assets.Find(tracked.Frame.Get<View>(tracked.Witness.Orphaned[tracked.Entity]).Prototype)} has been there for 10 s" : null),
     ];
 
-    static bool IsVoting(Cat cat) => cat.Frame.Global.Vote(cat.Now.TeamID).IsSurrender;
+    static bool IsVoting(TrackedHero tracked) => tracked.Frame.Global.Vote(tracked.Now.TeamID).IsSurrender;
 
     /// <summary>Whether an enemy hero has hit this one in the last ten seconds.</summary>
-    static bool HasFoe(Cat cat)
+    static bool HasFoe(TrackedHero tracked)
     {
-        foreach (ref var hit in cat.Frame.Open(cat.Now.AttackedHeroInfos))
-            if (IsFresh(cat, hit)) return true;
+        foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))
+            if (IsFresh(tracked, hit)) return true;
         return false;
     }
 
-    static bool IsFresh(Cat cat, in AttackedHeroInfo hit) =>
-        cat.Frame.Tick - hit.AttackedFrame < 10 * MatchPlan.TickRate - 1 && cat.Frame.Exists(hit.AttackedHero);
+    static bool IsFresh(TrackedHero tracked, in AttackedHeroInfo hit) =>
+        tracked.Frame.Tick - hit.AttackedFrame < 10 * MatchPlan.TickRate - 1 && tracked.Frame.Exists(hit.AttackedHero);
 }

@@ -28,72 +28,76 @@ static unsafe class PlaceLaws
     public static readonly Law[] All =
     [
         // Paths keep half a unit away from obstacles, but a dash may end at a tower. A hidden path only counts once its gate is open.
-        new("heroes don't get to places without a path", static cat =>
-            cat.For(cat.FreeFor > 0 && FromWay(cat.Frame, cat.At) > 1 && !IsAtOpeningGate(cat)) == AWhile ? $"is at {cat.At}" : null),
+        new("heroes don't get to places without a path", static tracked =>
+            tracked.CountTicks(tracked.TicksFree > 0 && FromWay(tracked.Frame, tracked.At) > 1 && !IsAtOpeningGate(tracked)) == AWhile
+                ? $"is at {tracked.At}" : null),
 
-        new("a free hero moves if the way ahead is free", static cat =>
+        new("a free hero moves if the way ahead is free", static tracked =>
         {
-            var way = Input.ConvertDirectionGet(cat.Input.Direction);
-            bool isSame = cat.FreeFor > 0 && cat.Input.Direction != 0 && cat.Input.Direction == cat.WasInput.Direction;
-            return cat.For(isSame && FpVec2.Distance(cat.WasAt, cat.At) < (Fp)0.001 && IsFree(cat.Frame, cat.At, way) && !IsUnder(cat, isPush: false)) == AWhile
-                ? $"stands at {cat.At} with the stick at {way}" : null;
+            var way = Input.ConvertDirectionGet(tracked.Input.Direction);
+            bool isSame = tracked.TicksFree > 0 && tracked.Input.Direction != 0 && tracked.Input.Direction == tracked.WasInput.Direction;
+            return tracked.CountTicks(isSame && FpVec2.Distance(tracked.WasAt, tracked.At) < (Fp)0.001 && IsFree(tracked.Frame, tracked.At, way)
+                && !IsUnder(tracked, isPush: false)) == AWhile
+                ? $"stands at {tracked.At} with the stick at {way}" : null;
         }),
 
-        new("a hero who follows a path makes progress", static cat =>
+        new("a hero who follows a path makes progress", static tracked =>
         {
-            if (cat.Frame.Tick % LooksEvery != 0) return null;
-            var trail = cat.Notes<Trail>();
+            if (tracked.Frame.Tick % LooksEvery != 0) return null;
+            var trail = tracked.GetNotes<Trail>();
             // Ignore heroes who were thrown into a corner off the paths. They have to find their own way out.
-            bool walks = cat.FreeFor > 0 && cat.Input.Direction != 0 && FromWay(cat.Frame, cat.At) <= Fp.Half;
-            int goal = !walks ? -1 : Follows(cat, 0) ? 0 : Follows(cat, 1) ? 1 : -1;
-            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1)
-                (trail.Goal, trail.Place, trail.Since) = (goal, cat.At, cat.Frame.Tick);
-            return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"has walked for 2 s, and is still at {cat.At}" : null;
+            bool walks = tracked.TicksFree > 0 && tracked.Input.Direction != 0 && FromWay(tracked.Frame, tracked.At) <= Fp.Half;
+            int goal = !walks ? -1 : Follows(tracked, 0) ? 0 : Follows(tracked, 1) ? 1 : -1;
+            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(tracked.At, trail.Place) > 1)
+                (trail.Goal, trail.Place, trail.Since) = (goal, tracked.At, tracked.Frame.Tick);
+            return tracked.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"has walked for 2 s, and is still at {tracked.At}" : null;
         }),
 
-        new("a hero isn't moved back and forth while the stick points in one direction", static cat =>
+        new("a hero isn't moved back and forth while the stick points in one direction", static tracked =>
         {
-            var sway = cat.Notes<Sway>();
-            var step = cat.At - cat.WasAt;
-            bool isSteady = cat.FreeFor > 1 && step.Length < Leap && cat.Input.Direction != 0 && Math.Abs(cat.Input.Direction - sway.Stick) <= SameStick;
-            if (!isSteady || cat.Frame.Tick - sway.Since > MatchPlan.TickRate)
-                (sway.Stick, sway.Turns, sway.Since) = (cat.Input.Direction, 0, cat.Frame.Tick);
+            var sway = tracked.GetNotes<Sway>();
+            var step = tracked.At - tracked.WasAt;
+            bool isSteady = tracked.TicksFree > 1 && step.Length < Leap && tracked.Input.Direction != 0
+                && Math.Abs(tracked.Input.Direction - sway.Stick) <= SameStick;
+            if (!isSteady || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate)
+                (sway.Stick, sway.Turns, sway.Since) = (tracked.Input.Direction, 0, tracked.Frame.Tick);
             if (step.Length < Stir) return null;
-            if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(cat, isPush: true)) sway.Turns++;
+            if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(tracked, isPush: true)) sway.Turns++;
             sway.Step = isSteady ? step : default;
             return sway.Turns == Sways
-                ? $"sways at {cat.At} with the stick at {Input.ConvertDirectionGet(cat.Input.Direction)}" : null;
+                ? $"sways at {tracked.At} with the stick at {Input.ConvertDirectionGet(tracked.Input.Direction)}" : null;
         }),
 
         // A bot may turn round to attack, for a team mate or for another goal, but not all the time.
-        new("bots don't tremble", static cat =>
+        new("bots don't tremble", static tracked =>
         {
-            var sway = cat.Notes<Tremor>();
-            var step = cat.At - cat.WasAt;
-            bool isFree = cat.FreeFor > 1 && step.Length < Leap && cat.Frame.Get<PlayerData>(cat.Entity).AITakeover;
-            if (!isFree || cat.Frame.Tick - sway.Since > MatchPlan.TickRate) (sway.Turns, sway.Since) = (0, cat.Frame.Tick);
+            var sway = tracked.GetNotes<Tremor>();
+            var step = tracked.At - tracked.WasAt;
+            bool isFree = tracked.TicksFree > 1 && step.Length < Leap && tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover;
+            if (!isFree || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate) (sway.Turns, sway.Since) = (0, tracked.Frame.Tick);
             if (step.Length < Stir) return null;
-            if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(cat, isPush: true) && !IsUnder(cat, isPush: false)) sway.Turns++;
+            if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(tracked, isPush: true) && !IsUnder(tracked, isPush: false)) sway.Turns++;
             sway.Step = isFree ? step : default;
             return sway.Turns == Trembles
-                ? $"runs back and forth at {cat.At} in state \"{StateOf(cat)}\"" : null;
+                ? $"runs back and forth at {tracked.At} in state \"{StateOf(tracked)}\"" : null;
         }),
 
-        new("bots come when a player calls them", static cat =>
+        new("bots come when a player calls them", static tracked =>
         {
-            var errand = cat.Notes<Errand>();
-            var call = cat.Now.TeamID is 0 or 1 ? cat.Frame.Global.Calls[cat.Now.TeamID] : default;
+            var request = tracked.GetNotes<Errand>();
+            var call = tracked.Now.TeamID is 0 or 1 ? tracked.Frame.Global.Calls[tracked.Now.TeamID] : default;
             // A bot may still be retreating if the player has called just after a signal to retreat.
-            bool isWanted = IsFreeBot(cat) && StateOf(cat) is not ("LeaveTower" or "FallBack") && call.Until > cat.Frame.Global.GameTime;
-            Fp way = isWanted ? AIUtils.LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
-            if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1)
-                (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);
-            return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate
-                ? $"was called to {call.Place}, but stays at {cat.At} in state \"{StateOf(cat)}\"" : null;
+            bool isWanted = IsFreeBot(tracked) && StateOf(tracked) is not ("LeaveTower" or "FallBack") && call.Until > tracked.Frame.Global.GameTime;
+            Fp way = isWanted ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.At, call.Place) : 0;
+            if (way < Near || request.Place != call.Place || request.Way == 0 || way < request.Way - 1)
+                (request.Place, request.Way, request.Since) = (call.Place, way < Near ? 0 : way, tracked.Frame.Tick);
+            return tracked.Frame.Tick - request.Since == 8 * MatchPlan.TickRate
+                ? $"was called to {call.Place}, but stays at {tracked.At} in state \"{StateOf(tracked)}\"" : null;
         }),
 
-        new("a free hero starts to walk when its player moves the stick", static cat =>
-            cat.For(cat.FreeFor > 0 && cat.Asked.Direction != 0 && cat.Input.Direction == 0) == SetsOut ? "doesn't start to walk" : null),
+        new("a free hero starts to walk when its player moves the stick", static tracked =>
+            tracked.CountTicks(tracked.TicksFree > 0 && tracked.SentInput.Direction != 0 && tracked.Input.Direction == 0) == SetsOut
+                ? "doesn't start to walk" : null),
     ];
 
     sealed class Trail
@@ -123,49 +127,50 @@ static unsafe class PlaceLaws
     }
 
     /// <summary>Whether the hero steers exactly along the path to a team's fountain.</summary>
-    static bool Follows(Cat cat, int team)
+    static bool Follows(TrackedHero tracked, int team)
     {
-        var goal = cat.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
-        var way = cat.Frame.Navigation.NextCorner(cat.WasAt, goal) - cat.WasAt;
-        return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
+        var goal = tracked.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
+        var way = tracked.Frame.Navigation.NextCorner(tracked.WasAt, goal) - tracked.WasAt;
+        return FpVec2.Distance(tracked.At, goal) > Near && tracked.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
     }
 
     /// <summary>Whether the hero is near a gate that is still opening. It may have slipped through before the path opens.</summary>
-    static bool IsAtOpeningGate(Cat cat)
+    static bool IsAtOpeningGate(TrackedHero tracked)
     {
-        foreach (var gate in cat.Frame.With<MovablePassage>())
+        foreach (var gate in tracked.Frame.With<MovablePassage>())
         {
-            Fp remains = cat.Frame.Get<MovablePassage>(gate).MovementRemaining;
-            if (remains >= 0 && FpVec2.Distance(cat.Frame.Get<Transform2D>(gate).Position, cat.At) < HalfPassage
-                && remains < cat.Frame.Assets.Find(cat.Frame.Get<View>(gate).Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
+            Fp remains = tracked.Frame.Get<MovablePassage>(gate).MovementRemaining;
+            if (remains >= 0 && FpVec2.Distance(tracked.Frame.Get<Transform2D>(gate).Position, tracked.At) < HalfPassage
+                && remains < tracked.Frame.Assets.Find(tracked.Frame.Get<View>(gate).Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
         }
         return false;
     }
 
     /// <summary>Whether a skill nearby keeps pulling the hero to its centre or, if isPush, keeps pushing it along.</summary>
-    static bool IsUnder(Cat cat, bool isPush)
+    static bool IsUnder(TrackedHero tracked, bool isPush)
     {
-        foreach (var item in cat.Frame.With<ItemData, Transform2D>())
-            foreach (ref var effect in cat.Frame.Open(cat.Frame.Get<ItemData>(item).Active))
+        foreach (var item in tracked.Frame.With<ItemData, Transform2D>())
+            foreach (ref var effect in tracked.Frame.Open(tracked.Frame.Get<ItemData>(item).Active))
                 if (effect.Field == EffectData.FORCE && effect.Force.IsFireDirection == isPush
-                    && FpVec2.Distance(cat.Frame.Get<Transform2D>(item).Position, cat.At) < Near) return true;
+                    && FpVec2.Distance(tracked.Frame.Get<Transform2D>(item).Position, tracked.At) < Near) return true;
         return false;
     }
 
     /// <summary>Whether a bot is free to follow a call: healthy, and with no enemy hero nearby.</summary>
-    static bool IsFreeBot(Cat cat)
+    static bool IsFreeBot(TrackedHero tracked)
     {
-        ref var player = ref cat.Frame.Get<PlayerData>(cat.Entity);
-        return player.AITakeover && !player.IsAiDisable && cat.FreeFor > 0 && cat.Frame.Global.GameTime > 10
-            && cat.Frame.Tick - cat.Now.InjuredFrame > 3 * MatchPlan.TickRate
-            && cat.Now.BaseStats.Health.Value > cat.Now.BaseStats.Health.MaxValue * (Fp)0.9
-            && !cat.Witness.Cats.Exists(other => other.Now.TeamID != cat.Now.TeamID && !other.Now.IsDead && FpVec2.Distance(cat.At, other.At) < AIUtils.Sight);
+        ref var player = ref tracked.Frame.Get<PlayerData>(tracked.Entity);
+        return player.AITakeover && !player.IsAiDisable && tracked.TicksFree > 0 && tracked.Frame.Global.GameTime > 10
+            && tracked.Frame.Tick - tracked.Now.InjuredFrame > 3 * MatchPlan.TickRate
+            && tracked.Now.BaseStats.Health.Value > tracked.Now.BaseStats.Health.MaxValue * (Fp)0.9
+            && !tracked.Witness.Cats.Exists(other => other.Now.TeamID != tracked.Now.TeamID && !other.Now.IsDead
+                && FpVec2.Distance(tracked.At, other.At) < AIUtils.Sight);
     }
 
-    static string? StateOf(Cat cat)
+    static string? StateOf(TrackedHero tracked)
     {
-        ref var mind = ref cat.Frame.Get<HFSMAgent>(cat.Entity);
-        return cat.Frame.Assets.Find(mind.Graph)?.States[mind.State].Name;
+        ref var mind = ref tracked.Frame.Get<HFSMAgent>(tracked.Entity);
+        return tracked.Frame.Assets.Find(mind.Graph)?.States[mind.State].Name;
     }
 
     /// <summary>Returns the distance from a place to the nearest one where units can walk.</summary>

@@ -12,60 +12,60 @@ static class StateLaws
 
     public static readonly Law[] All =
     [
-        new("stuns don't last longer than reported", static cat =>
+        new("stuns don't last longer than reported", static tracked =>
         {
-            ref int until = ref cat.Number();
-            foreach (var stun in cat.Witness.Stuns)
-                if (stun.Target == cat.Entity) until = Math.Max(until, cat.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
+            ref int until = ref tracked.GetCounter();
+            foreach (var stun in tracked.Witness.Stuns)
+                if (stun.Target == tracked.Entity) until = Math.Max(until, tracked.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
             // A hero knocked up again in the air isn't lifted a second time. It lands, and is held on the ground for the rest of the time.
-            bool isThrownAgain = cat.Was.Airborne.IsEnabled && cat.Was.PlayerState != PlayerState.Airborne
-                && cat.Now.PlayerState == PlayerState.Airborne && cat.Now.StateTime > cat.Was.Held.Airborne;
-            if (isThrownAgain) until = Math.Max(until, cat.Frame.Tick + (int)(cat.Now.StateTime * MatchPlan.TickRate));
-            bool isHeld = cat.Now.PlayerState == PlayerState.Stunned || cat.Now.PlayerState == PlayerState.Airborne && !cat.Now.Airborne.IsEnabled;
-            return cat.Lives && isHeld && cat.Now.StateTime > Moment && cat.Frame.Tick > until + AWhile
-                ? $"should be free, but is {cat.Now.PlayerState} for another {cat.Now.StateTime.ToDouble():0.00} s" : null;
+            bool isThrownAgain = tracked.Was.Airborne.IsEnabled && tracked.Was.PlayerState != PlayerState.Airborne
+                && tracked.Now.PlayerState == PlayerState.Airborne && tracked.Now.StateTime > tracked.Was.Held.Airborne;
+            if (isThrownAgain) until = Math.Max(until, tracked.Frame.Tick + (int)(tracked.Now.StateTime * MatchPlan.TickRate));
+            bool isHeld = tracked.Now.PlayerState == PlayerState.Stunned || tracked.Now.PlayerState == PlayerState.Airborne && !tracked.Now.Airborne.IsEnabled;
+            return tracked.StaysAlive && isHeld && tracked.Now.StateTime > Moment && tracked.Frame.Tick > until + AWhile
+                ? $"should be free, but is {tracked.Now.PlayerState} for another {tracked.Now.StateTime.ToDouble():0.00} s" : null;
         }),
 
-        new("stunned and airborne heroes stay so unless something frees them", static cat =>
-            cat.Lives && cat.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne && HasChanged(cat)
-                && cat.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced && !IsFreed(cat)
-                ? $"{cat.Was.PlayerState} for another {cat.Was.StateTime.ToDouble():0.00} s, but now only {cat.Now.PlayerState}" : null),
+        new("stunned and airborne heroes stay so unless something frees them", static tracked =>
+            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne && HasChanged(tracked)
+                && tracked.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced && !IsFreed(tracked)
+                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, but now only {tracked.Now.PlayerState}" : null),
 
-        new("protection lasts for its full time", static cat =>
-            cat.Lives && cat.Was.PlayerState is PlayerState.Invincible or PlayerState.Disappear && HasChanged(cat)
-                ? $"{cat.Was.PlayerState} for another {cat.Was.StateTime.ToDouble():0.00} s, but now {cat.Now.PlayerState}" : null),
+        new("protection lasts for its full time", static tracked =>
+            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Invincible or PlayerState.Disappear && HasChanged(tracked)
+                ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, but now {tracked.Now.PlayerState}" : null),
 
-        new("heroes can't be controlled during a dash", static cat =>
+        new("heroes can't be controlled during a dash", static tracked =>
         {
-            ref int dashes = ref cat.Number();
+            ref int dashes = ref tracked.GetCounter();
             int before = dashes;
-            dashes = cat.Frame.Get<Abilities>(cat.Entity).IsDrift(cat.Frame) ? 1 : 0;
-            return cat.Lives && before > 0 && dashes > 0 && cat.Was.PlayerState == PlayerState.Normal && cat.IsHeld
-                ? $"is {cat.Now.PlayerState} during the dash" : null;
+            dashes = tracked.Frame.Get<Abilities>(tracked.Entity).IsDrift(tracked.Frame) ? 1 : 0;
+            return tracked.StaysAlive && before > 0 && dashes > 0 && tracked.Was.PlayerState == PlayerState.Normal && tracked.IsHeld
+                ? $"is {tracked.Now.PlayerState} during the dash" : null;
         }),
 
-        new("dead heroes do nothing", static cat =>
-            cat.StaysDead && Array.Exists([1, 2, 3], button => cat.Can(button).State == AbilityState.Warming) ? "casts a skill" : null),
+        new("dead heroes do nothing", static tracked =>
+            tracked.StaysDead && Array.Exists([1, 2, 3], button => tracked.GetAbility(button).State == AbilityState.Warming) ? "casts a skill" : null),
 
-        new("nothing from before its death is left on a respawned hero", static cat => cat.Returns ? WhatIsLeft(cat) : null),
+        new("nothing from before its death is left on a respawned hero", static tracked => tracked.HasJustRespawned ? WhatIsLeft(tracked) : null),
     ];
 
     /// <summary>Whether the hero was freed in this tick before another enemy skill reached it: without enemy skills it would be free.</summary>
-    static bool IsFreed(Cat cat) => cat.Witness.Otherwise(cat.Entity, frame =>
+    static bool IsFreed(TrackedHero tracked) => tracked.Witness.ReplayWithChange(tracked.Entity, frame =>
     {
         foreach (var item in frame.With<ItemData>())
-            if (frame.Get<ItemData>(item).Owner is var owner && frame.Has<CharacterData>(owner) && frame.Get<CharacterData>(owner).TeamID != cat.Now.TeamID)
+            if (frame.Get<ItemData>(item).Owner is var owner && frame.Has<CharacterData>(owner) && frame.Get<CharacterData>(owner).TeamID != tracked.Now.TeamID)
                 frame.Destroy(item);
     }).PlayerState == PlayerState.Normal;
 
-    static bool HasChanged(Cat cat) => cat.Was.PlayerState != cat.Now.PlayerState && cat.Was.StateTime > Moment;
+    static bool HasChanged(TrackedHero tracked) => tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > Moment;
 
     /// <summary>Returns what is left on the hero from before its death, or null.</summary>
-    static string? WhatIsLeft(Cat cat)
+    static string? WhatIsLeft(TrackedHero tracked)
     {
-        ref readonly var unit = ref cat.Now;
-        ref var abilities = ref cat.Frame.Get<Abilities>(cat.Entity);
-        return !cat.IsHome ? "isn't at home"
+        ref readonly var unit = ref tracked.Now;
+        ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);
+        return !tracked.IsAtBase ? "isn't at home"
             : unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue
                 ? $"{unit.BaseStats.Health.Value.ToDouble():0} health of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
             : unit.PlayerState != PlayerState.Normal ? $"{unit.PlayerState} for {unit.StateTime.ToDouble():0.0} s"
@@ -73,9 +73,9 @@ static class StateLaws
             : unit.IsSecondForm ? "the second form"
             : unit.Airborne.IsEnabled ? "in the air"
             : unit.AdditionalDamage.IsEnabled ? "additional damage"
-            : cat.Frame.Open(unit.MarkInfos).Count > 0 ? "a mark"
-            : cat.Frame.Open(abilities.ReleaseAbilityList).Count > 0 ? "a queued skill"
-            : abilities.IsDrift(cat.Frame) ? "a dash"
-            : abilities.IsPlayAbilityAnim(cat.Frame, cat.Entity) ? "an animation that holds it" : null;
+            : tracked.Frame.Open(unit.MarkInfos).Count > 0 ? "a mark"
+            : tracked.Frame.Open(abilities.ReleaseAbilityList).Count > 0 ? "a queued skill"
+            : abilities.IsDrift(tracked.Frame) ? "a dash"
+            : abilities.IsPlayAbilityAnim(tracked.Frame, tracked.Entity) ? "an animation that holds it" : null;
     }
 }

@@ -9,7 +9,7 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
 {
     readonly TickInput input = new();
     readonly StraightRun run = new(setup, to);
-    Drill? drill;
+    RollbackDrill? drill;
 
     public static BotMatch Of(MatchPlan plan, Content content, TextWriter to) => new(plan.Setup(content), to, (input, tick) =>
     {

@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>Several clients on a simulated bad network, run as fast as possible.</summary>
-sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, Road road)
+sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, NetworkConditions road)
 {
     static readonly string[] languages = ["zh-CN", "es", "pt", "zh-TW"];
 
@@ -20,7 +20,7 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     public int Run(int ticks, TextWriter to, string? record = null, string? dump = null)
     {
         int size = Math.Max(players.Length, 2);   // a single player is joined by a spectator
-        using var crowd = new Crowd(size, ticks, End, to);
+        using var crowd = new ClientGroup(size, ticks, End, to);
         for (int i = 0; i < size; i++) Join(crowd, i);
         while (!crowd.IsOver)
         {
@@ -31,9 +31,9 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
         return crowd.Finish(record, dump);
     }
 
-    void Join(Crowd crowd, int i)
+    void Join(ClientGroup crowd, int i)
     {
-        var link = new UnsteadyLink(relay, Settings(), seed + i, road.Delay / 1000.0, road.Jitter / 1000.0, road.Loss / 100.0);
+        var link = new SimulatedLink(relay, Settings(), seed + i, road.Delay / 1000.0, road.Jitter / 1000.0, road.Loss / 100.0);
         crowd.Join(i, content, link, i, i < players.Length ? players[i] : null);
     }
 
@@ -47,4 +47,4 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
 }
 
 /// <summary>Quality of the network: delay and jitter in milliseconds, packet loss in percent.</summary>
-readonly record struct Road(int Delay, int Jitter, int Loss);
+readonly record struct NetworkConditions(int Delay, int Jitter, int Loss);

@@ -15,7 +15,7 @@ sealed class StraightRun : Session
 
     public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
     {
-        Rehearsal.Run(setup);   // warms up, so that the time for compiling isn't measured
+        RulesWarmup.Run(setup);   // warms up, so that the time for compiling isn't measured
         (this.to, Recording, timeline) = (to, new(setup.Rules), new(this, to));
     }
 

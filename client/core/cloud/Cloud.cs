@@ -12,7 +12,7 @@ public static class Cloud
     static readonly PerGame<Task<VelmoraServer>?> own = new();
 
     /// <summary>Whether the client plays on a server of its own, which runs in this process.</summary>
-    public static bool IsAlone => own.Value != null;
+    public static bool HasOwnServer => own.Value != null;
 
     public static Connection Connection
     {
@@ -21,15 +21,15 @@ public static class Cloud
     }
 
     /// <summary>The connection; null before <see cref="Open"/>.</summary>
-    internal static Connection? Road => connection.Value;
+    internal static Connection? ConnectionOrNull => connection.Value;
 
-    static readonly PerGame<ServerLine> line = new(static () => new());
+    static readonly PerGame<ConnectivityMonitor> line = new(static () => new());
 
     /// <summary>Detects when the client is offline.</summary>
-    public static ServerLine Line => line.Value;
+    public static ConnectivityMonitor Connectivity => line.Value;
 
     /// <summary>Seconds for which requests have been waiting without any response.</summary>
-    public static double Silence => connection.Value?.Silence.TotalSeconds ?? 0;
+    public static double UnansweredSeconds => connection.Value?.TimeWithoutResponse.TotalSeconds ?? 0;
 
     /// <summary>
     /// Connects to the given servers or, without any, to those of this edition. If the edition has none either, a server starts in this process and
@@ -51,13 +51,13 @@ public static class Cloud
         {
             return await Task.Run(() => VelmoraServer.Start(new()
             {
-                Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading,
-                Opened = address => found.SetResult([address])
+                Database = UserFolder.Combine("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading,
+                OnListening = address => found.SetResult([address])
             }));
         }
-        catch (Exception fault)
+        catch (Exception exception)
         {
-            found.TrySetException(fault);
+            found.TrySetException(exception);
             throw;
         }
     }
@@ -65,7 +65,7 @@ public static class Cloud
     /// <summary>Delivers the last changes, if that is possible quickly, and disconnects. Called when the client exits.</summary>
     public static void Close()
     {
-        MainLoop.Run(() => Task.WhenAny(Task.WhenAll(TapDataStorage.Instance.Settled(), Outbox.Instance.Deliver()), Task.Delay(closeTimeout)));
+        MainLoop.Run(() => Task.WhenAny(Task.WhenAll(TapDataStorage.Instance.WaitForWrites(), Outbox.Instance.Deliver()), Task.Delay(closeTimeout)));
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();
@@ -91,19 +91,19 @@ public static class Cloud
 
     /// <summary>
     /// Runs an action that no player has started, and logs its failure. For actions that players
-    /// start, use <see cref="Press"/> or the <see cref="Outbox"/>.
+    /// start, use <see cref="PressHandler"/> or the <see cref="Outbox"/>.
     /// </summary>
-    public static async Task Alone(Func<Task> change)
+    public static async Task RunAndLogErrors(Func<Task> change)
     {
         try { await change(); }
         catch (CloudException refusal) { Log(refusal); }
-        catch (Exception fault) { Engine.Log.Error(fault.ToString()); }
+        catch (Exception exception) { Engine.Log.Error(exception.ToString()); }
     }
 
     /// <summary>
     /// Sends a request. If the server refuses it, the refusal is logged and the result is null; the caller decides what that means.
     /// </summary>
-    public static async Task<T?> OrNone<T>(Func<Task<T>> question)
+    public static async Task<T?> OrDefault<T>(Func<Task<T>> question)
     {
         try { return await question(); }
         catch (CloudException refusal)

@@ -15,7 +15,7 @@ sealed class HeldRow(string className)
     public PlayersRows Others { get; } = new(className);
 
     /// <summary>The player's choices in matters of taste.</summary>
-    public Choices Choices => field ??= new(this);
+    public UnsyncedFields Choices => field ??= new(this);
 
     /// <summary>Sends the choices where players don't write the row themselves.</summary>
     public Func<Fields, Task>? Choose { get; init; }
@@ -47,7 +47,7 @@ sealed class HeldRow(string className)
     {
         if (own is { } known && known.Row == Mine) return (T)known.Held;
         var row = Mine?.Copy() ?? Row.Empty(className);
-        Choices.Lay(row);
+        Choices.ApplyTo(row);
         own = (Mine, row.As<T>());
         return (T)own.Value.Held;
     }
@@ -81,8 +81,8 @@ sealed class HeldRow(string className)
     public async Task<Row?> Ask()
     {
         var (player, before) = (UserManager.Instance.CurrentUser, Mine);
-        var search = new Search(className) { Limit = 1 };
-        var found = await Cloud.Connection.Ask(new FindRows(IsGlobal ? search : search.Where("userId", UserManager.Instance.ObjectId)));
+        var search = new RowQuery(className) { Limit = 1 };
+        var found = await Cloud.Connection.Request(new FindRows(IsGlobal ? search : search.Where("userId", UserManager.Instance.ObjectId)));
         if (ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(found.Length > 0 ? new(found[0]) : null, before);
         return Mine;
     }
@@ -91,7 +91,7 @@ sealed class HeldRow(string className)
     public async Task<Row?> Write(Fields set)
     {
         var player = UserManager.Instance.CurrentUser;
-        var saved = await Cloud.Connection.Ask(new SaveRows(new Change(className) { Set = set, First = [] }));
+        var saved = await Cloud.Connection.Request(new SaveRows(new RowChange(className) { Set = set, InitialFields = [] }));
         if (saved[0] is { } row && ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(new(row));
         return Mine;
     }
@@ -107,7 +107,7 @@ sealed class HeldRow(string className)
         try
         {
             await before;
-            return player == UserManager.Instance.ObjectId ? await change() : throw new CloudException(Refused.NotSignedIn, "the player has signed out");
+            return player == UserManager.Instance.ObjectId ? await change() : throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
         }
         finally { mine.SetResult(); }
     }

@@ -14,7 +14,7 @@ public sealed class Outbox
     static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
     static readonly PerGame<Outbox> own = new(static () => new());
 
-    readonly Kept<List<PostedChange>> kept = new("outbox");
+    readonly DeviceStorage<List<PostedChange>> kept = new("outbox");
 
     /// <summary>One task per kind of change: changes of a kind arrive in order, and don't delay other kinds.</summary>
     readonly Dictionary<string, Task> deliveries = [];
@@ -23,10 +23,10 @@ public sealed class Outbox
     public static Outbox Instance => own.Value;
 
     /// <summary>Changes that the server doesn't have yet, the oldest first.</summary>
-    public IReadOnlyList<PostedChange> Waiting => kept.Value;
+    public IReadOnlyList<PostedChange> Pending => kept.Value;
 
     /// <summary>Raised when a change has arrived, or can't arrive any more.</summary>
-    public event Action<PostedChange, Answer>? Ended;
+    public event Action<PostedChange, Response>? Completed;
 
     /// <summary>Raised when the server limits the player's rate, so that a change arrives a little later.</summary>
     public event Action? Delayed;
@@ -35,10 +35,10 @@ public sealed class Outbox
     /// Returns the error message for the player. It is empty for changes that were already made, and for
     /// forbidden ones, because muted and blocked players aren't told.
     /// </summary>
-    public static string Failure(PostedChange posted, Answer answer) => answer.Code switch
+    public static string GetErrorMessage(PostedChange posted, Response response) => response.Code switch
     {
-        0 or Refused.Forbidden or Refused.Already => "",
-        Refused.TooLarge => Reason.IsFull,
+        0 or CloudError.Forbidden or CloudError.AlreadyDone => "",
+        CloudError.TooLarge => ErrorTexts.IsFull,
         _ => posted.Failure
     };
 
@@ -50,7 +50,7 @@ public sealed class Outbox
         long now = DateTimeUtil.GetTimestamp();
         var posted = new PostedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
             JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
-            now + (long)(lasts ?? PostedChange.Longest).TotalMilliseconds, failure);
+            now + (long)(lasts ?? PostedChange.MaxAge).TotalMilliseconds, failure);
         if (arrived != null) arrivals[posted.Number] = arrived;
         kept.Value.Add(posted);
         kept.Save();
@@ -61,7 +61,7 @@ public sealed class Outbox
     /// <summary>Sends all pending changes, also those from an earlier run. Completes when none is left.</summary>
     public Task Deliver()
     {
-        foreach (string name in Waiting.Select(static posted => posted.Name).Distinct())
+        foreach (string name in Pending.Select(static posted => posted.Name).Distinct())
             if (deliveries.GetValueOrDefault(name) is not { IsCompleted: false }) deliveries[name] = DeliverKind(name);
         return Task.WhenAll(deliveries.Values);
     }
@@ -74,13 +74,13 @@ public sealed class Outbox
             Guid delayed = default;
             while (kept.Value.Find(posted => posted.Name == name) is { } next)
             {
-                var answer = await Send(next);
-                if (!CloudException.Passes(answer.Code))
+                var response = await Send(next);
+                if (!CloudException.IsTransientCode(response.Code))
                 {
-                    End(next, answer);
+                    End(next, response);
                     continue;
                 }
-                if (answer.Code == Refused.TooOften && delayed != next.Number)
+                if (response.Code == CloudError.RateLimited && delayed != next.Number)
                 {
                     delayed = next.Number;
                     Delayed?.Invoke();
@@ -91,18 +91,18 @@ public sealed class Outbox
         catch (OperationCanceledException) { }          // the client exits; the changes stay on the device
     }
 
-    static async Task<Answer> Send(PostedChange posted)
+    static async Task<Response> Send(PostedChange posted)
     {
-        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, Refused.Gone, "the change is too old to be sent");
+        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, CloudError.Gone, "the change is too old to be sent");
         try { return new(await Cloud.Connection.Send(posted)); }
         catch (CloudException refusal) { return new(default, refusal.Code, refusal.Message); }
     }
 
-    void End(PostedChange posted, Answer answer)
+    void End(PostedChange posted, Response response)
     {
         if (kept.Value.RemoveAll(waiting => waiting.Number == posted.Number) == 0) return;  // it stays in the outbox of the player who has signed out
         kept.Save();
-        Ended?.Invoke(posted, answer);
-        if (arrivals.Remove(posted.Number, out var arrived) && answer.Code == 0) arrived();
+        Completed?.Invoke(posted, response);
+        if (arrivals.Remove(posted.Number, out var arrived) && response.Code == 0) arrived();
     }
 }

@@ -37,7 +37,7 @@ sealed class PlayersRows(string className)
         await Task.Yield();
         if (next == batch) next = null;
         var found = await Task.WhenAll(
-            batch.Players.Chunk(MaxPerRequest).Select(some => Cloud.Connection.Ask(new FindRows(new Search(className).OneOf("userId", some)))));
+            batch.Players.Chunk(MaxPerRequest).Select(some => Cloud.Connection.Request(new FindRows(new RowQuery(className).OneOf("userId", some)))));
         return found.SelectMany(rows => rows).Select(data => new Row(data)).DistinctBy(static row => row.Owner).ToDictionary(static row => row.Owner);
     }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Client.Core;
 /// <summary>The secrets of this device, such as account keys and platform tokens. On Unix, only the current user can read the file.</summary>
 public sealed class Secrets(string? file = null)
 {
-    readonly string file = file ?? HomePath.Of("secrets.json");
+    readonly string file = file ?? UserFolder.Combine("secrets.json");
     Dictionary<string, string>? values;
 
     Dictionary<string, string> Values => values ??= Read();

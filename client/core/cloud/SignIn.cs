@@ -8,7 +8,7 @@ namespace Velmora.Client.Core;
 public sealed class SignIn(Secrets secrets)
 {
     /// <summary>The name for servers on this machine. Their port may differ each time.</summary>
-    public const string ThisMachine = "localhost";
+    public const string LocalServerName = "localhost";
 
     const string KeyOf = "key-", At = "at-", Last = "last-account", Platform = "platform-", Test = "test";
     const string AccessToken = "last-tapAuthAccessToken", MacKey = "last-tapAuthMacKey", Openid = "last-tapAuthOpenid";
@@ -17,46 +17,46 @@ public sealed class SignIn(Secrets secrets)
     Task leaving = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
-    static CloudException SignedOut => new(Refused.NotSignedIn, "the player has signed out");
+    static CloudException SignedOut => new(CloudError.NotSignedIn, "the player has signed out");
 
     /// <summary>The longest wait at sign-out for the player's last changes.</summary>
-    public TimeSpan Farewell { get; set; } = TimeSpan.FromSeconds(3);
+    public TimeSpan SignOutTimeout { get; set; } = TimeSpan.FromSeconds(3);
 
     /// <summary>The player has signed out. Only they themselves sign in again, or the next start of the client.</summary>
     public bool IsSignedOut { get; private set; }
 
     /// <summary>The question to answer before the player gets a new account; null: there is none.</summary>
-    public MoveQuestion? Question { get; private set; }
+    public MoveQuestion? MoveQuestion { get; private set; }
 
     /// <summary>The player's answer, until they are signed in.</summary>
     bool? takesAlong;
 
     /// <summary>Signs in with an account of this device, or with a new one. Players with an account elsewhere are asked first.</summary>
     /// <param name="isOwn">with one that only this device has, even if the last one was of a platform</param>
-    public async Task OfThisDevice(bool isTestUser = false, bool isOwn = false)
+    public async Task WithDeviceAccount(bool isTestUser = false, bool isOwn = false)
     {
         if (await Resume(isTestUser, isOwn)) return;
         string[] here = await Here(), known = Accounts(isTestUser, isOwn);
         string[] elsewhere = [.. known.Where(account => !IsAt(account, here) && !IsOfThisMachine(account)).SelectMany(HomesOf).Distinct()];
         // A server on this machine may be another one each time.
-        bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != ThisMachine);
+        bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != LocalServerName);
         if (takesAlong == null && (isForgotten || elsewhere.Length > 0)) takesAlong = await Decide(isForgotten ? [] : elsewhere);
         if (takesAlong == true)
         {
             if (await Resume(isTestUser, isOwn, hasMoved: true)) return;
             takesAlong = await Decide([]);
         }
-        await Anew(isTestUser);
+        await WithNewAccount(isTestUser);
     }
 
     async Task<bool> Decide(string[] elsewhere)
     {
-        Question?.Drop();
-        var own = Question = new(elsewhere);
+        MoveQuestion?.Drop();
+        var own = MoveQuestion = new(elsewhere);
         try { return await own.Answer; }
         finally
         {
-            if (Question == own) Question = null;
+            if (MoveQuestion == own) MoveQuestion = null;
         }
     }
 
@@ -69,14 +69,14 @@ public sealed class SignIn(Secrets secrets)
         foreach (string account in Accounts(isTestUser, isOwn).OrderByDescending(account => IsAt(account, here)))
         {
             if (!hasMoved && !IsAt(account, here) && !IsOfThisMachine(account)) continue;
-            if (DeviceKey.Read(secrets[KeyOf + account]!) is not { } key) continue;
+            if (DeviceKey.Parse(secrets[KeyOf + account]!) is not { } key) continue;
             using (key)
                 try
                 {
                     await Adopt(await Ask(() => Cloud.Connection.SignIn(key)), key);
                     return true;
                 }
-                catch (CloudException refusal) when (refusal.Code == Refused.NotFound) { }
+                catch (CloudException refusal) when (refusal.Code == CloudError.NotFound) { }
         }
         return false;
     }
@@ -95,12 +95,12 @@ public sealed class SignIn(Secrets secrets)
     /// The account is at a server on this machine. That may be the one here: its operator now uses the address that others do. No other server could
     /// use the key there, because it is called differently.
     /// </summary>
-    bool IsOfThisMachine(string account) => HomesOf(account).Contains(ThisMachine);
+    bool IsOfThisMachine(string account) => HomesOf(account).Contains(LocalServerName);
 
     /// <summary>Signs in with a new account that only this device has.</summary>
-    public async Task Anew(bool isTestUser = false)
+    public async Task WithNewAccount(bool isTestUser = false)
     {
-        using var key = DeviceKey.Make();
+        using var key = DeviceKey.Create();
         var user = await Ask(() => Cloud.Connection.SignIn(key, isNew: true));
         if (isTestUser) secrets[Platform + user.Id] = Test;
         await Adopt(user, key);
@@ -109,9 +109,9 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>Signs in with an account of a platform, which is the same on every device.</summary>
     /// <param name="name">the wanted name, if the account is new</param>
     /// <returns>whether the account is new</returns>
-    public async Task<bool> With(string platform, Dictionary<string, string> proof, string name = "")
+    public async Task<bool> WithPlatform(string platform, Dictionary<string, string> proof, string name = "")
     {
-        using var key = DeviceKey.Make();
+        using var key = DeviceKey.Create();
         var signed = await Ask(() => Cloud.Connection.SignIn(key, platform, proof, name));
         secrets[Platform + signed.User.Id] = platform;
         await Adopt(signed.User, key);
@@ -119,7 +119,7 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>The names of the connected servers.</summary>
-    static async Task<string[]> Here() => [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? ThisMachine : server.Authority)];
+    static async Task<string[]> Here() => [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? LocalServerName : server.Authority)];
 
     /// <summary>Signs in one after the other. Players who sign out before the response stay signed out.</summary>
     async Task<T> Ask<T>(Func<Task<T>> signIn)
@@ -130,7 +130,7 @@ public sealed class SignIn(Secrets secrets)
             IsSignedOut = false;
             var answer = await InLine(signIn);
             if (!IsSignedOut) return answer;
-            _ = Cloud.Alone(Cloud.Connection.SignOut);
+            _ = Cloud.RunAndLogErrors(Cloud.Connection.SignOut);
             throw SignedOut;
         }
         finally { entering.Release(); }
@@ -142,14 +142,14 @@ public sealed class SignIn(Secrets secrets)
         try
         {
             return await Retry.Run(signIn, int.MaxValue,
-                mayPass: refusal => Cloud.Line.IsCrowded = refusal is CloudException { Code: Refused.TooOften } && !IsSignedOut);
+                mayPass: refusal => Cloud.Connectivity.IsInLoginQueue = refusal is CloudException { Code: CloudError.RateLimited } && !IsSignedOut);
         }
-        finally { Cloud.Line.IsCrowded = false; }
+        finally { Cloud.Connectivity.IsInLoginQueue = false; }
     }
 
     /// <summary>Keeps the tokens with which the store returns the player's picture.</summary>
     /// <param name="openid">their account. Other accounts on this device don't get them</param>
-    public void Keep(string accessToken, string macKey, string openid)
+    public void SaveStoreTokens(string accessToken, string macKey, string openid)
     {
         (secrets[AccessToken], secrets[MacKey], secrets[Openid]) = (accessToken, macKey, openid);
         TakeTokens();
@@ -160,8 +160,8 @@ public sealed class SignIn(Secrets secrets)
 
     async Task Adopt(User user, DeviceKey key)
     {
-        secrets[KeyOf + user.Id] = key.Secret;
-        secrets[At + user.Id] = string.Join(',', (await Here()).Union(IsOfThisMachine(user.Id) ? [ThisMachine] : []));
+        secrets[KeyOf + user.Id] = key.PrivateKey;
+        secrets[At + user.Id] = string.Join(',', (await Here()).Union(IsOfThisMachine(user.Id) ? [LocalServerName] : []));
         secrets[Last] = user.Id;
         takesAlong = null;
         TapFriendsAPI.Instance.ForgetRichPresence();
@@ -172,28 +172,28 @@ public sealed class SignIn(Secrets secrets)
         Player.isTestUsers = secrets[Platform + user.Id] == Test;
         TakeTokens();
         Player.Chat = new(Cloud.Connection);
-        await Cloud.Alone(Player.Chat.Open);
+        await Cloud.RunAndLogErrors(Player.Chat.Open);
         if (IsSignedOut) throw SignedOut;
     }
 
     /// <summary>Signs out. The last changes still arrive if the server responds soon.</summary>
     /// <param name="farewell">other messages to wait for</param>
-    public Task Out(Task? farewell = null)
+    public Task SignOut(Task? farewell = null)
     {
         IsSignedOut = true;
-        Question?.Drop();
+        MoveQuestion?.Drop();
         return !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave(farewell ?? Task.CompletedTask);
     }
 
     async Task Leave(Task farewell)
     {
-        var end = Task.Delay(Farewell);
+        var end = Task.Delay(SignOutTimeout);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         TapFriendsAPI.Instance.ForgetRichPresence();
-        await Task.WhenAny(end, TapDataStorage.Instance.Settled());
+        await Task.WhenAny(end, TapDataStorage.Instance.WaitForWrites());
         TapChatAPI.Instance.RemoveListener();
         await Task.WhenAny(end, Task.WhenAll(farewell, TapFriendsAPI.Instance.Offline()));
-        await Task.WhenAny(end, Cloud.Alone(Cloud.Connection.SignOut));
+        await Task.WhenAny(end, Cloud.RunAndLogErrors(Cloud.Connection.SignOut));
         Player.friendInfos.Clear();
         Player.friendRequests.Clear();
         Player.recentlyInfos.Clear();

@@ -11,7 +11,7 @@ public sealed partial class TapCloud
 
     public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
     {
-        try { return await Cloud.Connection.Ask(new VerifyVersion(gameVersion, appChannel, (await GameData.Reading).Fingerprint)); }
+        try { return await Cloud.Connection.Request(new VerifyVersion(gameVersion, appChannel, (await GameData.Reading).Fingerprint)); }
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);
@@ -20,6 +20,6 @@ public sealed partial class TapCloud
     }
 
     /// <summary>Returns the URL of the player's current avatar at the store, or null if it is unknown.</summary>
-    public Task<string?> FindStoreFace() => Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "" ? Task.FromResult<string?>(null)
-        : Cloud.OrNone(() => Cloud.Connection.Ask(new AskStoreFace(Player.TapAuthAccessToken, Player.TapAuthMacKey))!);
+    public Task<string?> FindStoreAvatar() => Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "" ? Task.FromResult<string?>(null)
+        : Cloud.OrDefault(() => Cloud.Connection.Request(new GetPlatformAvatar(Player.TapAuthAccessToken, Player.TapAuthMacKey))!);
 }

@@ -9,16 +9,16 @@ public sealed class TapGiftPack : Component
     /// </summary>
     public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess, Action<GiftPackageFailData>? onFail)
     {
-        string who = UserManager.Instance.ObjectId;
-        var (answer, refusal) = (new CodeAnswer(0, []), "");
+        string accountId = UserManager.Instance.ObjectId;
+        var (answer, refusal) = (new GiftCodeResult(0, []), "");
         try { answer = await TapDataStorage.Instance.Exchange(giftCode); }
-        catch (CloudException fault)
+        catch (CloudException exception)
         {
-            Cloud.Log(fault);
-            refusal = Reason.Of(fault.Code);
+            Cloud.Log(exception);
+            refusal = ErrorTexts.GetMessage(exception.Code);
         }
         catch (OperationCanceledException) { return; }          // the connection has been given up: the game ends
-        if (who != UserManager.Instance.ObjectId) return;
+        if (accountId != UserManager.Instance.ObjectId) return;
         if (refusal == "" && answer.Error == 0)
             onSuccess?.Invoke(new()
                 { success = true, content_obj = [.. answer.Prizes.Select(static prize => new PrizeInfo { name = prize.name, number = prize.number })] });

@@ -12,14 +12,14 @@ public sealed class TapLeaderboard
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 
-    public Task<RankingRow[]?> GetLeaderboard() => Read(new ReadBoard(0, ReadBoard.Top));
+    public Task<RankingRow[]?> GetLeaderboard() => Read(new ListLeaderboard(0, ListLeaderboard.MaxEntries));
     public async Task<RankingRow[]?> GetGroupLeaderboard(IEnumerable<string> ids)
     {
-        var some = await Task.WhenAll(ids.Chunk(ReadBoard.Top).Select(static some => Read(new ReadGroup(some))));
+        var some = await Task.WhenAll(ids.Chunk(ListLeaderboard.MaxEntries).Select(static some => Read(new ListGroupLeaderboard(some))));
         return some.Contains(null) ? null
             : [.. some.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value).Select(static (row, place) => row with { Rank = place })];
     }
-    public Task<RankingRow[]?> GetOwnerLeaderboard(string userId) => Read(new ReadPlace(userId));
+    public Task<RankingRow[]?> GetOwnerLeaderboard(string userId) => Read(new FindOnLeaderboard(userId));
 
-    static async Task<RankingRow[]?> Read(IRequest<RankingRow[]> request) => IsSignedIn ? await Cloud.OrNone(() => Cloud.Connection.Ask(request)) : null;
+    static async Task<RankingRow[]?> Read(IRequest<RankingRow[]> request) => IsSignedIn ? await Cloud.OrDefault(() => Cloud.Connection.Request(request)) : null;
 }

@@ -10,7 +10,7 @@ public sealed class WindowFiles : IDisposable
 {
     const int MostWindows = 100;
 
-    static readonly PerGame<WindowFiles> own = new(static () => new(HomePath.Of()));
+    static readonly PerGame<WindowFiles> own = new(static () => new(UserFolder.Combine()));
 
     public static WindowFiles OfThisWindow => own.Value;
 

@@ -53,5 +53,5 @@ public sealed class UEventDispatcher
     }
 
     /// <summary>Returns whether this event has, or ever had, a handler.</summary>
-    [ForPartners] public bool HasListener(string eventType) => eventListenerDict.ContainsKey(eventType);
+    [PartnerApi] public bool HasListener(string eventType) => eventListenerDict.ContainsKey(eventType);
 }

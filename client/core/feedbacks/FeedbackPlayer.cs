@@ -60,7 +60,7 @@ public abstract class Feedback
             return;
         }
         waiting = true;
-        app.Calls.After(this, InitialDelay, () => { waiting = false; Start(app, position, intensity); });
+        app.Scheduler.After(this, InitialDelay, () => { waiting = false; Start(app, position, intensity); });
     }
 
     public void Stop(App app)
@@ -68,7 +68,7 @@ public abstract class Feedback
         if (waiting)
         {
             waiting = false;
-            app.Calls.Cancel(this);
+            app.Scheduler.Cancel(this);
         }
         if (IsRunning) End(app);
     }

@@ -64,8 +64,8 @@ public class MotionFeedback(float seconds, Action<float> step, Ease ease = Ease.
 }
 
 /// <summary>Makes a node swell and shrink back.</summary>
-public sealed class ScaleFeedback(Node node, float seconds = .2f, float most = 1.15f)
-    : MotionFeedback(seconds, t => node.Scale = 1 + (most - 1) * 4 * t * (1 - t), Ease.Linear)
+public sealed class ScaleFeedback(Node node, float seconds = .2f, float max = 1.15f)
+    : MotionFeedback(seconds, t => node.Scale = 1 + (max - 1) * 4 * t * (1 - t), Ease.Linear)
 {
     public float AnimateScaleDuration => Duration;
 }
@@ -82,7 +82,7 @@ public sealed class LooperFeedback(FeedbackPlayer set) : Feedback
     {
         int left = NumberOfLoops;
         running = true;
-        app.Calls.Every(this, 1 / 60f, () =>
+        app.Scheduler.Every(this, 1 / 60f, () =>
         {
             if (set.IsPlaying) return;
             if (left-- > 0) set.Play(position, intensity);
@@ -93,7 +93,7 @@ public sealed class LooperFeedback(FeedbackPlayer set) : Feedback
     protected override void End(App app)
     {
         running = false;
-        app.Calls.Cancel(this);
+        app.Scheduler.Cancel(this);
         set.Stop();
     }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Client.Core;
 /// <summary>Slides the lobby's main buttons in and out. They are visible only while no panel is open.</summary>
 public sealed class GUIFeedbacksManager : Component
 {
-    static readonly Living<GUIFeedbacksManager> own = new();
+    static readonly SingletonComponent<GUIFeedbacksManager> own = new();
     public static GUIFeedbacksManager? Instance { get => own.Value; private set => own.Value = value; }
 
     const float SlideTime = .2f;
@@ -59,7 +59,7 @@ public sealed class GUIFeedbacksManager : Component
     {
         Instance = this;
         if (Home is not { } home) return;
-        var edges = new Edges(home.Kids);
+        var edges = new Edges(home.Children);
         ShowMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t => { home.Visible = true; edges.Shift(1 - t); }, Ease.OutBack));
         HideMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t => { edges.Shift(t); home.Visible = t < 1; }));
     }

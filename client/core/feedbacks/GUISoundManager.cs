@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class GUISoundManager : Component
 {
-    static readonly Living<GUISoundManager> own = new();
+    static readonly SingletonComponent<GUISoundManager> own = new();
     public static GUISoundManager? Instance { get => own.Value; private set => own.Value = value; }
 
     // The names are fixed, because they are also the names of the sound files. "Enermy" is misspelt.

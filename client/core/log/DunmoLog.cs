@@ -11,8 +11,8 @@ public sealed class DunmoLog : IDisposable
 
     public DunmoLog(string? path = null)
     {
-        FileLogger = new(path ?? HomePath.Of("LogFile"), LogFileName);
-        Log.Heard += LogMessage;
+        FileLogger = new(path ?? UserFolder.Combine("LogFile"), LogFileName);
+        Log.LineLogged += LogMessage;
         AppDomain.CurrentDomain.UnhandledException += LogUnhandledException;
     }
 
@@ -31,7 +31,7 @@ public sealed class DunmoLog : IDisposable
 
     public void Dispose()
     {
-        Log.Heard -= LogMessage;
+        Log.LineLogged -= LogMessage;
         AppDomain.CurrentDomain.UnhandledException -= LogUnhandledException;
         FileLogger?.OnDestroy();
         FileLogger = null;

@@ -29,7 +29,7 @@ public sealed class LoopPlaybackClip : Component
         audioSource = CreateSource();
         clips = LobbyBgmClips;
         all.Value.Add(this);
-        App.Calls.Every(this, 0, PlayOn);                       // unlike OnUpdate, this also runs while a match hides the menu
+        App.Scheduler.Every(this, 0, PlayOn);                       // unlike OnUpdate, this also runs while a match hides the menu
         Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));
         Node.Attach(new Listener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle));
         Node.Attach(new Listener(EventTypeName.MUSIC_STOP, OnStop));

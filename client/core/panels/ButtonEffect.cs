@@ -12,7 +12,7 @@ public sealed class ButtonEffect : Component
     protected override void OnCreate()
     {
         btn = (Widget)Node;
-        (scale, btn.Yield) = (btn.Scale, 1);
+        (scale, btn.PressedScale) = (btn.Scale, 1);
         btn.Touched += OnTouch;
     }
 
@@ -21,7 +21,7 @@ public sealed class ButtonEffect : Component
     void OnTouch(Touch touch)
     {
         if (!btn.IsActive) return;
-        if (touch.Phase == Phase.Down && !isPointerDown) (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
-        if (touch.Phase is Phase.Up or Phase.Cancel) (isPointerDown, btn.Scale) = (false, scale);
+        if (touch.Phase == TouchPhase.Down && !isPointerDown) (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
+        if (touch.Phase is TouchPhase.Up or TouchPhase.Cancel) (isPointerDown, btn.Scale) = (false, scale);
     }
 }

@@ -9,14 +9,14 @@ public sealed class Edges(IReadOnlyList<Node> nodes)
     /// <param name="share">0 for the normal position, 1 for outside the screen. Other code may move the widgets in between.</param>
     public void Shift(float share)
     {
-        foreach (var (node, way) in moving) node.At += way * (share - shifted);
+        foreach (var (node, way) in moving) node.Position += way * (share - shifted);
         shifted = share;
     }
 
     static Vector2 OffsetToOutside(Node node)
     {
         if (node.Grow == Vector2.One) return default;
-        if (node.Anchor.X != .5f && node.Grow.X == 0) return new((node.Size.X + Math.Abs(node.At.X)) * (node.Anchor.X * 2 - 1), 0);
-        return node.Anchor.Y != .5f && node.Grow.Y == 0 ? new(0, (node.Size.Y + Math.Abs(node.At.Y)) * (node.Anchor.Y * 2 - 1)) : default;
+        if (node.Anchor.X != .5f && node.Grow.X == 0) return new((node.Size.X + Math.Abs(node.Position.X)) * (node.Anchor.X * 2 - 1), 0);
+        return node.Anchor.Y != .5f && node.Grow.Y == 0 ? new(0, (node.Size.Y + Math.Abs(node.Position.Y)) * (node.Anchor.Y * 2 - 1)) : default;
     }
 }

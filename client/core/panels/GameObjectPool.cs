@@ -45,7 +45,7 @@ public sealed class GameObjectPoolData
 }
 
 /// <summary>The same pool as a component.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class GameObjectPool : Component
 {
     public readonly GameObjectPoolData poolData = new();

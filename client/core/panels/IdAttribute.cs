@@ -25,13 +25,14 @@ public sealed class IdAttribute(string? id = null) : Attribute
     {
         string name = id ?? field.Name;
         // Better no panel than half a panel: it might cover the screen and never close.
-        var found = node.Seek(name) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{name}\"");
+        var found = node.FindOrNull(name) ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{name}\"");
         if (field.FieldType.GetElementType() is { } kind)
         {
             var all = (System.Collections.IEnumerable)findAll.MakeGenericMethod(kind).Invoke(node, [name])!;
             return all.GetType().GetMethod("ToArray")!.Invoke(all, null)!;
         }
         return field.FieldType.IsInstanceOfType(found)
-            ? found : throw new InvalidCastException($"{node.Table}: \"{name}\" must be a {field.FieldType.Name}, as {field.DeclaringType!.Name} declares it");
+            ? found
+            : throw new InvalidCastException($"{node.SourceFile}: \"{name}\" must be a {field.FieldType.Name}, as {field.DeclaringType!.Name} declares it");
     }
 }

@@ -14,10 +14,10 @@ public sealed class InputHandler : Component
 
     void Touch(Touch touch)
     {
-        if (touch.Phase == Phase.Down) (pressStartTime, isPointerDown, isLongPressing) = (App.Time, true, false);
-        if (touch.Phase is not (Phase.Up or Phase.Cancel)) return;
+        if (touch.Phase == TouchPhase.Down) (pressStartTime, isPointerDown, isLongPressing) = (App.Time, true, false);
+        if (touch.Phase is not (TouchPhase.Up or TouchPhase.Cancel)) return;
         isPointerDown = false;
-        if (!isLongPressing && touch.Phase == Phase.Up) onClick?.Invoke();
+        if (!isLongPressing && touch.Phase == TouchPhase.Up) onClick?.Invoke();
     }
 
     protected override void OnUpdate(float time)

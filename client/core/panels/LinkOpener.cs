@@ -6,10 +6,10 @@ public sealed class LinkOpener : Component
     protected override void OnCreate()
     {
         var text = (Widget)Node;
-        text.Solid = true;
+        text.TakesTouches = true;
         text.Touched += touch =>
         {
-            if (touch.Phase == Phase.Up && text.LinkAt(touch.At) is { } page) App.Browse(page);
+            if (touch.Phase == TouchPhase.Up && text.LinkAt(touch.Position) is { } page) App.OpenWebPage(page);
         };
     }
 }

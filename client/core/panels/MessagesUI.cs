@@ -42,23 +42,23 @@ public sealed class MessagesUI : Component
     /// </param>
     public static MessagesUI AddTo(Scene scene, float top = 26)
     {
-        if (scene.Root.ComponentBelow<MessagesUI>() is { } known) return known;
+        if (scene.Root.GetComponentInChildren<MessagesUI>() is { } known) return known;
         Func<Widget> Row(string? colour) => () =>
         {
             var row = (Widget)scene.App.Screens.Part("dialogs", "toast");
             (row.Zoom, row.Anchor, row.Pivot) = (.5f, new(.5f, 0), new(.5f));
-            row.Pad = new(24, 19, 24, 19);
-            row.Attach(new ContentFitter { Wide = false, High = true });
+            row.Padding = new(24, 19, 24, 19);
+            row.Attach(new ContentFitter { FitsWidth = false, FitsHeight = true });
             if (colour != null) row.Style = row.Style with { Colour = Colours.Parse(colour) };
             return row;
         };
-        var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), At = new(0, top), Zoom = 2 });
+        var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), Position = new(0, top), Zoom = 2 });
         return column.Attach(new MessagesUI
             { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
     }
 
     /// <summary>Shows a message on the current scene, whichever that is.</summary>
-    public static void Tell(App app, string term)
+    public static void ShowToast(App app, string term)
     {
         if (term != "" && app.Scenes.All is [.., var scene]) AddTo(scene).AddMessage(term, "", MessageLevel.None);
     }
@@ -69,12 +69,12 @@ public sealed class MessagesUI : Component
     /// </summary>
     public void Move((Vector2 At, float Zoom)? place)
     {
-        home ??= Node.At;
+        home ??= Node.Position;
         Node.Anchor = new(.5f, place == null ? 0 : 1);
-        (Node.At, Node.Zoom) = (place?.At ?? home.Value, 2 * (place?.Zoom ?? 1));
+        (Node.Position, Node.Zoom) = (place?.At ?? home.Value, 2 * (place?.Zoom ?? 1));
     }
 
-    public void AddMessage(Sentence header, string message, MessageLevel level) =>
+    public void AddMessage(LocalizedText header, string message, MessageLevel level) =>
         AddMessageRaw($"{header}", MenuManager.Localization(message), level);
 
     /// <summary>Does nothing if the scene has closed.</summary>
@@ -97,8 +97,8 @@ public sealed class MessagesUI : Component
         float at = First;
         foreach (var row in _messageBoxes)
         {
-            float more = (row.Size.Y - row.Drawn.Y) * row.Zoom;             // the text has made the row higher
-            row.At = Vector2.Lerp(row.At, new(0, at + more / 2), part);
+            float more = (row.Size.Y - row.DesignSize.Y) * row.Zoom;             // the text has made the row higher
+            row.Position = Vector2.Lerp(row.Position, new(0, at + more / 2), part);
             at += Step + more;
         }
         LastMessageCount = _messages.Count;
@@ -110,9 +110,9 @@ public sealed class MessagesUI : Component
             GoodMessageTemplate, MessageLevel.Local => LocalMessageTemplate, _ => null } ?? MessageTemplate;
         var row = template();
         row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
-        (row.Visible, row.At, row.Drawn) = (true, new(0, 260), row.Size);
+        (row.Visible, row.Position, row.DesignSize) = (true, new(0, 260), row.Size);
         row.Size.X = Math.Min(row.Size.X, Math.Max(Narrowest, MathF.Ceiling(row.SizeFor(row.Size).X) + 1));
-        row.Component<ContentFitter>()?.Fit();
+        row.GetComponent<ContentFitter>()?.Fit();
         _messageBoxes.Add(Node.Add(row));
         Node.ToFront();
     }

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>Lets the player choose a mode on the main menu with two arrows.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class ModeSelection : Component
 {
     const int Last = 3;

@@ -11,11 +11,11 @@ public sealed class NewNameView : Component, IQuestion
     int question;
 
     /// <summary>Returns the scene's dialog. The first call creates it.</summary>
-    public static NewNameView Of(Scene scene)
+    public static NewNameView GetOrCreate(Scene scene)
     {
-        if (scene.Root.ComponentBelow<NewNameView>() is { } known) return known;
+        if (scene.Root.GetComponentInChildren<NewNameView>() is { } known) return known;
         var screen = scene.App.Screens.Build("dialogs");
-        var layer = new Node { Ids = ["newNameLayer"], Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One, Visible = false };
+        var layer = new Node { Ids = ["newNameLayer"], Size = Stage.DesignSize, DesignSize = Stage.DesignSize, Grow = Vector2.One, Visible = false };
         foreach (var id in (string[])["shade", "newNameView"]) layer.Add(screen.Find(id)).Visible = true;
         return scene.Root.Add(layer).Attach(new NewNameView());
     }
@@ -30,8 +30,8 @@ public sealed class NewNameView : Component, IQuestion
         {
             if (filter?.Invoke(typed) is { } kept && kept != typed) input.Set(kept);
         };
-        confirmBtn.Clicked += () => _ = Press.Run(App, Confirm);
-        input.Sent += _ =>
+        confirmBtn.Clicked += () => _ = PressHandler.Run(App, Confirm);
+        input.Submitted += _ =>
         {
             if (confirmBtn.IsActive) confirmBtn.Click();
         };
@@ -42,14 +42,14 @@ public sealed class NewNameView : Component, IQuestion
         };
     }
 
-    protected override void OnUpdate(float time) => WayOut.Hear(cancelBtn);
+    protected override void OnUpdate(float time) => KeyShortcut.Poll(cancelBtn);
 
     public bool IsShown => Node.Visible;
 
     /// <summary>
     /// Returns a function that tells whether the same question is still open. The player may have closed it, and another one may be open by now.
     /// </summary>
-    public Func<bool> Watch()
+    public Func<bool> TrackQuestion()
     {
         int asked = question;
         return () => !IsDestroyed && IsShown && question == asked;
@@ -83,7 +83,7 @@ public sealed class NewNameView : Component, IQuestion
     /// <summary>Disables the button until the text has been accepted or rejected.</summary>
     async Task Confirm()
     {
-        var (isAsked, asked, isDone) = (Watch(), question, false);
+        var (isAsked, asked, isDone) = (TrackQuestion(), question, false);
         confirmBtn.Busy = true;
         try { isDone = onConfirm != null && await onConfirm(input.Text); }
         finally { confirmBtn.Busy &= question != asked; }

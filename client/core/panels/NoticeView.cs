@@ -13,12 +13,12 @@ public sealed class NoticeView : Component
         set => App.Preferences.SetInt(Key, value ? 1 : 0);
     }
 
-    protected override void OnStart() => _ = Cloud.Alone(ShowOnce);
+    protected override void OnStart() => _ = Cloud.RunAndLogErrors(ShowOnce);
 
     /// <summary>Waits until the player's account has loaded, which says whether the tutorial is complete.</summary>
     async Task ShowOnce()
     {
-        await LoginManager.Record;
+        await LoginManager.PlayerLoaded;
         if (IsDestroyed) return;
         if (!UserManager.Instance.isCompletedNoviceGuidance) readNotice_1_3_0 = true;
         else Popup.Visible |= !readNotice_1_3_0;

@@ -11,7 +11,7 @@ sealed class NumberLabel(Widget label, string unit = "")
     {
         if (number == last) return;
         last = number;
-        label.Text = Numbers.Of(number) + unit;
+        label.Text = Numbers.Format(number) + unit;
     }
 
     public void Clear()

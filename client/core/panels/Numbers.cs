@@ -8,14 +8,14 @@ public static class Numbers
     static readonly string[] texts = [.. Enumerable.Range(0, 1000).Select(i => i.ToString(CultureInfo.InvariantCulture))];
 
     /// <summary>Returns the text for a notification dot, which has room for two digits.</summary>
-    public static string OnDot(int number) => number > 99 ? "99+" : Of(number);
+    public static string FormatForDot(int number) => number > 99 ? "99+" : Format(number);
 
-    public static string Level(int level) => MenuManager.Localization("Lv") + Of(level);
+    public static string Level(int level) => MenuManager.Localization("Lv") + Format(level);
 
     /// <summary>Formats a number with decimals for the player's language. Use it for all decimals that players read.</summary>
     /// <param name="format">"0.0" shows a decimal even if it is zero</param>
-    public static string Exact(double number, string format = "0.#") =>
-        number.ToString(format, LocalizationUtil.Table?.Digits ?? NumberFormatInfo.InvariantInfo);
+    public static string FormatDecimal(double number, string format = "0.#") =>
+        number.ToString(format, LocalizationUtil.Table?.NumberFormat ?? NumberFormatInfo.InvariantInfo);
 
-    public static string Of(int number) => (uint)number < texts.Length ? texts[number] : number.ToString(CultureInfo.InvariantCulture);
+    public static string Format(int number) => (uint)number < texts.Length ? texts[number] : number.ToString(CultureInfo.InvariantCulture);
 }

@@ -12,7 +12,7 @@ sealed class Celebration : Component;
 /// A screen that opens and closes: a page that replaces the home screen, a window above it, or a drawer at an edge. Its node is the whole screen from
 /// its table, and its life cycle is that of every component. client/README.md has an example.
 /// </summary>
-/// <param name="table">name of its table in data/screens; "" for a window in the table of another panel, see <see cref="Inside"/></param>
+/// <param name="table">name of its table in data/screens; "" for a window in the table of another panel, see <see cref="AddWindow"/></param>
 /// <param name="popUp">ID of the widget that pops up; "" for a page</param>
 /// <param name="opens">plays the opening sound; null for the default, which is a click for windows in another panel's table</param>
 public abstract class Panel(string table, string popUp = "", Action<GUISoundManager>? opens = null, Action<GUISoundManager>? closes = null) : Component
@@ -32,7 +32,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     protected Node Body { get; set; } = null!;
 
     /// <summary>The button that closes the panel. Esc presses it, too.</summary>
-    protected Widget? Exit { get; set; }
+    protected Widget? CloseButton { get; set; }
 
     /// <summary>All widgets of the panel's table.</summary>
     public Node Widgets { get; private set; } = null!;
@@ -40,26 +40,26 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     // ---- creation
 
     /// <summary>Returns the scene's panel of this type. The first call creates it; it stays hidden until it is opened.</summary>
-    public static T Of<T>(Scene scene) where T : Panel, new() => scene.Root.ComponentBelow<T>() ?? AddTo(scene, new T());
+    public static T GetOrCreate<T>(Scene scene) where T : Panel, new() => scene.Root.GetComponentInChildren<T>() ?? AddTo(scene, new T());
 
     /// <summary>Returns a panel of this type that isn't open. Several may be open at once, such as the pages of several players.</summary>
     protected T Free<T>() where T : Panel, new() =>
-        Scene.Root.Kids.Select(static kid => kid.Component<T>()).FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
+        Scene.Root.Children.Select(static child => child.GetComponent<T>()).FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
 
     /// <summary>Returns the scene's panel for this table and creates it if necessary; null if the table has no panel.</summary>
-    public static Panel? Of(Scene scene, string table) => In(scene, table) ?? (OfTable(table) is { } made ? AddTo(scene, made) : null);
+    public static Panel? GetOrCreate(Scene scene, string table) => FindOrNull(scene, table) ?? (CreateFor(table) is { } made ? AddTo(scene, made) : null);
 
     /// <param name="host">the node to attach the panel to, if it must also work while it is closed</param>
     public static T AddTo<T>(Scene scene, T panel, Node? host = null) where T : Panel => Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
 
     /// <summary>Adds a window whose widgets are hidden in this panel's own table.</summary>
-    protected T Inside<T>(string id, T window) where T : Panel => Put(window, Widgets.Find(id));
+    protected T AddWindow<T>(string id, T window) where T : Panel => Put(window, Widgets.Find(id));
 
     /// <summary>All tables that have a panel.</summary>
     public static IEnumerable<string> Tables => panelTypes.Value.Keys.Order();
 
     /// <summary>Creates the panel for this table without adding it to a scene; null if the table has no panel.</summary>
-    public static Panel? OfTable(string table) => panelTypes.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
+    public static Panel? CreateFor(string table) => panelTypes.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
 
     static Dictionary<string, Type> FindKinds() => typeof(Panel).Assembly.GetTypes()
         .Where(static kind => kind.IsSubclassOf(typeof(Panel)) && !kind.IsAbstract && kind.GetConstructor(Type.EmptyTypes) != null)
@@ -67,8 +67,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         .Where(static found => found.kind != null).ToDictionary(static found => found.table, static found => found.kind);
 
     /// <summary>Returns the scene's panel for this table, or null if it hasn't been created.</summary>
-    public static Panel? In(Scene scene, string table) =>
-        scene.Root.Kids.Select(static kid => kid.Component<Curtain>()?.Panel).FirstOrDefault(panel => panel?.Table == table);
+    public static Panel? FindOrNull(Scene scene, string table) =>
+        scene.Root.Children.Select(static child => child.GetComponent<VisibilityNotifier>()?.Panel).FirstOrDefault(panel => panel?.Table == table);
 
     static T Put<T>(T panel, Node node, Node? host = null) where T : Panel
     {
@@ -84,22 +84,23 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
             throw;
         }
         (host ?? node).Attach(panel);
-        node.Attach(new Curtain(panel));
-        if (panel.IsPage) Purse.AddTo(node);
-        node.Scene!.App.Soon.Panel(node);
+        node.Attach(new VisibilityNotifier(panel));
+        if (panel.IsPage) BalanceBar.AddTo(node);
+        node.Scene!.App.Prerenderer.PreparePanel(node);
         return panel;
     }
 
     void Place(Node node)
     {
-        Body = popUp != "" ? node.Seek(popUp) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{popUp}\"") : IsPage ? node : node.Kids[^1];
+        Body = popUp != "" ? node.FindOrNull(popUp) ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{popUp}\"")
+            : IsPage ? node : node.Children[^1];
         // Windows close by their close button. Drawers also close by a tap next to them.
-        Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn")
-            : Body.Seek("close") ?? Body.Seek("closeBtn")) as Widget;
-        if (Exit != null) Exit.Clicked += Close;
-        if (!IsDrawer || node.Seek("shade") is not Widget beside) return;
+        CloseButton = (IsPage ? node.Children.FirstOrDefault(static child => child.Name is "back" or "close" or "closeBtn")
+            : Body.FindOrNull("close") ?? Body.FindOrNull("closeBtn")) as Widget;
+        if (CloseButton != null) CloseButton.Clicked += Close;
+        if (!IsDrawer || node.FindOrNull("shade") is not Widget beside) return;
         beside.Clicked += Close;
-        Exit ??= beside;
+        CloseButton ??= beside;
     }
 
     /// <summary>
@@ -125,7 +126,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         App.Tweens.Run(Widgets, FadeTime, t => Widgets.Alpha = t);
         if (IsPage || IsDrawer)
         {
-            var edges = new Edges(IsPage ? Widgets.Kids : [Body]);
+            var edges = new Edges(IsPage ? Widgets.Children : [Body]);
             App.Tweens.Run(Body, MoveTime, t => edges.Shift(1 - t), Ease.OutBack);
         }
         else App.Tweens.Run(Body, MoveTime, t => Body.Scale = .92f + .08f * t, Ease.OutBack);
@@ -137,11 +138,11 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// </summary>
     void ComeForward()
     {
-        var kids = Widgets.Parent!.Kids;
+        var kids = Widgets.Parent!.Children;
         int end = kids.Count;
-        if (table != "") while (kids[end - 1] is var top && top.Component<Curtain>() == null && top.Component<Celebration>() == null) end--;
+        if (table != "") while (kids[end - 1] is var top && top.GetComponent<VisibilityNotifier>() == null && top.GetComponent<Celebration>() == null) end--;
         Widgets.Parent.Insert(end, Widgets);
-        foreach (var question in kids.Where(static kid => kid.Component<PopUpUI>() is { IsShown: true }).ToArray()) question.ToFront();
+        foreach (var question in kids.Where(static child => child.GetComponent<PopUpUI>() is { IsShown: true }).ToArray()) question.ToFront();
     }
 
     public virtual void Close()
@@ -152,7 +153,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Replaces this panel with another page, as a tab does, without the opening animation.</summary>
-    public void TurnTo(Panel page)
+    public void SwitchTo(Panel page)
     {
         Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());
         (page.Widgets.Visible, page.Widgets.Alpha) = (true, 1);
@@ -161,25 +162,26 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Returns whether a touch on this node closes a panel or something above it.</summary>
-    internal static bool LeadsOut(Node? touched)
+    internal static bool ClosesPanel(Node? touched)
     {
         var path = new List<Node>();
         for (var node = touched; node != null; node = node.Parent)
         {
             path.Add(node);
-            if (node.Component<WayOut>() != null || node.Component<IQuestion>() != null
-                || node.Component<Curtain>()?.Panel.Exit is { } exit && path.Contains(exit)) return true;
+            if (node.GetComponent<KeyShortcut>() != null || node.GetComponent<IQuestion>() != null
+                || node.GetComponent<VisibilityNotifier>()?.Panel.CloseButton is { } exit && path.Contains(exit)) return true;
         }
         return false;
     }
 
     /// <summary>Returns whether a panel or a question covers the home screen.</summary>
     public static bool IsAnyOpen(Scene scene) =>
-        scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<IQuestion>() != null));
+        scene.Root.Children.Any(static node => node.Visible && (node.GetComponent<VisibilityNotifier>() != null || node.GetComponent<IQuestion>() != null));
 
     /// <summary>Returns the page in front; null: home.</summary>
     public static Panel? PageOf(Scene scene) =>
-        scene.Root.Kids.LastOrDefault(static kid => kid.Visible && kid.Component<Curtain>() is { Panel.IsPage: true })?.Component<Curtain>()!.Panel;
+        scene.Root.Children.LastOrDefault(static child => child.Visible
+            && child.GetComponent<VisibilityNotifier>() is { Panel.IsPage: true })?.GetComponent<VisibilityNotifier>()!.Panel;
 
     /// <summary>
     /// Closes all panels and denies all questions because the player goes elsewhere, for example after accepting an
@@ -187,22 +189,22 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// </summary>
     public static void CloseAll(Scene scene)
     {
-        DropQuestions(scene);
+        HideQuestions(scene);
         Close(scene.Root);
 
         static void Close(Node node)
         {
-            if (node.Component<Curtain>() != null) node.Visible = false;
-            foreach (var kid in node.Kids.ToArray()) Close(kid);
+            if (node.GetComponent<VisibilityNotifier>() != null) node.Visible = false;
+            foreach (var child in node.Children.ToArray()) Close(child);
         }
     }
 
     /// <summary>Hides all questions and takes the keyboard focus from their text fields.</summary>
-    public static void DropQuestions(Scene scene)
+    public static void HideQuestions(Scene scene)
     {
         scene.App.Stage.SetFocus(null);
-        foreach (var kid in scene.Root.Kids)
-            if (kid.Component<IQuestion>() != null) kid.Visible = false;
+        foreach (var child in scene.Root.Children)
+            if (child.GetComponent<IQuestion>() != null) child.Visible = false;
     }
 
     static void Play(Action<GUISoundManager> sound)
@@ -211,33 +213,33 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Called when the server has sent new account data or prices while the panel is open.</summary>
-    protected virtual void OnNews() { }
+    protected virtual void OnDataChanged() { }
 
     // ---- helpers for panels
 
     /// <summary>Shows a short message at the top of the screen. Does nothing if the panel has been destroyed.</summary>
-    protected void Say(Sentence text, MessageLevel level = MessageLevel.None)
+    protected void ShowToast(LocalizedText text, MessageLevel level = MessageLevel.None)
     {
         if (!IsDestroyed) MessagesUI.AddTo(Scene).AddMessage(text, "", level);
     }
 
     /// <summary>Asks the player to confirm an action. The question covers everything else.</summary>
-    protected void Ask(string title, Sentence question, string yes, Action confirmed, string no = "取消")
+    protected void Ask(string title, LocalizedText question, string yes, Action confirmed, string no = "取消")
     {
-        if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp(title, question, yes, no, confirmed);
+        if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp(title, question, yes, no, confirmed);
     }
 
     /// <summary>Asks the player to confirm an action that needs an answer from the server.</summary>
-    protected void Ask(string title, Sentence question, string yes, Func<Task> confirmed, string no = "取消")
+    protected void Ask(string title, LocalizedText question, string yes, Func<Task> confirmed, string no = "取消")
     {
         if (IsDestroyed) return;
         var app = App;
-        Action press = () => _ = Press.Run(app, () => Waiting.For(Node, confirmed()));
+        Action press = () => _ = PressHandler.Run(app, () => LoadingOverlay.For(Node, confirmed()));
         Ask(title, question, yes, press, no);
     }
 
     /// <summary>Notifies the menu when the panel is shown or hidden, whatever code does it.</summary>
-    sealed class Curtain(Panel panel) : Component
+    sealed class VisibilityNotifier(Panel panel) : Component
     {
         public Panel Panel => panel;
 
@@ -248,7 +250,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
         protected override void OnShow()
         {
-            news = TapDataStorage.Instance.News;
+            news = TapDataStorage.Instance.ChangeCount;
             Menu?.Shown(panel);
         }
 
@@ -257,12 +259,12 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
         protected override void OnUpdate(float time)
         {
-            if (news != TapDataStorage.Instance.News)
+            if (news != TapDataStorage.Instance.ChangeCount)
             {
-                news = TapDataStorage.Instance.News;
-                panel.OnNews();
+                news = TapDataStorage.Instance.ChangeCount;
+                panel.OnDataChanged();
             }
-            if (panel.Exit is { } button) WayOut.Hear(button, over: button.Name == "shade" ? panel.Body : null);
+            if (panel.CloseButton is { } button) KeyShortcut.Poll(button, over: button.Name == "shade" ? panel.Body : null);
         }
     }
 }

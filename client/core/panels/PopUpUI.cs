@@ -15,17 +15,17 @@ public class PopUpUI : Component, IQuestion
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
     /// <summary>Returns the scene's dialog for questions of its panels.</summary>
-    public static PopUpUI Of(Scene scene) => scene.Root.Seek("popUpLayer")?.Component<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
+    public static PopUpUI GetOrCreate(Scene scene) => scene.Root.FindOrNull("popUpLayer")?.GetComponent<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
 
     /// <summary>Adds a hidden dialog on top of the widgets of a scene.</summary>
     public static T AddTo<T>(Scene scene) where T : PopUpUI, new()
     {
         var screen = scene.App.Screens.Build("dialogs");
-        var layer = new Node { Ids = ["popUpLayer"], Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One, Visible = false };
+        var layer = new Node { Ids = ["popUpLayer"], Size = Stage.DesignSize, DesignSize = Stage.DesignSize, Grow = Vector2.One, Visible = false };
         foreach (var id in (string[])["shade", "popUp"]) layer.Add(screen.Find(id));
         layer.Find("who").Visible = false;
         var message = layer.Find<Widget>("message");
-        (message.At, message.Size, message.Align) = (message.At with { X = 0 }, message.Size with { X = 720 }, 'c');
+        (message.Position, message.Size, message.Align) = (message.Position with { X = 0 }, message.Size with { X = 720 }, 'c');
         scene.Root.Add(layer);
         return layer.Attach(new T());
     }
@@ -40,12 +40,12 @@ public class PopUpUI : Component, IQuestion
         cancelLabel.Clicked += OnCancel;
     }
 
-    protected override void OnUpdate(float time) => WayOut.Hear(cancelLabel.Visible ? cancelLabel : confirmLabel, act: closed);
+    protected override void OnUpdate(float time) => KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, act: closed);
 
     public bool IsShown => Node.Visible;
 
     /// <summary>Highlights the cancel button instead of the confirm button, for questions that players had better deny.</summary>
-    public void Warn() => Dress("btn_cream", "btn_gold");
+    public void HighlightCancel() => Dress("btn_cream", "btn_gold");
 
     /// <summary>Esc closes the question without an answer. For questions of which one answer ends the game.</summary>
     public void MayClose(Action closed) => this.closed = () =>
@@ -56,12 +56,12 @@ public class PopUpUI : Component, IQuestion
 
     void Dress(string confirm, string cancel)
     {
-        App.Screens.Dress(confirmLabel, confirm);
-        App.Screens.Dress(cancelLabel, cancel);
+        App.Screens.ApplyLook(confirmLabel, confirm);
+        App.Screens.ApplyLook(cancelLabel, cancel);
     }
 
     /// <summary>Asks a question. If another one is open, it is replaced.</summary>
-    public virtual void ShowPopUp(string title, Sentence message, string confirmLabel, string cancelLabel,
+    public virtual void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null)
     {
         Func<string, string> say = MenuManager.Instance != null ? MenuManager.Localization : static text => text;
@@ -71,7 +71,7 @@ public class PopUpUI : Component, IQuestion
     /// <summary>
     /// Asks a question and waits for the answer. Returns false if the question is replaced, or disappears because the player goes elsewhere.
     /// </summary>
-    public async Task<bool> Ask(string title, Sentence question, string yes, string no)
+    public async Task<bool> Ask(string title, LocalizedText question, string yes, string no)
     {
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
@@ -91,7 +91,7 @@ public class PopUpUI : Component, IQuestion
         (this.confirmLabel.Text, this.cancelLabel.Text) = (confirmLabel, cancelLabel);
         this.title.Visible = title != "";
         this.cancelLabel.Visible = cancelLabel != "";
-        this.confirmLabel.At.X = cancelLabel == "" ? 0 : 195;
+        this.confirmLabel.Position.X = cancelLabel == "" ? 0 : 195;
         (this.confirmAction, this.cancelAction, closed) = (confirmAction, cancelAction, null);
         Dress("btn_gold", "btn_cream");
         if (!Node.Visible)
@@ -101,7 +101,7 @@ public class PopUpUI : Component, IQuestion
         }
         Node.Visible = true;
         Node.ToFront();
-        App.Stage.Exchange();                       // the finger may still be on the same button, which now answers another question
+        App.Stage.IgnoreDoubleClick();                       // the finger may still be on the same button, which now answers another question
     }
 
     protected void Hide() => Node.Visible = false;
@@ -128,11 +128,11 @@ public class PopUpUI : Component, IQuestion
 /// </summary>
 public sealed class PopUpUIText : PopUpUI
 {
-    public override void ShowPopUp(string title, Sentence message, string confirmLabel, string cancelLabel, Action? confirmAction =
+    public override void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel, Action? confirmAction =
         null, Action? cancelAction = null) =>
         Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction);
 
-    static string Say(Sentence text) => RichText.Plain($"{text}");
+    static string Say(LocalizedText text) => RichText.Escape($"{text}");
 
     public override void OnConfirm()
     {

@@ -7,13 +7,13 @@ static class PriceTag
 
     /// <summary>Styles a button that pays.</summary>
     /// <param name="look">the look of the button if the price is affordable</param>
-    public static void Dress(Widget button, string look, bool isPayable)
+    public static void ApplyStyle(Widget button, string look, bool isPayable)
     {
-        button.Scene!.App.Screens.Dress(button, isPayable ? look : "btn_disabled");
-        foreach (var kid in button.Kids)
-            if (kid is Widget { Text: not "" } price) price.Style = button.Style with { Size = price.Style.Size };
+        button.Scene!.App.Screens.ApplyLook(button, isPayable ? look : "btn_disabled");
+        foreach (var child in button.Children)
+            if (child is Widget { Text: not "" } price) price.Style = button.Style with { Size = price.Style.Size };
     }
 
     /// <summary>Styles a price on a card, including its children.</summary>
-    public static void Dress(Node price, bool isPayable) => price.Alpha = isPayable ? 1 : UnaffordableAlpha;
+    public static void ApplyStyle(Node price, bool isPayable) => price.Alpha = isPayable ? 1 : UnaffordableAlpha;
 }

@@ -10,9 +10,9 @@ public sealed class SliderRow
 
     /// <param name="row">contains the widgets "slideBar", "fill", "knob" and "value"</param>
     /// <param name="say">formats a value for the label; a percentage by default</param>
-    public SliderRow(Node row, float least = 0, float most = 1, float step = 0, Func<float, string>? say = null)
+    public SliderRow(Node row, float min = 0, float max = 1, float step = 0, Func<float, string>? say = null)
     {
-        (this.least, this.most, this.step) = (least, most, step);
+        (this.least, this.most, this.step) = (min, max, step);
         this.say = say ?? Percent;
         (bar, label) = (row.Find<Widget>("slideBar"), row.Find<Widget>("value"));
         slider = new(bar, row.Find<Widget>("fill"), row.Find<Widget>("knob"));
@@ -44,5 +44,5 @@ public sealed class SliderRow
     }
 
     // The addition prevents a rounding error from showing 100 as 99.
-    static string Percent(float value) => Numbers.Of((int)(value * 100 + .001f)) + "%";
+    static string Percent(float value) => Numbers.Format((int)(value * 100 + .001f)) + "%";
 }

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>A development tool to try out a set of effects: Space plays it.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class Test : Component
 {
     public required FeedbackPlayer Player { get; init; }

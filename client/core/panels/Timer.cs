@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Core;
 
 /// <summary>Shows a node after a delay.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class Timer : Component
 {
     /// <summary>Remaining seconds.</summary>

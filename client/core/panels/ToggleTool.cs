@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>A switch that shows one of two nodes.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class ToggleTool : Component
 {
     public required Node onObj { get; init; }
@@ -12,7 +12,7 @@ public sealed class ToggleTool : Component
 }
 
 /// <summary>A button that shows hidden nodes and hides visible ones.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class UIToggler : Component
 {
     public required List<Node> elements { get; init; }

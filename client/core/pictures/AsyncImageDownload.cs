@@ -20,7 +20,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
 
     static readonly PerGame<AsyncImageDownload> own = new(static () => new(
         new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = MaxFileSize },
-        HomePath.Of("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
+        UserFolder.Combine("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
 
     readonly HashSet<string> loadFailUrls = [];
 
@@ -38,14 +38,15 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     public async void SetAsyncImage(string url, Widget image, bool isLocal = false, Action? callback = null)
     {
         if (image.IsDestroyed) return;
-        if (isLocal && !url.StartsWith(RandomAvatarData.Own)) url = ImageMogr2Util.ConvertImageUrl(url.Split('?')[0], ImageMogr2Util.ImageMogrSize.SIZE_270);
+        if (isLocal && !url.StartsWith(RandomAvatarData.AddressPrefix))
+            url = ImageMogr2Util.ConvertImageUrl(url.Split('?')[0], ImageMogr2Util.ImageMogrSize.SIZE_270);
         wanted.AddOrUpdate(image, url);
         if (image.Scene is not { } scene)
         {
             image.Attach(new OnAdded(() => SetAsyncImage(url, image, isLocal, callback)));
             return;
         }
-        if (url.StartsWith(RandomAvatarData.Own))
+        if (url.StartsWith(RandomAvatarData.AddressPrefix))
         {
             // Players choose these addresses. Of the built-in images only the heroes' faces are allowed.
             Show(RandomAvatarData.IsKnown(url) ? url : DefaultAvatar);
@@ -82,7 +83,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     }
 
     bool IsKnown(string url) =>
-        Uri.TryCreate(ImageMogr2Util.Secure(url), UriKind.Absolute, out var place) && place.Scheme == Uri.UriSchemeHttps && hosts().Contains(place.Host);
+        Uri.TryCreate(ImageMogr2Util.UseHttps(url), UriKind.Absolute, out var place) && place.Scheme == Uri.UriSchemeHttps && hosts().Contains(place.Host);
 
     sealed class OnAdded(Action then) : Component { protected override void OnCreate() => then(); }
 
@@ -95,7 +96,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
 
     async Task<SKImage> Download(string url, string file)
     {
-        var photo = Photos.Read(await http.GetByteArrayAsync(ImageMogr2Util.Secure(url))) ?? throw new IOException("the response is not an image");
+        var photo = Photos.Read(await http.GetByteArrayAsync(ImageMogr2Util.UseHttps(url))) ?? throw new IOException("the response is not an image");
         Directory.CreateDirectory(folder);
         string temporary = Path.Combine(folder, Path.GetRandomFileName());          // the same avatar may be downloading twice
         await File.WriteAllBytesAsync(temporary, Photos.AsPng(photo));

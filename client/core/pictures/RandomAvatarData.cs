@@ -4,17 +4,17 @@ namespace Velmora.Client.Core;
 public static class RandomAvatarData
 {
     /// <summary>Prefix of the addresses of these avatars.</summary>
-    public const string Own = "avatar/";
+    public const string AddressPrefix = "avatar/";
 
-    public static string GetRandomAvatar(Random? chance = null) => Own + (chance ?? Random.Shared).GetItems(GameData.Heroes, 1)[0].Folder;
+    public static string GetRandomAvatar(Random? random = null) => AddressPrefix + (random ?? Random.Shared).GetItems(GameData.Heroes, 1)[0].Folder;
 
     /// <summary>Returns different avatars.</summary>
-    public static string[] GetRandomAvatars(Random chance, int count)
+    public static string[] GetRandomAvatars(Random random, int count)
     {
         var heroes = GameData.Heroes.ToArray();
-        chance.Shuffle(heroes);
-        return [.. heroes.Take(count).Select(static hero => Own + hero.Folder)];
+        random.Shuffle(heroes);
+        return [.. heroes.Take(count).Select(static hero => AddressPrefix + hero.Folder)];
     }
 
-    public static bool IsKnown(string address) => Array.Exists(GameData.Heroes, hero => address == Own + hero.Folder);
+    public static bool IsKnown(string address) => Array.Exists(GameData.Heroes, hero => address == AddressPrefix + hero.Folder);
 }

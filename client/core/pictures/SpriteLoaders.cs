@@ -3,15 +3,15 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Client.Core;
 
 /// <summary>Loads built-in images by their path. Each is read once.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class SpriteLoader(ArtFiles art)
 {
     /// <summary>Returns null if there is no such image.</summary>
-    public Artwork? LoadSprite(string path) => art.Exists(path) ? art.Whole(path) : null;
+    public Artwork? LoadSprite(string path) => art.Exists(path) ? art.ReadWhole(path) : null;
 }
 
 /// <summary>Loads images that were added after the installation. There are none yet, so callers keep their current image.</summary>
-[ForPartners]
+[PartnerApi]
 public static class AddressableSpriteLoader
 {
     public static Task<Artwork?> LoadSpriteAsync(string path) => Task.FromResult<Artwork?>(null);

@@ -15,7 +15,7 @@ public static class PlayerLevel
     /// <summary>Whether the level of the signed-in player has been loaded.</summary>
     public static bool IsKnown => known.Value.Owner != "" && known.Value.Owner == Player.ObjectId;
 
-    public static LevelInfo GetLevelInfo() => new(Player.PlayerXP, Player.PlayerLevel, Levels.Need(Player.PlayerLevel), levelUp: false);
+    public static LevelInfo GetLevelInfo() => new(Player.PlayerXP, Player.PlayerLevel, PlayerLevels.XpToNextLevel(Player.PlayerLevel), levelUp: false);
 
     /// <summary>Adds a listener for all changes. It is called at once with the current state, if that is known.</summary>
     public static void AddOnXpChangeListener(Action<LevelInfo> listener)
@@ -27,9 +27,9 @@ public static class PlayerLevel
     public static void RemoveOnXpChangeListener(Action<LevelInfo> listener) => listeners.Value -= listener;
 
     /// <summary>Called when the player's experience record has changed.</summary>
-    internal static void Take()
+    internal static void OnRecordChanged()
     {
-        int before = IsKnown ? known.Value.Level : Levels.Highest;
+        int before = IsKnown ? known.Value.Level : PlayerLevels.MaxLevel;
         known.Value = (Player.ObjectId, Player.PlayerLevel);
         listeners.Value?.Invoke(GetLevelInfo() with { levelUp = Player.PlayerLevel > before });
     }

@@ -4,7 +4,7 @@ namespace Velmora.Client;
 
 /// <summary>
 /// What this device knows about the signed-in player. Created on first use, and kept as long as the client runs. The player's records are in <see
-/// cref="TapDataStorage.Own{T}"/>; the most common values have a shortcut here.
+/// cref="TapDataStorage.GetOwn{T}"/>; the most common values have a shortcut here.
 /// </summary>
 public sealed partial class UserManager
 {
@@ -16,50 +16,50 @@ public sealed partial class UserManager
 
     // ---- the player's identity and this edition: these stay when another player signs in
 
-    [Stays] public User? CurrentUser;
+    [KeptAtSignOut] public User? CurrentUser;
 
     /// <summary>The player as others see them now.</summary>
-    public User? Me => CurrentUser == null ? null : CurrentUser with { Nickname = UserName, Avatar = Avatar };
-    [Stays] public ChatClient? Chat;
-    [Stays] public string UserName = "", Avatar = "", ShortId = "";
+    public User? OwnUser => CurrentUser == null ? null : CurrentUser with { Nickname = UserName, Avatar = Avatar };
+    [KeptAtSignOut] public ChatClient? Chat;
+    [KeptAtSignOut] public string UserName = "", Avatar = "", ShortId = "";
 
     /// <summary>The account ID, which is the "userId" of all its records. Empty if nobody is signed in.</summary>
-    [Stays] public string ObjectId = "";
-    [Stays] public string FixedRegion = "";
-    [Stays] public string TapAuthAccessToken = "", TapAuthMacKey = "", TapAuthOpenid = "";
-    [Stays] public bool isTestUsers;
-    [Stays] public IapMode iapMode;
-    [Stays] public AppChannel appChannel;
+    [KeptAtSignOut] public string ObjectId = "";
+    [KeptAtSignOut] public string FixedRegion = "";
+    [KeptAtSignOut] public string TapAuthAccessToken = "", TapAuthMacKey = "", TapAuthOpenid = "";
+    [KeptAtSignOut] public bool isTestUsers;
+    [KeptAtSignOut] public IapMode iapMode;
+    [KeptAtSignOut] public AppChannel appChannel;
 
     /// <summary>Whether this edition has real-money payments. If not, the home screen offers nothing that is sold for money.</summary>
     public bool MayPay => iapMode != IapMode.empty;
 
     // ---- balances, counters, progress
 
-    public Account Account => Store.Own<Account>();
+    public Account Account => Store.GetOwn<Account>();
 
     /// <summary>The ID of the account's row; empty until it has loaded.</summary>
-    public string userDataObjectId => Store.Own(Account.Class)?.Id ?? "";
+    public string userDataObjectId => Store.GetOwn(Account.Class)?.Id ?? "";
     public string? AvatarSprite;
     public int Coin => Account.coin;
     public int Voucher => Account.voucher;
     public int Cash => Account.cash;
     public int ChangeNameCount => Account.changeNameCount;
     public int FreeChangeNameCount => Account.freeChangeNameCount;
-    public int CreditScore => Store.Own<Credit>().At(DateTimeUtil.GetWorldTime());
+    public int CreditScore => Store.GetOwn<Credit>().ScoreAt(DateTimeUtil.GetWorldTime());
 
     /// <summary>Seconds until the player may search for a match again.</summary>
-    public float SuspensionTime => Math.Max(Store.Own<Suspension>().Left(DateTimeUtil.GetBeiJingTime()), 0);
-    public int LadderScore => TapLeaderboard.FirstScore + (Store.Own<Person>().score ?? 0);
-    public int qualifyingLevel => Store.Own<PlayerRank>().level;
-    public int PlayerLevel => Store.Own<Experience>().xpLevel;
-    public int PlayerXP => Store.Own<Experience>().xpValue;
+    public float SuspensionTime => Math.Max(Store.GetOwn<Suspension>().SecondsLeft(DateTimeUtil.GetBeiJingTime()), 0);
+    public int LadderScore => TapLeaderboard.FirstScore + (Store.GetOwn<PlayerProfile>().score ?? 0);
+    public int qualifyingLevel => Store.GetOwn<PlayerRank>().level;
+    public int PlayerLevel => Store.GetOwn<Experience>().xpLevel;
+    public int PlayerXP => Store.GetOwn<Experience>().xpValue;
 
     /// <summary>The ranks, lowest first.</summary>
-    public List<Tier> qualifyingConfigData => Store.Tiers;
+    public List<RankLevel> qualifyingConfigData => Store.Tiers;
 
     /// <summary>The numbers by which matchmaking finds players of similar experience.</summary>
-    public MatchData matchData => Store.Own<Battles>().matchData;
+    public MatchData matchData => Store.GetOwn<MatchStatistics>().matchData;
     public int totalField => matchData.totalField;
 
     /// <summary>Whether the player has hardly played yet.</summary>
@@ -67,7 +67,7 @@ public sealed partial class UserManager
 
     /// <summary>Whether the tutorial of the menu, and the tutorial match, are complete.</summary>
     public bool isCompletedNoviceGuidance = true, isCompletedNoviceGuidanceGame = true;
-    public DateTime monthlyCardEndTime => Store.Own<MonthlyCard>().endTime ?? default;
+    public DateTime monthlyCardEndTime => Store.GetOwn<MonthlyCard>().endTime ?? default;
 
     /// <summary>Null until they have loaded.</summary>
     public DC? todaysChallenges => Store.Tasks;
@@ -78,19 +78,19 @@ public sealed partial class UserManager
     public Dictionary<string, bool> unlockSkin => Account.unlockSkins;
     public Dictionary<string, bool> unlockEmoticon => Account.unlockEmoticon;
     public Dictionary<string, int> skinSelectedIndex => Account.skinsIndex;
-    public Prices Prices => Store.Own<Prices>();
+    public Prices Prices => Store.GetOwn<Prices>();
     public Dictionary<string, int> herosPrice => Prices.heroPrice;
     public Dictionary<string, int> heroVoucher => Prices.heroVoucher;
     public List<Discount> discounts => Prices.discounts;
     public List<Skin> skinInfos => Prices.skins;
-    public Gear Gear => Store.Own<Gear>();
-    public SeasonPass Season => Store.Own<SeasonPass>();
+    public HeirloomInventory Gear => Store.GetOwn<HeirloomInventory>();
+    public SeasonPass Season => Store.GetOwn<SeasonPass>();
 
     /// <summary>When the player signed in, in UTC. Rewards of a period that has ended since then can still be claimed.</summary>
-    public DateTime Begun;
+    public DateTime SignedInAt;
 
     /// <summary>The current state. Don't keep a reference: each action on the pet home replaces the object.</summary>
-    public PetInfo petInfo => Store.Own<PetInfo>();
+    public PetInfo petInfo => Store.GetOwn<PetInfo>();
     public int DiceMultiple;
     public int CurrentDicePosition => petInfo.dicePosition;
     public bool[] CollectRarityUnlocked = new bool[5];
@@ -98,9 +98,9 @@ public sealed partial class UserManager
     // ---- settings
 
     /// <summary>The player's own item builds by hero name.</summary>
-    public Dictionary<string, string> preparation => Store.Own<Custom>().preparation;
-    public Dictionary<string, string> customLayout => Store.Own<Custom>().customLayout;
-    public bool hideRecord => Store.Own<Permissions>().hideRecord;
+    public Dictionary<string, string> preparation => Store.GetOwn<PlayerSettings>().preparation;
+    public Dictionary<string, string> customLayout => Store.GetOwn<PlayerSettings>().customLayout;
+    public bool hideRecord => Store.GetOwn<PrivacySettings>().hideRecord;
 
     // ---- other players
 
@@ -115,7 +115,7 @@ public sealed partial class UserManager
 
     /// <summary>Returns the rank of a friend or of the player; 0 if there is none or it isn't known.</summary>
     public int RankOf(string player) =>
-        player == ObjectId && Store.Own(PlayerRank.Class) != null ? qualifyingLevel : friendRankData.GetValueOrDefault(player)?.level ?? 0;
+        player == ObjectId && Store.GetOwn(PlayerRank.Class) != null ? qualifyingLevel : friendRankData.GetValueOrDefault(player)?.level ?? 0;
     public List<string> friendBlockList = [];
 
     /// <summary>Whether messages from this player are hidden: in rooms, in matches and in private chats.</summary>
@@ -125,19 +125,19 @@ public sealed partial class UserManager
     public Dictionary<string, string> avatarSprites = [];
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
     public bool isChatAdministrators =>
-        Store.Everybodys(Helpers.Class)
-            .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<Helpers>().administrators.Contains(ObjectId) == true;
-    public DateTime endChatBannedTime => Mute.EndOf(Store.Own(Mute.Class), DateTimeUtil.GetWorldTime());
+        Store.GetGlobalRows(ChatModerators.Class)
+            .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<ChatModerators>().administrators.Contains(ObjectId) == true;
+    public DateTime endChatBannedTime => Mute.EndOf(Store.GetOwn(Mute.Class), DateTimeUtil.GetWorldTime());
 
     /// <summary>Resets everything that belongs to the last account. Even the same player's data may have changed on another device.</summary>
     public void ForgetAccount()
     {
         var fresh = new UserManager();
         foreach (var field in typeof(UserManager).GetFields(BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic))
-            if (!field.IsDefined(typeof(StaysAttribute))) field.SetValue(this, field.GetValue(fresh));
+            if (!field.IsDefined(typeof(KeptAtSignOutAttribute))) field.SetValue(this, field.GetValue(fresh));
     }
 
-    [AttributeUsage(AttributeTargets.Field)] sealed class StaysAttribute : Attribute;
+    [AttributeUsage(AttributeTargets.Field)] sealed class KeptAtSignOutAttribute : Attribute;
 }
 
 /// <summary>The store where this build is sold, and its way of payment.</summary>

@@ -21,10 +21,10 @@ public partial class TapDataStorage
         return row;
     }
 
-    public Task SaveAvatar() => Tell<Account>(new() { [nameof(Account.userAvatar)] = Player.Avatar });
+    public Task SaveAvatar() => SaveFields<Account>(new() { [nameof(Account.userAvatar)] = Player.Avatar });
 
     /// <param name="skinsIndex">the skins to change, by hero; other heroes keep theirs</param>
-    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
+    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => SaveFields<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
 
     public async Task<int> GetVoucher()
     {
@@ -33,14 +33,14 @@ public partial class TapDataStorage
     }
 
     /// <summary>Exchanges a gift code. Its response doesn't say what the player has now, so that is requested, too.</summary>
-    public async Task<CodeAnswer> Exchange(string code)
+    public async Task<GiftCodeResult> Exchange(string code)
     {
-        var answer = await Cloud.Connection.Ask(new ExchangeCode(code));
-        await Cloud.OrNone(Of<Account>().Ask);
+        var answer = await Cloud.Connection.Request(new RedeemGiftCode(code));
+        await Cloud.OrDefault(Of<Account>().Ask);
         return answer;
     }
 
-    public async Task<bool> IsDuplicateName(string name) => IsSignedIn && await Cloud.Connection.Ask(new IsNameTaken(name));
+    public async Task<bool> IsDuplicateName(string name) => IsSignedIn && await Cloud.Connection.Request(new IsNameTaken(name));
 
     /// <summary>Updates the balances on the screen after the server has sent the account.</summary>
     static void ShowBalances()

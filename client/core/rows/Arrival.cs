@@ -6,22 +6,23 @@ public partial class TapDataStorage
     List<Row> everybodys = [];
 
     /// <returns>false if there was no answer, or if another player has signed in meanwhile</returns>
-    public async Task<bool> ComeIn()
+    public async Task<bool> LoadAll()
     {
         string accountId = Player.ObjectId;
-        var (user, asked, before) = (Player.CurrentUser, Almanac.Instance.Ask(), Array.ConvertAll(all, static row => row.Mine));
-        Cloud.Connection.Hear<RowsNotice>(Hear);
-        if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || accountId != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
+        var (user, asked, before) = (Player.CurrentUser, DataRefresher.Instance.BeginReload(), Array.ConvertAll(all, static row => row.Mine));
+        Cloud.Connection.Subscribe<RowsNotice>(Hear);
+        if (await If(() => Cloud.Connection.Request(new ComeIn())) is not { } here || accountId != Player.ObjectId
+            || !ReferenceEquals(user, Player.CurrentUser))
             return false;
         DateTimeUtil.Follow(here.Now);
         everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
         foreach (var (held, known) in all.Zip(before))
             held.Take((held.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == held.Class) is { } row ? new(row) : null, known);
-        Tiers = [.. Everybodys(Tier.Class).Select(static row => row.As<Tier>()).OrderBy(static tier => tier.level)];
-        await Cloud.Alone(() => Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.CatchUp())));
+        Tiers = [.. GetGlobalRows(RankLevel.Class).Select(static row => row.As<RankLevel>()).OrderBy(static tier => tier.level)];
+        await Cloud.RunAndLogErrors(() => Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.Sync())));
         if (!ReferenceEquals(user, Player.CurrentUser)) return false;
-        if (Player.Begun == default) Player.Begun = here.Now;
-        Almanac.Instance.Begin(asked);
+        if (Player.SignedInAt == default) Player.SignedInAt = here.Now;
+        DataRefresher.Instance.CompleteReload(asked);
         return true;
     }
 
@@ -39,21 +40,22 @@ public partial class TapDataStorage
     {
         get
         {
-            if (Everybodys(TaskCatalogue.Class).FirstOrDefault()?.As<TaskCatalogue>() is not { } catalogue) return null;
-            var (own, card, now) = (Own<TodaysTasks>(), Own<MonthlyCard>(), DateTimeUtil.GetBeiJingTime());
-            string last = own.At(Beijing.Day(now)).lastDay;
-            bool wasHere = last != "" && string.CompareOrdinal(last, Beijing.Day(Beijing.Time(Player.Begun))) >= 0 && string.CompareOrdinal(last, own.day) < 0;
+            if (GetGlobalRows(TaskCatalogue.Class).FirstOrDefault()?.As<TaskCatalogue>() is not { } catalogue) return null;
+            var (own, card, now) = (GetOwn<DailyTaskProgress>(), GetOwn<MonthlyCard>(), DateTimeUtil.GetBeiJingTime());
+            string last = own.SwitchTo(Beijing.FormatDay(now)).lastDay;
+            bool wasHere = last != "" && string.CompareOrdinal(last, Beijing.FormatDay(Beijing.FromUtc(Player.SignedInAt))) >= 0
+                && string.CompareOrdinal(last, own.day) < 0;
             return wasHere && DailyTasks.Read(own, catalogue, card, now, last) is var before && before.challenges.Exists(static task => task.IsWaiting)
                 ? before : DailyTasks.Read(own, catalogue, card, now);
         }
     }
 
     /// <summary>Returns rows that are shared by all players, such as prices. Empty until the player's data have loaded.</summary>
-    public IEnumerable<Row> Everybodys(string className) => everybodys.Where(row => row.Class == className);
+    public IEnumerable<Row> GetGlobalRows(string className) => everybodys.Where(row => row.Class == className);
 
     /// <summary>Returns the player's record of this type, including changes that the server hasn't confirmed yet.</summary>
-    public T Own<T>() where T : class, IRow, new() => Of<T>().Held<T>();
+    public T GetOwn<T>() where T : class, IRow, new() => Of<T>().Held<T>();
 
     /// <summary>The player's row as the server has sent it; null: there is none.</summary>
-    public Row? Own(string className) => all.First(row => row.Class == className).Mine;
+    public Row? GetOwn(string className) => all.First(row => row.Class == className).Mine;
 }

@@ -5,8 +5,8 @@ public partial class TapDataStorage
 {
     const int PriceAttempts = 3;
 
-    [ForPartners] public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Read<SignInRewards>(null))?.As<SignInRewards>() : null;
+    [PartnerApi] public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Read<SignInRewards>(null))?.As<SignInRewards>() : null;
 
     /// <summary>Tries a few times: without prices there is no shop.</summary>
-    [ForPartners] public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
+    [PartnerApi] public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
 }

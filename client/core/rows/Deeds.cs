@@ -12,24 +12,24 @@ public partial class TapDataStorage
     /// </code>
     /// </summary>
     /// <returns>the outcome, and what the player has received if it is Done</returns>
-    public Task<(Outcome Outcome, T? Got)> Do<T>(Deed<T> deed) => Do(deed, deed.Classes);
+    public Task<(Outcome Outcome, T? Got)> Execute<T>(PlayerAction<T> deed) => Execute(deed, deed.Classes);
 
     /// <param name="classes">classes of the player's rows that may change in addition to the account</param>
-    public async Task<(Outcome Outcome, T? Got)> Do<T>(IChange<Done<T>> deed, params string[] classes)
+    public async Task<(Outcome Outcome, T? Got)> Execute<T>(IChange<ActionResult<T>> deed, params string[] classes)
     {
         if (!IsSignedIn) return (Outcome.Failed, default);
         classes = [Account.Class, .. classes];
         try
         {
-            var done = await Together(classes, () => Cloud.Connection.Ask(deed), static done => done.Rows);
-            return (Outcome.Done, done.Got);
+            var done = await Together(classes, () => Cloud.Connection.Request(deed), static done => done.Rows);
+            return (Outcome.Done, done.Result);
         }
         catch (CloudException refusal)
         {
             Engine.Log.Warning($"{deed} was refused: {refusal.Message}");
             // The player may have done this on another device, or the price may have changed, so reload the rows.
-            if (refusal.Code != Refused.NoAnswer)
-                await Cloud.OrNone(() =>
+            if (refusal.Code != CloudError.NoResponse)
+                await Cloud.OrDefault(() =>
                     Task.WhenAll(all.Where(row => row.Class == Prices.Class || classes.Contains(row.Class)).Select(static row => row.InLine(row.Ask))));
             return (Of(refusal), default);
         }
@@ -40,7 +40,7 @@ public partial class TapDataStorage
     /// Returns what a deed would cost and yield now, for buttons and prices. Changes nothing and
     /// sends nothing. Random results aren't known in advance.
     /// </summary>
-    public (Outcome Outcome, T? Got) Try<T>(Deed<T> deed)
+    public (Outcome Outcome, T? Got) Preview<T>(PlayerAction<T> deed)
     {
         var rows = new List<Row>();
         foreach (string name in (string[])[Account.Class, Prices.Class, .. deed.Classes])
@@ -49,14 +49,14 @@ public partial class TapDataStorage
             if (held.Mine == null && (held.IsGlobal || !held.IsKnown || name == Account.Class)) return (Outcome.Failed, default);
             rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
         }
-        try { return (Outcome.Done, deed.Do(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
+        try { return (Outcome.Done, deed.Apply(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
         catch (CloudException refusal) { return (Of(refusal), default); }
     }
 
     static Outcome Of(CloudException refusal) => refusal.Code switch
     {
-        Refused.NoAnswer => Outcome.Failed, Refused.Outdated => Outcome.Outdated, Refused.TooLittle => Outcome.TooLittle,
-        Refused.Already => Outcome.Already, Refused.Changed => Outcome.Changed, _ => Outcome.Refused
+        CloudError.NoResponse => Outcome.Failed, CloudError.Outdated => Outcome.Outdated, CloudError.InsufficientBalance => Outcome.InsufficientBalance,
+        CloudError.AlreadyDone => Outcome.AlreadyDone, CloudError.Changed => Outcome.Changed, _ => Outcome.Refused
     };
 
     /// <summary>Runs a request while no other request changes these classes, and stores the rows from its answer.</summary>

@@ -3,13 +3,14 @@ namespace Velmora.Client.Core;
 /// <summary>Heirlooms, and the keys of treasure chests.</summary>
 public partial class TapDataStorage
 {
-    const string Pages = nameof(Gear.inheritPageInfos);
+    const string Pages = nameof(HeirloomInventory.inheritPageInfos);
 
     /// <summary>What stands where in a set, and what it is called.</summary>
-    public Task UpdateInheritPage(int page, App? app = null) => Tell<Gear>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] }, app);
+    public Task UpdateInheritPage(int page, App? app = null) =>
+        SaveFields<HeirloomInventory>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] }, app);
 
-    Task SetPages(Fields pages) => Together([Account.Class, Gear.Class],
-        () => Cloud.Connection.Ask(
-            new SetPages(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page =>
+    Task SetPages(Fields pages) => Together([Account.Class, HeirloomInventory.Class],
+        () => Cloud.Connection.Request(
+            new UpdateHeirloomSets(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page =>
                 CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);
 }

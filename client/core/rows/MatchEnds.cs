@@ -10,43 +10,43 @@ public partial class TapDataStorage
     Task pendingResults = Task.CompletedTask;
 
     /// <summary>Predicts the result of a match from what this device knows.</summary>
-    public MatchGains Foresee(MatchResult result) => Settlement.Book(Copy(Settlement.Classes), result, Player.ObjectId);
+    public MatchOutcome PredictRewards(MatchResult result) => Settlement.Apply(Copy(Settlement.Classes), result, Player.ObjectId);
 
     /// <summary>Seconds for which the player can't search for a match after declining this one.</summary>
-    public int PriceOfNotComing => Suspension.Begin(Copy([Suspension.Class]));
+    public int DeclineSuspensionSeconds => Suspension.Suspend(Copy([Suspension.Class]));
 
     /// <summary>Shows the suspension of a player who wasn't ready for a match. The server applies it itself, a moment later.</summary>
-    public void ForeseeSuspension()
+    public void PredictSuspension()
     {
-        var books = Copy([Suspension.Class]);
-        Suspension.Begin(books);
-        Of<Suspension>().Put(books[Suspension.Class]);
+        var context = Copy([Suspension.Class]);
+        Suspension.Suspend(context);
+        Of<Suspension>().Put(context[Suspension.Class]);
     }
 
-    Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
+    ActionContext Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
 
     /// <summary>Rows that are shared by all players, such as the ranks, have no copy in the player's own rows.</summary>
-    Row[] Copy(string name) => Everybodys(name).ToArray() is { Length: > 0 } shared ? shared : [Own(name)?.Copy() ?? Row.Empty(name)];
+    Row[] Copy(string name) => GetGlobalRows(name).ToArray() is { Length: > 0 } shared ? shared : [GetOwn(name)?.Copy() ?? Row.Empty(name)];
 
     /// <summary>Adds tickets to the pot of a ladder match.</summary>
-    public async Task<Outcome> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Outcome;
+    public async Task<Outcome> Raise(string match, int amount) => (await Execute(new Raise(match, amount), Account.Class)).Outcome;
 
     /// <summary>Requests the result of a match until the server has decided on it.</summary>
     /// <returns>what the player has received and which rows have changed; null if there was no answer</returns>
-    public Task<Done<MatchGains>?> EndMatch(string match)
+    public Task<ActionResult<MatchOutcome>?> EndMatch(string match)
     {
         var result = Ask(match);
         pendingResults = Task.WhenAll(pendingResults, result);
         return result;
     }
 
-    async Task<Done<MatchGains>?> Ask(string match)
+    async Task<ActionResult<MatchOutcome>?> Ask(string match)
     {
         string accountId = Player.ObjectId;
         try
         {
-            var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), Attempts, pause,
-                refusal => refusal is CloudException { MayPass: true } && accountId == Player.ObjectId);
+            var done = await Retry.Run(() => Cloud.Connection.Request(new GetMatchOutcome(match)), Attempts, pause,
+                refusal => refusal is CloudException { IsTransient: true } && accountId == Player.ObjectId);
             if (accountId != Player.ObjectId) return null;
             Take(done.Rows);
             return done;
@@ -54,7 +54,7 @@ public partial class TapDataStorage
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);
-            return refusal.MayPass ? null : new(new(), []);
+            return refusal.IsTransient ? null : new(new(), []);
         }
     }
 }

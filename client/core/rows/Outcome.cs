@@ -8,7 +8,7 @@ public enum Outcome
     /// <summary>The server didn't answer, or nobody is signed in.</summary>
     Failed,
 
-    Refused, Outdated, TooLittle,
+    Refused, Outdated, InsufficientBalance,
 
     /// <summary>
     /// Something has changed since the player saw it, such as the price. Nothing was paid, and the client has loaded the new state.
@@ -16,5 +16,5 @@ public enum Outcome
     Changed,
 
     /// <summary>The player already had it, perhaps from another device. Nothing was paid.</summary>
-    Already
+    AlreadyDone
 }

@@ -9,7 +9,7 @@ public partial class TapDataStorage
     /// <summary>Returns the pet homes of these players with their stories.</summary>
     public Task<List<Row>?> GetMeowFriendCircles(IEnumerable<string> userIds) => If(async () =>
     {
-        var found = await Task.WhenAll(userIds.Chunk(MaxPlayersPerRequest).Select(static some => Find(new Search(PetInfo.Class).OneOf("userId", some))));
+        var found = await Task.WhenAll(userIds.Chunk(MaxPlayersPerRequest).Select(static some => Find(new RowQuery(PetInfo.Class).OneOf("userId", some))));
         return found.SelectMany(static rows => rows).ToList();
     });
 }

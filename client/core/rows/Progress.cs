@@ -7,12 +7,12 @@ public partial class TapDataStorage
 
     public Task<Experience?> GetPlayerXpInfo() => Get<Experience>();
 
-    public Task<Community?> GetShareForm() => Get<Community>();
+    public Task<CommunityStatus?> GetShareForm() => Get<CommunityStatus>();
 
     public Task UpdateShareForm(bool joinDiscord)
     {
-        var own = new Fields { [nameof(Community.joinDiscord)] = joinDiscord };
-        if (IsSignedIn) own[nameof(Community.userName)] = Player.UserName;
-        return Tell<Community>(own);
+        var own = new Fields { [nameof(CommunityStatus.joinDiscord)] = joinDiscord };
+        if (IsSignedIn) own[nameof(CommunityStatus.userName)] = Player.UserName;
+        return SaveFields<CommunityStatus>(own);
     }
 }

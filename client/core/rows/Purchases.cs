@@ -9,7 +9,7 @@ public partial class TapDataStorage
 
     /// <returns>the order ID; empty if the order failed</returns>
     public async Task<string> PlaceOrder(string channel, ProductInfo product, string title) =>
-        await Cloud.OrNone(() => Cloud.Connection.Ask(new PlaceOrder(channel, product.id, title))!) ?? "";
+        await Cloud.OrDefault(() => Cloud.Connection.Request(new PlaceOrder(channel, product.id, title))!) ?? "";
 
-    public async Task<bool> IsPaid(string order) => (await Cloud.OrNone(() => Find(Purchase.Class, order)))?.As<Purchase>().state == Purchase.Paid;
+    public async Task<bool> IsPaid(string order) => (await Cloud.OrDefault(() => Find(Purchase.Class, order)))?.As<Purchase>().state == Purchase.Paid;
 }

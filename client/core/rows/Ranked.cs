@@ -6,10 +6,11 @@ public partial class TapDataStorage
     const int FriendsAtOnce = 100;
 
     /// <summary>The ranks, lowest first. They stay when another player signs in.</summary>
-    public List<Tier> Tiers { get; internal set; } = [];
+    public List<RankLevel> Tiers { get; internal set; } = [];
 
-    public async Task<List<Tier>> GetQualifyingConfigData() =>
-        Tiers.Count > 0 ? Tiers : Tiers = [.. (await Find(new Search(Tier.Class).By(nameof(Tier.level)))).Select(static row => row.As<Tier>())];
+    public async Task<List<RankLevel>> GetQualifyingConfigData() =>
+        Tiers.Count > 0 ? Tiers
+            : Tiers = [.. (await Find(new RowQuery(RankLevel.Class).OrderBy(nameof(RankLevel.level)))).Select(static row => row.As<RankLevel>())];
 
     public Task<PlayerRank?> GetQualifyingData(string? userId = null) => Get<PlayerRank>(userId);
 
@@ -22,13 +23,14 @@ public partial class TapDataStorage
     /// <summary>Returns the ranks of friends, best first. Long lists are split into several requests.</summary>
     public async Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds)
     {
-        var some = await Task.WhenAll(userIds.Chunk(FriendsAtOnce).Select(some => Ladder(new Search(PlayerRank.Class).OneOf(nameof(PlayerRank.userId), some))));
+        var some = await Task.WhenAll(userIds.Chunk(FriendsAtOnce)
+            .Select(some => Ladder(new RowQuery(PlayerRank.Class).OneOf(nameof(PlayerRank.userId), some))));
         return some.Contains(null) ? null : [.. some.SelectMany(static ranks => ranks!).OrderByDescending(static rank => (rank.level, rank.stars))];
     }
 
-    static Task<List<PlayerRank>?> Ladder(Search search) => If(async () =>
+    static Task<List<PlayerRank>?> Ladder(RowQuery search) => If(async () =>
     {
-        var rows = await Find(search.By(nameof(PlayerRank.level), descending: true).By(nameof(PlayerRank.stars), descending: true));
+        var rows = await Find(search.OrderBy(nameof(PlayerRank.level), descending: true).OrderBy(nameof(PlayerRank.stars), descending: true));
         return rows.ConvertAll(static row => row.As<PlayerRank>());
     });
 }

@@ -5,16 +5,16 @@ using Texts = Dictionary<string, string>;
 /// <summary>The player's settings and match statistics.</summary>
 public partial class TapDataStorage
 {
-    [ForPartners] public Task<Custom?> GetCustomData() => Get<Custom>();
+    [PartnerApi] public Task<PlayerSettings?> GetCustomData() => Get<PlayerSettings>();
 
     /// <summary>Saves the given entries and leaves all others unchanged.</summary>
     public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null) =>
-        Tell<Custom>(new(
+        SaveFields<PlayerSettings>(new(
         [
-            .. Entries(nameof(Custom.preparation), preparation),
-            .. Entries(nameof(Custom.customLayout), customLayout),
-            .. Entries(nameof(Custom.internalSetting), internalSetting)
+            .. Entries(nameof(PlayerSettings.preparation), preparation),
+            .. Entries(nameof(PlayerSettings.customLayout), customLayout),
+            .. Entries(nameof(PlayerSettings.internalSetting), internalSetting)
         ]));
 
-    [ForPartners] public Task<Battles?> GetBattleData(string userId) => Get<Battles>(userId);
+    [PartnerApi] public Task<MatchStatistics?> GetBattleData(string userId) => Get<MatchStatistics>(userId);
 }

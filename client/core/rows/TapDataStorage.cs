@@ -12,9 +12,9 @@ public sealed partial class TapDataStorage
     static HeldRow[] Special =>
     [
         new(Account.Class) { Changed = static _ => ShowBalances() },
-        new(Experience.Class) { Changed = static _ => PlayerLevel.Take() },
-        new(Gear.Class) { Choose = static pages => Instance.SetPages(pages) },
-        new(SeasonPass.Class) { Changed = static _ => Player.Season.At(DateTimeUtil.GetWorldTime(), Random.Shared) },
+        new(Experience.Class) { Changed = static _ => PlayerLevel.OnRecordChanged() },
+        new(HeirloomInventory.Class) { Choose = static pages => Instance.SetPages(pages) },
+        new(SeasonPass.Class) { Changed = static _ => Player.Season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared) },
         new(SignInRewards.Class) { IsGlobal = true },
         new(Prices.Class) { IsGlobal = true }
     ];
@@ -37,7 +37,7 @@ public sealed partial class TapDataStorage
     public bool IsKnown<T>() where T : IRow => Of<T>().IsKnown;
 
     /// <summary>Grows whenever a row of the player or the prices have changed.</summary>
-    public int News => all.Sum(static row => row.News);
+    public int ChangeCount => all.Sum(static row => row.News);
 
     /// <summary>Clears everything that belongs to the player. The ranks stay, because they are the same for all players.</summary>
     public void ClearMemoryData()
@@ -47,10 +47,10 @@ public sealed partial class TapDataStorage
     }
 
     /// <summary>The player has chosen something that the server hasn't received.</summary>
-    internal bool HasUnheard => Array.Exists(all, static row => row.Choices.AreWaiting);
+    internal bool HasUnsentChanges => Array.Exists(all, static row => row.Choices.AreWaiting);
 
     /// <summary>Completes when all changes requested so far have their responses, or have failed.</summary>
-    public Task Settled() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
+    public Task WaitForWrites() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
 
     /// <summary>
     /// Takes over what other devices or the server itself have changed. What the player does here shows with its response, and what a match brings
@@ -86,17 +86,17 @@ public sealed partial class TapDataStorage
     async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() => (await If(() => Read<T>(player)))?.As<T>();
 
     /// <summary>Default if nobody is signed in, or if the server refuses.</summary>
-    static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
+    static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrDefault(question) : default;
 
     /// <summary>Saves settings in the player's row. They apply at once, even while sign-in is still in progress.</summary>
     /// <param name="app">shows a message if the server rejects the change; a delayed change needs none, because it is sent again</param>
-    public Task Tell<T>(Fields fields, App? app = null) where T : IRow =>
-        !IsSignedIn && LoginManager.Instance is not { IsWelcome: true } ? Task.CompletedTask : Cloud.Alone(async () =>
+    public Task SaveFields<T>(Fields fields, App? app = null) where T : IRow =>
+        !IsSignedIn && LoginManager.Instance is not { HasPlayer: true } ? Task.CompletedTask : Cloud.RunAndLogErrors(async () =>
         {
-            try { await Of<T>().Choices.Make(fields); }
-            catch (CloudException refusal) when (app != null && !refusal.MayPass)
+            try { await Of<T>().Choices.Set(fields); }
+            catch (CloudException refusal) when (app != null && !refusal.IsTransient)
             {
-                MessagesUI.Tell(app, Reason.Of(refusal.Code));
+                MessagesUI.ShowToast(app, ErrorTexts.GetMessage(refusal.Code));
                 throw;
             }
         });
@@ -105,7 +105,7 @@ public sealed partial class TapDataStorage
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>
         new((entries ?? []).Select(entry => KeyValuePair.Create($"{map}/{entry.Key}", CloudJson.Write(entry.Value))));
 
-    static async Task<List<Row>> Find(Search search) => [.. (await Cloud.Connection.Ask(new FindRows(search))).Select(row => new Row(row))];
+    static async Task<List<Row>> Find(RowQuery search) => [.. (await Cloud.Connection.Request(new FindRows(search))).Select(row => new Row(row))];
 
-    static async Task<Row?> Find(string className, string id) => (await Find(new Search(className).Where(Search.Id, id))).FirstOrDefault();
+    static async Task<Row?> Find(string className, string id) => (await Find(new RowQuery(className).Where(RowQuery.Id, id))).FirstOrDefault();
 }

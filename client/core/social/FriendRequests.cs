@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>Friend requests to the player, and which of them the player has seen.</summary>
 public sealed partial class TapFriendsAPI
 {
-    static readonly PerPlayer<Followed<FriendRequest>> requests = new(static () => new(static request => request.Id, static () => Player.friendRequests));
+    static readonly PerPlayer<SyncedList<FriendRequest>> requests = new(static () => new(static request => request.Id, static () => Player.friendRequests));
 
     /// <summary>IDs of the requests that the player has seen.</summary>
     static readonly PerPlayer<HashSet<string>> seen = new(static () => []);
@@ -19,14 +19,14 @@ public sealed partial class TapFriendsAPI
     public IEnumerable<FriendRequest> DeclinedRequests => declined.Value.Where(request => GetFriendInfo(request.From.Id) == null
         && !Player.friendBlockList.Contains(request.From.Id) && !Player.friendRequests.Exists(other => other.Id == request.Id));
 
-    public void SeeRequests() => seen.Value.UnionWith(Player.friendRequests.Select(static request => request.Id));
+    public void MarkRequestsSeen() => seen.Value.UnionWith(Player.friendRequests.Select(static request => request.Id));
 
     /// <summary>Answers that haven't reached the server yet, by request.</summary>
-    static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Waiting.Where(static posted => posted.Name == nameof(AnswerFriendRequest))
+    static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Pending.Where(static posted => posted.Name == nameof(AnswerFriendRequest))
         .Select(static posted => CloudJson.Read<AnswerFriendRequest>(posted.Body)).GroupBy(static answer => answer.Request)
         .ToDictionary(static answers => answers.Key, static answers => answers.Last().Answer);
 
-    public Task LookForRequests() => requests.Value.Read(async () =>
+    public Task LoadRequests() => requests.Value.Read(async () =>
     {
         var answered = UnsentAnswers;
         var first = await QueryFriendRequestList();
@@ -37,18 +37,18 @@ public sealed partial class TapFriendsAPI
     public async Task LookForDeclinedRequests()
     {
         var (known, answered) = (declined.Value, UnsentAnswers);
-        if (await Cloud.OrNone(static () => Ask(new ListDeclinedRequests(0, PageSize))) is not { } now) return;          // new ones are shown anyway
+        if (await Cloud.OrDefault(static () => Ask(new ListDeclinedRequests(0, PageSize))) is not { } now) return;          // new ones are shown anyway
         known.RemoveAll(request => answered.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
         known.AddRange(now.Where(request => !answered.ContainsKey(request.Id)));
     }
 
     static void AddRequest(User from)
     {
-        var request = FriendRequest.To(Player.ObjectId, from);
+        var request = FriendRequest.Create(Player.ObjectId, from);
         seen.Value.Remove(request.Id);
-        requests.Value.Hear(request.Id, request);
+        requests.Value.OnEntryChanged(request.Id, request);
     }
 
     /// <summary>Removes a request that no longer waits for an answer.</summary>
-    static void EndRequest(string from) => requests.Value.Hear(FriendRequest.IdOf(Player.ObjectId, from), null);
+    static void EndRequest(string from) => requests.Value.OnEntryChanged(FriendRequest.GetId(Player.ObjectId, from), null);
 }

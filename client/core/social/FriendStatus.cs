@@ -12,7 +12,8 @@ public static class FriendStatus
         if (!friend.Online || Word(friend) is not { } status) return Presence(friend.Online);
         if (!status.Contains('&')) return In(Yellow, status);
         return status.Split('&') is ["匹配" or "排位", var start] && long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long since)
-            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>" : Typed.Line(
+            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>"
+            : PlayerText.ToSingleLine(
                 status);
     }
 
@@ -26,9 +27,9 @@ public static class FriendStatus
 
     /// <summary>Returns the name as lists show it, greyed out if the friend is offline.</summary>
     public static string Name(FriendRecord friend) =>
-        friend.Online ? Typed.Line(friend.User.Nickname) : $"<color=#8E8A96>{Typed.Line(friend.User.Nickname)}</color>";
+        friend.Online ? PlayerText.ToSingleLine(friend.User.Nickname) : $"<color=#8E8A96>{PlayerText.ToSingleLine(friend.User.Nickname)}</color>";
 
     static string? Word(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");
 
-    static string In(string colour, string word) => $"<color={colour}>{Typed.Line(MenuManager.Localization(word))}</color>";
+    static string In(string colour, string word) => $"<color={colour}>{PlayerText.ToSingleLine(MenuManager.Localization(word))}</color>";
 }

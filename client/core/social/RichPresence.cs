@@ -22,16 +22,16 @@ public partial class TapFriendsAPI
     /// </summary>
     readonly Dictionary<string, string?> sentValues = [];
 
-    public Task Online() => Cloud.Alone(() => Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [Latest] = null })));
+    public Task Online() => Cloud.RunAndLogErrors(() => Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [Latest] = null })));
 
     /// <summary>After a reconnect, restores the player's status and reloads the friends, whose status may have changed.</summary>
-    public async Task ComeBack()
+    public async Task RestoreAfterReconnect()
     {
         await Online();
         await RefreshFriendInfos();
     }
 
-    public Task Offline() => Cloud.Alone(() => Send(new(Online: false)));
+    public Task Offline() => Cloud.RunAndLogErrors(() => Send(new(Online: false)));
 
     /// <summary>Sends one change at a time, because friends only see the latest.</summary>
     async Task Send(SetPresence change)
@@ -90,20 +90,20 @@ public partial class TapFriendsAPI
     Task Clear(params string[] keys)
     {
         foreach (string key in keys) sentValues[key] = null;
-        return Cloud.Alone(() => Send(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
+        return Cloud.RunAndLogErrors(() => Send(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
     }
 
     /// <summary>Subscribes to changes of friends and friend requests. A later call replaces the earlier one.</summary>
     public void AddFriendStatusChangedDelegate(Action<FriendRecord, Dictionary<string, string>> onRichPresenceChanged) =>
-        Cloud.Connection.Hear<FriendNotice>(notice =>
+        Cloud.Connection.Subscribe<FriendNotification>(notice =>
         {
-            var friend = notice.Who;
-            if (notice.Event == FriendEvent.RequestCame) AddRequest(friend.User);
-            if (notice.Event is FriendEvent.RequestCame or FriendEvent.RequestDeclined) return;
+            var friend = notice.Friend;
+            if (notice.Event == FriendEvent.RequestReceived) AddRequest(friend.User);
+            if (notice.Event is FriendEvent.RequestReceived or FriendEvent.RequestDeclined) return;
             EndRequest(friend.User.Id);
-            friends.Value.Hear(friend.User.Id, notice.Event == FriendEvent.Ended ? null : friend);
-            if (notice.Event == FriendEvent.Presence) onRichPresenceChanged(friend, friend.RichPresence ?? []);
+            friends.Value.OnEntryChanged(friend.User.Id, notice.Event == FriendEvent.FriendshipEnded ? null : friend);
+            if (notice.Event == FriendEvent.PresenceChanged) onRichPresenceChanged(friend, friend.RichPresence ?? []);
         });
 
-    public void RemoveFriendStatusChangedDelegate() => Cloud.Connection.Ignore<FriendNotice>();
+    public void RemoveFriendStatusChangedDelegate() => Cloud.Connection.Unsubscribe<FriendNotification>();
 }

@@ -7,12 +7,12 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class SensitiveWordsManager : Component
 {
-    static readonly PerGame<BadWords?> words = new();
+    static readonly PerGame<ProfanityFilter?> words = new();
 
-    static readonly Living<SensitiveWordsManager> own = new();
+    static readonly SingletonComponent<SensitiveWordsManager> own = new();
     public static SensitiveWordsManager? Instance { get => own.Value; private set => own.Value = value; }
 
-    static BadWords Words => words.Value ??= BadWords.Read(DataPath.Root);
+    static ProfanityFilter Words => words.Value ??= ProfanityFilter.Read(DataPath.Root);
 
     /// <summary>Banned words, separated by commas; null for the built-in list.</summary>
     public string? sensitiveWords { get; set; }
@@ -29,7 +29,7 @@ public sealed class SensitiveWordsManager : Component
     public void InitFilter(string[] wordList) => words.Value = new(string.Join(',', wordList));
 
     /// <summary>Returns the length of the longest banned word that begins at this index, or 0.</summary>
-    [ForPartners] public static int SensitiveWordsLength(string targetStr, int beginIndex) =>
+    [PartnerApi] public static int SensitiveWordsLength(string targetStr, int beginIndex) =>
         Words.Find(targetStr).Where(found => found.Start == beginIndex).Select(static found => found.Length).DefaultIfEmpty(0).Max();
 
     /// <summary>Replaces banned words by asterisks.</summary>
@@ -47,7 +47,7 @@ public sealed class SensitiveWordsManager : Component
     /// <summary>Returns the text unchanged, or "" if it contains a banned word. In that case the player sees a message.</summary>
     public string StringCheckAndReplace(string targetStr)
     {
-        if (!Words.AreIn(targetStr)) return targetStr;
+        if (!Words.HasBannedWord(targetStr)) return targetStr;
         messagesUI?.AddMessage("包含敏感词汇，请重新输入", "", MessageLevel.None);
         return "";
     }

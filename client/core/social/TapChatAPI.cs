@@ -14,8 +14,8 @@ public sealed class TapChatAPI
 
     static readonly PerGame<TapChatAPI> own = new(static () => new());
 
-    /// <param name="talk">the key of a chat room, or the ID of the player who sent a private message</param>
-    public delegate void MessageHandler(string talk, FriendRecord sender, string text, long time);
+    /// <param name="conversation">the key of a chat room, or the ID of the player who sent a private message</param>
+    public delegate void MessageHandler(string conversation, FriendRecord sender, string text, long time);
     public delegate void HistoryHandler(FriendRecord sender, string text, long time, bool isFirstPage);
     public delegate void RecordHandler(string userId, FriendRecord sender, ChatMessage message, bool isUnread);
 
@@ -30,7 +30,7 @@ public sealed class TapChatAPI
     /// <summary>The oldest message that has been loaded from each chat room.</summary>
     readonly Dictionary<ChatRoom, ChatMessage> oldestMessage = [];
 
-    TapChatAPI() => Outbox.Instance.Ended += OnSent;
+    TapChatAPI() => Outbox.Instance.Completed += OnSent;
 
     static UserManager Player => UserManager.Instance;
     static ChatClient? Chat => Player.Chat;
@@ -38,16 +38,16 @@ public sealed class TapChatAPI
     /// <summary>Subscribes to new messages, replacing any earlier listener, and replays the private messages so far.</summary>
     public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
     {
-        chat.OnResumed = () => _ = TapFriendsAPI.Instance.ComeBack();
-        chat.OnMessage = received => Cloud.Alone(() =>
+        chat.OnReconnected = () => _ = TapFriendsAPI.Instance.RestoreAfterReconnect();
+        chat.OnMessage = received => Cloud.RunAndLogErrors(() =>
         {
             Receive(received, message);
             return Task.CompletedTask;
         });
-        chat.OnUnread = unread => Cloud.Alone(async () =>
+        chat.OnUnread = unread => Cloud.RunAndLogErrors(async () =>
         {
             foreach (var (conversation, count) in unread)
-                foreach (var received in await chat.Unread(conversation, count))
+                foreach (var received in await chat.GetUnread(conversation, count))
                     if (received.From != Player.ObjectId) Receive(received, message);
         });
         if (onShowMessageRecordings == null) return;
@@ -75,15 +75,15 @@ public sealed class TapChatAPI
         await With(async chat =>
         {
             var (room, last) = (default(Conversation), 0L);
-            await chat.Hold(async () =>
+            await chat.DeferMessagesDuring(async () =>
             {
                 await chat.Open();
                 room = (await chat.FindRooms(open.Name)).FirstOrDefault();
                 if (room != null) last = await chat.Join(room);
-                conversations[open.Key] = room ??= await chat.MakeRoom(open.Name);
+                conversations[open.Key] = room ??= await chat.GetOrCreateRoom(open.Name);
             });
             // Later messages arrive by push.
-            if (last > 0) HandOver(open, await chat.Messages(room!, PageSize, before: last + 1), message, isFirstPage: true);
+            if (last > 0) HandOver(open, await chat.GetMessages(room!, PageSize, before: last + 1), message, isFirstPage: true);
             isLost = false;
         });
         return !isLost;
@@ -97,7 +97,7 @@ public sealed class TapChatAPI
         await With(async chat =>
         {
             if (conversations.TryGetValue(open.Key, out var room) && oldestMessage.TryGetValue(open, out var oldest))
-                HandOver(open, await chat.Messages(room, PageSize, oldest.Number), message, isFirstPage: false);
+                HandOver(open, await chat.GetMessages(room, PageSize, oldest.Number), message, isFirstPage: false);
             isRead = true;
         });
         return isRead;
@@ -113,15 +113,15 @@ public sealed class TapChatAPI
     }
 
     /// <summary>Returns the messages to a player that haven't been sent yet.</summary>
-    public static IEnumerable<(PostedChange Posted, string Text)> Unheard(string userId) =>
-        Outbox.Instance.Waiting.Where(static posted => posted.Name == nameof(WriteTo)).Select(static posted => (posted, CloudJson.Read<WriteTo>(posted.Body)))
+    public static IEnumerable<(PostedChange Posted, string Text)> GetUnsentMessages(string userId) =>
+        Outbox.Instance.Pending.Where(static posted => posted.Name == nameof(WriteTo)).Select(static posted => (posted, CloudJson.Read<WriteTo>(posted.Body)))
             .Where(line => line.Item2.To == userId).Select(static line => (line.posted, line.Item2.Text));
 
-    void OnSent(PostedChange posted, Answer answer)
+    void OnSent(PostedChange posted, Response response)
     {
-        if (posted.Name != nameof(WriteTo) || answer.Code != 0 || Chat == null) return;
-        var (line, message) = (CloudJson.Read<WriteTo>(posted.Body), CloudJson.Read<ChatMessage>(answer.Result));
-        Chat.HasSaid(message);
+        if (posted.Name != nameof(WriteTo) || response.Code != 0 || Chat == null) return;
+        var (line, message) = (CloudJson.Read<WriteTo>(posted.Body), CloudJson.Read<ChatMessage>(response.Result));
+        Chat.ConfirmSent(message);
         if (line.IsRoom) return;
         conversations[line.To] = message.Conversation;
         Keep(line.To, message);
@@ -134,7 +134,7 @@ public sealed class TapChatAPI
         if (conversations.TryGetValue(userId, out var conversation)) await chat.MarkRead(conversation);
     });
 
-    static Task With(Func<ChatClient, Task> work) => Chat is { } chat ? Cloud.Alone(() => work(chat)) : Task.CompletedTask;
+    static Task With(Func<ChatClient, Task> work) => Chat is { } chat ? Cloud.RunAndLogErrors(() => work(chat)) : Task.CompletedTask;
 
     void Receive(ChatMessage message, MessageHandler handler)
     {
@@ -147,7 +147,7 @@ public sealed class TapChatAPI
             isUnreadMessages[sender.User.Id] = true;
             conversations[sender.User.Id] = message.Conversation;
         }
-        chat.Take(message);
+        chat.MarkSeen(message);
         handler(open?.Key ?? sender.User.Id, sender, message.Text, message.Time);
     }
 
@@ -167,5 +167,5 @@ public sealed class TapChatAPI
     }
 
     /// <summary>Returns null if the sender's account no longer exists.</summary>
-    static FriendRecord? Sender(ChatMessage message) => message.Writer is { } writer ? new(writer, true, null) : null;
+    static FriendRecord? Sender(ChatMessage message) => message.Sender is { } writer ? new(writer, true, null) : null;
 }

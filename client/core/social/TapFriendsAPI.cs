@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>Friends, and the status that they see of the player. Without a signed-in player nothing happens here.</summary>
 public sealed partial class TapFriendsAPI
 {
-    const int PageSize = ListFriends.Page;
+    const int PageSize = ListFriends.MaxEntries;
 
     static readonly PerGame<TapFriendsAPI> own = new(static () => new());
 
@@ -14,7 +14,7 @@ public sealed partial class TapFriendsAPI
     static UserManager Player => UserManager.Instance;
     static bool IsSignedIn => Player.ObjectId.Length > 0;
 
-    static async Task<T?> Ask<T>(IRequest<T> request) => IsSignedIn ? await Cloud.Connection.Ask(request) : default;
+    static async Task<T?> Ask<T>(IRequest<T> request) => IsSignedIn ? await Cloud.Connection.Request(request) : default;
 
     /// <summary>
     /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the button that started it can report them.
@@ -22,7 +22,7 @@ public sealed partial class TapFriendsAPI
     static async Task Change<T>(IRequest<T> request, Func<Task>? then = null)
     {
         if (!IsSignedIn) return;
-        await Cloud.Connection.Ask(request);
+        await Cloud.Connection.Request(request);
         if (then != null) await then();
     }
 
@@ -45,7 +45,7 @@ public sealed partial class TapFriendsAPI
     public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, PageSize));
 
     /// <summary>Returns a page of the player's friends on the store's platform. Empty if the player has no account there.</summary>
-    [ForPartners] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Player.TapAuthAccessToken == ""
+    [PartnerApi] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Player.TapAuthAccessToken == ""
         ? Task.FromResult<PlatformFriend[]?>([]) : Ask(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey, cursor, size));
 
     public Task<FriendRecord[]?> SearchUserByName(string name) => Ask(new FindPlayers(Name: name));
@@ -55,13 +55,13 @@ public sealed partial class TapFriendsAPI
 
     // ---- the cached list
 
-    static readonly PerPlayer<Followed<FriendRecord>> friends =
+    static readonly PerPlayer<SyncedList<FriendRecord>> friends =
         new(static () => new(static friend => friend.User.Id, static () => Player.friendInfos, Instance.Sort));
 
     public async Task InitFriendInfos()
     {
         if (!IsSignedIn) return;
-        await Cloud.Alone(async () =>
+        await Cloud.RunAndLogErrors(async () =>
         {
             await Refresh();
             foreach (var blocked in await QueryBlockList() ?? []) AddBlocked(blocked.User.Id);
@@ -77,7 +77,7 @@ public sealed partial class TapFriendsAPI
     }
 
     /// <summary>Reloads the friends and their ranks for a screen that shows them.</summary>
-    public async Task LookAtFriends()
+    public async Task ReloadFriends()
     {
         await UpdateFriendInfos();
         foreach (var rank in await TapDataStorage.Instance.GetFriendsRankingListData([.. Player.friendInfos.Select(static friend => friend.User.Id)]) ?? [])
@@ -121,7 +121,7 @@ public sealed partial class TapFriendsAPI
         sent?.Invoke();
     });
 
-    [ForPartners] public void AddFriendByShortCode(string shortId) => PostRequest(new(ShortId: shortId));
+    [PartnerApi] public void AddFriendByShortCode(string shortId) => PostRequest(new(ShortId: shortId));
 
     static void PostRequest(AskFriendship wish, Action? sent = null)
     {
@@ -130,7 +130,7 @@ public sealed partial class TapFriendsAPI
 
     public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
     {
-        friends.Value.Hear(objectId, null);
+        friends.Value.OnEntryChanged(objectId, null);
         return UpdateFriendInfos();
     });
 
@@ -144,7 +144,7 @@ public sealed partial class TapFriendsAPI
         Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", arrived: () =>
         {
             if (type == ReplyType.Accept) _ = UpdateFriendInfos();
-            if (Player.friendRequests.Count == 0 && areMore) _ = Cloud.Alone(LookForRequests);
+            if (Player.friendRequests.Count == 0 && areMore) _ = Cloud.RunAndLogErrors(LoadRequests);
         });
     }
 
@@ -166,6 +166,6 @@ public sealed partial class TapFriendsAPI
     {
         if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
         EndRequest(id);
-        friends.Value.Hear(id, null);
+        friends.Value.OnEntryChanged(id, null);
     }
 }

@@ -16,7 +16,7 @@ public static partial class LocalizationUtil
     public static void Use(TextTable table)
     {
         Table = table;
-        table.Number = RuleNumbers.Find;
+        table.GetPlaceholder = RuleNumbers.Find;
         table.AddKeys(Key);                                // both sides of a lookup must normalise terms in the same way
         table.AddKeys(MenuManager.Key);
     }
@@ -29,7 +29,7 @@ public static partial class LocalizationUtil
     /// <summary>
     /// Returns the translation if the text is one of the client's own, or null. For texts from players, or texts that contain names.
     /// </summary>
-    public static string? Known(string text) => Row(MenuManager.Key(text));
+    public static string? FindTranslation(string text) => Row(MenuManager.Key(text));
 
     static string? Row(string key) => Table?.Find(key) is { Length: > 0 } text ? text : null;
 

@@ -12,26 +12,26 @@ static unsafe partial class RuleNumbers
 {
     static readonly IReadOnlyDictionary<string, Func<double>> all = new Dictionary<string, Func<double>>
     {
-        ["quickCredit"] = static () => MatchMode.Of(MatchModeType.Matching).Gate!.Credit,
-        ["rankedCredit"] = static () => MatchMode.Of(MatchModeType.Qualifying).Gate!.Credit,
-        ["ladderCredit"] = static () => MatchMode.Of(MatchModeType.LadderMatching).Gate!.Credit,
-        ["creditHours"] = static () => Credit.HoursOfPoint,
-        ["creditForgiven"] = static () => Credit.MostForgiven,
-        ["countedMinutes"] = static () => Prizes.Counted / 60,
+        ["quickCredit"] = static () => MatchMode.Of(MatchModeType.Matching).CreditRequirement!.Credit,
+        ["rankedCredit"] = static () => MatchMode.Of(MatchModeType.Qualifying).CreditRequirement!.Credit,
+        ["ladderCredit"] = static () => MatchMode.Of(MatchModeType.LadderMatching).CreditRequirement!.Credit,
+        ["creditHours"] = static () => Credit.HoursPerPoint,
+        ["creditForgiven"] = static () => Credit.MaxRestoredCredit,
+        ["countedMinutes"] = static () => RewardCalculator.MinCountedSeconds / 60,
         ["ladderStart"] = static () => TapLeaderboard.FirstScore,
-        ["fromHouse"] = static () => HeroResult.FromHouse,
+        ["fromHouse"] = static () => HeroResult.HouseStake,
         ["raiseSeconds"] = static () => RuntimeConfig.RaiseUntil,
-        ["bestLoser"] = static () => MatchScores.Comfort * 100,
+        ["bestLoser"] = static () => MatchScores.ConsolationShare * 100,
         ["recallSeconds"] = static () => RuntimeConfig.RecallTime.ToFloat(),
         ["healSeconds"] = static () => Hero<Abilities>()->Recovery.TimeControl.Cooldown.ToFloat(),
         ["mostAttackSpeed"] = static () => Hero<CharacterData>()->BaseStats.AttackSpeedAddition.MaxValue.ToFloat() * 100,
-        ["mostCooldown"] = static () => RuntimeConfig.MostCooldownReduction.ToFloat() * 100,
+        ["mostCooldown"] = static () => RuntimeConfig.MaxCooldownReduction.ToFloat() * 100,
         ["renaming"] = static () => Rename.Cost,
-        ["packCoins"] = static () => PaidGoods.PackCoins,
+        ["packCoins"] = static () => PurchaseDelivery.PackCoins,
         ["cardDays"] = static () => CardPeriod.Days,
         ["cardVouchers"] = static () => double.Parse(new DataFolder(DataPath.Root).Read("online/tasks.json")["challenges"]!.Items
             .First(static task => task["challengeId"]?.Text == TaskConstants.MonthlyCard)["rewardAmount"]!.Text, CultureInfo.InvariantCulture),
-        ["fullBowl"] = static () => Household.Full
+        ["fullBowl"] = static () => PetHomeRules.Full
     };
 
     /// <summary>In a note, this word marks numbers that no rule defines, such as advice, names or laws.</summary>
@@ -42,7 +42,7 @@ static unsafe partial class RuleNumbers
 
     static T* Hero<T>() where T : unmanaged => GameData.Content.Assets.Find(GameData.Heroes[0].Prototype)!.Find<T>();
 
-    public static string? Find(string name) => all.TryGetValue(name, out var number) ? Numbers.Exact(number()) : null;
+    public static string? Find(string name) => all.TryGetValue(name, out var number) ? Numbers.FormatDecimal(number()) : null;
 
     /// <summary>Checks that texts refer to numbers of the rules by name instead of repeating them.</summary>
     /// <param name="data">the root folder of the data</param>
@@ -56,7 +56,8 @@ static unsafe partial class RuleNumbers
                 if (cells.Length < 6) continue;                                         // reported by another check
                 string place = $"data/texts/{Path.GetFileName(file)}:{number + 1}";
                 string[] note = cells[5].Split(" = ", 2), shown = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
-                foreach (var name in shown.SelectMany(static text => TextTable.Named.Matches(text)).Select(static name => name.Groups[1].Value).Distinct())
+                foreach (var name in shown.SelectMany(static text => TextTable.PlaceholderPattern.Matches(text)).Select(static name => name.Groups[1].Value)
+                    .Distinct())
                     if (!all.ContainsKey(name)) yield return $"{place}: unknown number {{{name}}}; RuleNumbers.cs has {string.Join(", ", all.Keys)}";
                 if (!cells[0].EndsWith(DescriptionSuffix) && !note[0].Contains(UnrelatedNote)
                     && shown.Any(static text => Digit.IsMatch(Mark.Replace(text, ""))))

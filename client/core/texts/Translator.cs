@@ -17,18 +17,18 @@ public static class Translator
     public static async Task<string?> Translate(string text, string from, string to)
     {
         if (Cloud.Edition.Translator.Length == 0 || from == to) return null;
-        Answer answer;
+        Answer response;
         try
         {
             using var reply = await http.PostAsJsonAsync(Cloud.Edition.Translator, new { from, to, text });
-            answer = await reply.Content.ReadFromJsonAsync<Answer>() ?? new();
+            response = await reply.Content.ReadFromJsonAsync<Answer>() ?? new();
         }
         catch (Exception error) when (error is HttpRequestException or TaskCanceledException or JsonException
             or InvalidOperationException or UriFormatException)
         {
-            answer = new(Error: error.Message);
+            response = new(Error: error.Message);
         }
-        Engine.Log.Message($"---:{text} {answer.Translation} {answer.Error}");
-        return answer.Translation is { Length: > 0 } translation ? translation : null;
+        Engine.Log.Message($"---:{text} {response.Translation} {response.Error}");
+        return response.Translation is { Length: > 0 } translation ? translation : null;
     }
 }

@@ -12,7 +12,7 @@ public static class DateTimeUtil
     ];
     static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
 
-    static readonly PerGame<TimeProvider> own = new(static () => SteadyClock.Own);
+    static readonly PerGame<TimeProvider> own = new(static () => SteadyClock.Instance);
 
     /// <summary>The server's time, and the timestamp of this device's monotonic clock when it arrived.</summary>
     static readonly PerGame<(DateTime Now, long At)?> serverTime = new();
@@ -29,8 +29,8 @@ public static class DateTimeUtil
 
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
-    public static DateTime GetBeiJingTime() => Beijing.Time(GetWorldTime());
-    [ForPartners] public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
+    public static DateTime GetBeiJingTime() => Beijing.FromUtc(GetWorldTime());
+    [PartnerApi] public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
     public static DateTime GetWorldTime() => serverTime.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
 
     /// <summary>The player's local time.</summary>
@@ -38,10 +38,10 @@ public static class DateTimeUtil
     public static DateTime Local(DateTime utc) => TimeZoneInfo.ConvertTimeFromUtc(utc, Clock.LocalTimeZone);
 
     /// <summary>Converts a Unix time in milliseconds to Beijing time.</summary>
-    [ForPartners] public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
+    [PartnerApi] public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
 
     /// <summary>Returns the day in Beijing in the format of the records, the same on every device.</summary>
-    public static string ShortDate(DateTime time) => Beijing.Day(time);
+    public static string ShortDate(DateTime time) => Beijing.FormatDay(time);
 
     /// <summary>Formats a time for a player, relative to today. Both times are local.</summary>
     public static string DayAndClock(DateTime time, DateTime now)
@@ -60,14 +60,14 @@ public static class DateTimeUtil
         : $"{seconds / 3600:D2}:{seconds / 60 % 60:D2}:{seconds % 60:D2}";
 
     public static bool IsLawHoliday(string calendar) => lawHolidays.Contains(calendar);
-    [ForPartners] public static bool IsExtraWorkday(string calendar) => extraWorkdays.Contains(calendar);
+    [PartnerApi] public static bool IsExtraWorkday(string calendar) => extraWorkdays.Contains(calendar);
     public static bool IsWeekends(DateTime dateTime) => dateTime.DayOfWeek is DayOfWeek.Saturday or DayOfWeek.Sunday;
 
     /// <summary>Counts weekends as holidays even if people work to make up for a holiday.</summary>
-    [ForPartners] public static bool IsHoliday(DateTime dateTime) =>
+    [PartnerApi] public static bool IsHoliday(DateTime dateTime) =>
         IsLawHoliday(dateTime.ToString("yyyy-MM-dd", CultureInfo.InvariantCulture)) || IsWeekends(dateTime);
 
-    [ForPartners] public static bool IsOpenLadderMatching() => true;
+    [PartnerApi] public static bool IsOpenLadderMatching() => true;
 
     static TimeSpan SinceStart(DateTime time) => time - DateTime.UnixEpoch;
 }

@@ -20,7 +20,7 @@ public sealed class AnimatedButton : Component
     {
         var button = (Widget)Node;
         button.IsQuiet = true;
-        button.Touched += touch => { if (touch.Phase == Phase.Down && !useClickInsteadDown) Press(); };
+        button.Touched += touch => { if (touch.Phase == TouchPhase.Down && !useClickInsteadDown) Press(); };
         button.Clicked += () => { if (useClickInsteadDown) Press(); };
         Node.Attach(animator).Add("Press", Delay * 2, t => Node.Scale = 1 - .1f * MathF.Sin(t * MathF.PI)).On("Pressed", "Press");
     }
@@ -29,7 +29,7 @@ public sealed class AnimatedButton : Component
     {
         if (!interactable || !Node.IsActive) return;
         animator.SetTrigger("Pressed");
-        App.Calls.After(Node, Delay, () =>
+        App.Scheduler.After(Node, Delay, () =>
         {
             Click();
             if (App.Sound.Has(clickSound)) App.Sound.Play(clickSound);

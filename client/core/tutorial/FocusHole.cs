@@ -19,7 +19,7 @@ sealed class FocusHole : Node
     public float Shade = 1;
 
     /// <summary>Replaces a widget from the tables and takes over its colours and its place.</summary>
-    public static FocusHole InPlaceOf(Widget widget)
+    public static FocusHole Replace(Widget widget)
     {
         var look = Look.Of(widget.Look);
         var hole = new FocusHole
@@ -32,6 +32,7 @@ sealed class FocusHole : Node
     protected override void Draw(Painter painter)
     {
         float stillness = Math.Clamp(2 - Opening.X / Math.Max(Rest, 1), 0, 1);       // a hole that is opening up to disappear has no rim
-        painter.Hole(Place, new(Place.Middle + Middle - Opening / 2, Opening), Rest, shade * (Shade * TotalAlpha), rim * (stillness * TotalAlpha), thick);
+        painter.DrawAroundHole(Bounds, new(Bounds.Middle + Middle - Opening / 2, Opening), Rest, shade * (Shade * TotalAlpha), rim * (stillness * TotalAlpha),
+            thick);
     }
 }

@@ -9,7 +9,7 @@ public sealed class NoviceGuidanceView : Component
     static UserManager Player => UserManager.Instance;
 
     /// <summary>Whether rewards and questions may appear: the player has completed the tutorial match, and the teacher isn't speaking.</summary>
-    public static bool LeavesHimAlone =>
+    public static bool AllowsPopUps =>
         Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame && !TutorialController.IsTutorialActive;
 
     /// <summary>Adds the hidden tutorial on top of a scene.</summary>
@@ -42,7 +42,7 @@ public sealed class NoviceGuidanceView : Component
     protected override void OnUpdate(float time)
     {
         Node.Find("softMask").Visible = TutorialController.IsTutorialActive;
-        if (TutorialController.IsTutorialActive) WayOut.Hear(closeBtn);
+        if (TutorialController.IsTutorialActive) KeyShortcut.Poll(closeBtn);
     }
 
     /// <summary>Greets the player while the first match is being created.</summary>

@@ -26,7 +26,7 @@ public class Popup : Component
 
     protected override void OnDestroy() => RemoveBackground();
 
-    public void Center() => Node.At = Vector2.Zero;
+    public void Center() => Node.Position = Vector2.Zero;
 
     public void Open()
     {
@@ -46,7 +46,7 @@ public class Popup : Component
 
     void AddBackground() =>
         m_background = Node.AddBehind(
-            new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = Node.Parent!.Drawn, Grow = Vector2.One, Solid = true });
+            new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = Node.Parent!.DesignSize, Grow = Vector2.One, TakesTouches = true });
 
     void RemoveBackground()
     {

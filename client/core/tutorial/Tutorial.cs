@@ -30,7 +30,7 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
     /// <summary>Reads a script. Throws <see cref="InvalidDataException"/> if it is missing or invalid.</summary>
     public static Tutorial Open(string name)
     {
-        string file = DataPath.Of("tutorials", name + ".json");
+        string file = DataPath.Combine("tutorials", name + ".json");
         try { return Parse(File.ReadAllText(file)); }
         catch (IOException e) { throw new InvalidDataException(e.Message, e); }
         catch (JsonException e) { throw new InvalidDataException($"{file}, line {(e.LineNumber ?? 0) + 1}: {e.Message.Split(" Path:")[0]}", e); }

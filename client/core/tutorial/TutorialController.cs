@@ -48,7 +48,7 @@ public sealed partial class TutorialController : Component
     bool retried;
 
     /// <summary>Areas that the teacher must not cover, in canvas units of the window.</summary>
-    public Func<IEnumerable<Box>> KeepsSeen = static () => [];
+    public Func<IEnumerable<Box>> AreasToKeepVisible = static () => [];
 
     public int currentStep { get; private set; } = -1;
 
@@ -63,7 +63,7 @@ public sealed partial class TutorialController : Component
         popup = Node.Find("TutorialPopup").Attach(new TutorialPopup { createBackground = false });
         popup.closeBtn.Clicked += HideTutorial;
         popup.OnClickNext += OnNext;
-        hole = FocusHole.InPlaceOf(Node.Find<Widget>("bg"));
+        hole = FocusHole.Replace(Node.Find<Widget>("bg"));
         hiddenBtn = Node.Find<Widget>("hiddenBtn");
         hiddenBtn.Clicked += OnHiddenClick;
         hole.Visible = hiddenBtn.Visible = false;
@@ -95,7 +95,7 @@ public sealed partial class TutorialController : Component
     }
 
     /// <summary>Returns the text that <see cref="ShowStep"/> would show, for places without room for the teacher.</summary>
-    public string LineOf(int step) => steps[step + 1].text;
+    public string GetStepText(int step) => steps[step + 1].text;
 
     public void ForceNext()
     {
@@ -147,7 +147,7 @@ public sealed partial class TutorialController : Component
         {
             retried = true;                                    // the target may be about to appear
             currentStep--;
-            App.Calls.After(hiddenBtn, RetryDelay, () => InternalNext(force: true));
+            App.Scheduler.After(hiddenBtn, RetryDelay, () => InternalNext(force: true));
         }
         else
         {
@@ -174,7 +174,7 @@ public sealed partial class TutorialController : Component
         currentTarget = target;
         HideButton();
         popup.nextBtn.Node.Visible = false;
-        if (current.isClickable && target is Widget { IsButton: true }) App.Calls.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
+        if (current.isClickable && target is Widget { IsButton: true }) App.Scheduler.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
         TutorialEvents.Focus(current.target_obj, Measure(target).Middle);
         TutorialEvents.Progress(currentStep, steps.Length);
     }
@@ -182,7 +182,7 @@ public sealed partial class TutorialController : Component
     /// <summary>Hides the button, or cancels its appearance if that is still pending.</summary>
     void HideButton()
     {
-        App.Calls.Cancel(hiddenBtn);
+        App.Scheduler.Cancel(hiddenBtn);
         hiddenBtn.Visible = false;
     }
 
@@ -190,14 +190,14 @@ public sealed partial class TutorialController : Component
     {
         bool leadsOn = current.isReplacingNextButton;          // read before the click, which may request another step
         ((Widget)currentTarget!).Click();
-        if (leadsOn) Answer();
+        if (leadsOn) PressNext();
     }
 
     /// <summary>Returns the invisible button that covers this one and takes its taps, or null if there is none.</summary>
-    public Widget? HoleOver(Widget button) => button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
+    public Widget? FindHoleOver(Widget button) => button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
 
     /// <summary>Does the same as a tap on the next button.</summary>
-    public void Answer() => popup.nextBtn.Click();
+    public void PressNext() => popup.nextBtn.Click();
 
     void OnNext()
     {

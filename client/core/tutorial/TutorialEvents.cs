@@ -13,10 +13,10 @@ public static class TutorialEvents
     public static event Action? OnTutorialComplete { add => complete.Value += value; remove => complete.Value -= value; }
 
     /// <summary>The index of the step, and the number of steps.</summary>
-    [ForPartners] public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove => progress.Value -= value; }
+    [PartnerApi] public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove => progress.Value -= value; }
 
     /// <summary>The ID of the target, and its centre relative to the middle of the screen.</summary>
-    [ForPartners] public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove => focus.Value -= value; }
+    [PartnerApi] public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove => focus.Value -= value; }
 
     internal static void Loaded() => loaded.Value?.Invoke();
     internal static void Ready() => ready.Value?.Invoke();

@@ -31,7 +31,7 @@ public sealed partial class TutorialController
     void FadeOut(float time)
     {
         hole.Opening = maskSize.Update(time, new(Outside));
-        popup.Node.At = popupPlace.Update(time, new(Outside, -Outside));
+        popup.Node.Position = popupPlace.Update(time, new(Outside, -Outside));
         if (Vector2.Distance(hole.Opening, new(Outside)) > Near) return;
         hole.Visible = false;
         popup.Hide();
@@ -44,7 +44,7 @@ public sealed partial class TutorialController
         hole.Shade = shade.Update(time);
         if (currentTarget == null)
         {
-            popup.Node.At = popupPlace.Update(time, popup.Beside(Vector2.Zero, [.. KeepsSeen().Select(FromMiddle)]));
+            popup.Node.Position = popupPlace.Update(time, popup.Beside(Vector2.Zero, [.. AreasToKeepVisible().Select(FromMiddle)]));
             return;
         }
         var target = Measure(currentTarget);
@@ -53,13 +53,13 @@ public sealed partial class TutorialController
         hole.Rest = wide;
         hole.Middle = maskPlace.Update(time, target.Middle);
         hole.Opening = maskSize.Update(time, isSqueezed ? new(wide * .3f, wide * 2) : new(wide));
-        popup.Node.At = popupPlace.Update(time,
+        popup.Node.Position = popupPlace.Update(time,
             popup.Beside(popup.CalculatePopupPosition(target.Middle, wide),
-                [new(target.Middle - new Vector2(wide / 2), new(wide)), .. KeepsSeen().Select(FromMiddle)]));
-        (hiddenBtn.At, hiddenBtn.Size) = (target.Middle, new(wide));
+                [new(target.Middle - new Vector2(wide / 2), new(wide)), .. AreasToKeepVisible().Select(FromMiddle)]));
+        (hiddenBtn.Position, hiddenBtn.Size) = (target.Middle, new(wide));
     }
 
-    Box Measure(Node target) => FromMiddle(target.Place);
+    Box Measure(Node target) => FromMiddle(target.Bounds);
 
-    Box FromMiddle(Box place) => new(place.At - Node.Place.Middle, place.Size);
+    Box FromMiddle(Box place) => new(place.Position - Node.Bounds.Middle, place.Size);
 }

@@ -20,7 +20,7 @@ public sealed class TutorialPopup : Popup
         closeBtn = Node.Find<Widget>("closeBtn");
         nextBtn = Node.Find("nextBtn").Attach(new AnimatedButton { clickSound = "ui/CommonButtonClick" });
         nextBtn.onClick += () => OnClickNext?.Invoke();
-        Figure.InPlaceOf(Node.Find<Widget>("teacher"), App.Looks.Get("puppets/diaosou"));
+        PuppetNode.Replace(Node.Find<Widget>("teacher"), App.PuppetFiles.Get("puppets/diaosou"));
         (height, room) = (Node.Size.Y, Node.Size.Y - contentText.Size.Y);
     }
 
@@ -38,16 +38,16 @@ public sealed class TutorialPopup : Popup
     {
         float away = target.Length();
         var way = away > 1e-5f ? target / away : Vector2.Zero;
-        var limit = (Node.Parent!.Inner - Node.Size) / 2;
+        var limit = (Node.Parent!.LocalSize - Node.Size) / 2;
         return Vector2.Clamp(way * (away - hole / 2 - Node.Size.Length() / 2), -limit, limit);
     }
 
     /// <summary>Returns the position nearest to this one where neither the teacher nor the text covers any of these areas.</summary>
     public Vector2 Beside(Vector2 at, ReadOnlySpan<Box> areas)
     {
-        var (from, size, limit) = (Node.Size / 2 + teacherOverhang, Node.Size + teacherOverhang, (Node.Parent!.Inner - Node.Size) / 2);
+        var (from, size, limit) = (Node.Size / 2 + teacherOverhang, Node.Size + teacherOverhang, (Node.Parent!.LocalSize - Node.Size) / 2);
         var best = at;
-        float least = float.MaxValue;
+        float min = float.MaxValue;
         // Try the positions next to each edge of the areas, horizontally and vertically.
         for (int i = 0; i <= areas.Length * 2; i++)
             for (int j = 0; j <= areas.Length * 2; j++)
@@ -56,8 +56,8 @@ public sealed class TutorialPopup : Popup
                 float y = j == 0 ? at.Y : j % 2 == 1 ? areas[j / 2].Y - Node.Size.Y / 2 : areas[j / 2 - 1].Bottom + from.Y;
                 var place = Vector2.Clamp(new(x, y), teacherOverhang - limit, limit);
                 float away = Vector2.DistanceSquared(place, at);
-                if (away >= least || Hides(new(place - from, size), areas)) continue;
-                (best, least) = (place, away);
+                if (away >= min || Hides(new(place - from, size), areas)) continue;
+                (best, min) = (place, away);
             }
         return best;
     }
@@ -65,7 +65,7 @@ public sealed class TutorialPopup : Popup
     static bool Hides(Box covered, ReadOnlySpan<Box> areas)
     {
         foreach (var box in areas)
-            if (!covered.Meet(box).IsEmpty) return true;
+            if (!covered.Intersect(box).IsEmpty) return true;
         return false;
     }
 }

@@ -45,10 +45,10 @@ sealed class BackupInheritView
     /// <param name="id">the heirloom in this slot</param>
     public void Show(int place, int id)
     {
-        pieces = [.. GearPage.PiecesOf((InheritType)place)];
+        pieces = [.. HeirloomSets.GetHeirlooms((InheritType)place)];
         equipped = id;
         backupItems.Count = pieces.Length;
-        Choose(GearPage.Piece(id));
+        Choose(HeirloomSets.FindHeirloom(id));
     }
 
     public void Equip(int id)
@@ -59,14 +59,14 @@ sealed class BackupInheritView
 
     void Choose(InheritInfoAsset? piece)
     {
-        (shown, Chosen) = (piece, piece == null ? null : GearPage.Owned(piece.PieceId));
+        (shown, Chosen) = (piece, piece == null ? null : HeirloomSets.Owned(piece.PieceId));
         backupItems.Refresh();
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems]) part.Visible = piece != null;
         (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
         // Without an heirloom the buttons are grey, but a tap still says what is missing.
         var screens = view.Scene!.App.Screens;
-        screens.Dress(equip, Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue");
-        screens.Dress(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");
+        screens.ApplyLook(equip, Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue");
+        screens.ApplyLook(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");
         if (piece == null) return;
         var colours = InheritItem.Colours(piece.Quality);
         (cell.Look, iconImg.Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));
@@ -83,17 +83,17 @@ sealed class BackupInheritView
 
     void Show(Node row, InheritInfoAsset piece)
     {
-        var own = GearPage.Owned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
+        var own = HeirloomSets.Owned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
         bool isFound = IsFound(piece);
         (row.Find<Widget>("bg").Look, row.Find<Widget>("iconImg").Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));
         row.Find("iconImg").Alpha = isFound ? 1 : .35f;
-        row.Find<Widget>("levelTxt").Text = Numbers.Of(own.level);
+        row.Find<Widget>("levelTxt").Text = Numbers.Format(own.level);
         (row.Find("unLock").Visible, row.Find("equipped").Visible, row.Find("selectionFrame").Visible) = (!isFound, piece.PieceId == equipped, piece == shown);
         InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), own);
     }
 
-    static int LevelOf(InheritInfoAsset piece) => GearPage.Owned(piece.PieceId)?.level ?? 1;
+    static int LevelOf(InheritInfoAsset piece) => HeirloomSets.Owned(piece.PieceId)?.level ?? 1;
 
     /// <summary>Returns whether the player has an heirloom, or at least a part of it.</summary>
-    static bool IsFound(InheritInfoAsset piece) => GearPage.Owned(piece.PieceId) is { } own && (own.level > 1 || own.debris > 0);
+    static bool IsFound(InheritInfoAsset piece) => HeirloomSets.Owned(piece.PieceId) is { } own && (own.level > 1 || own.debris > 0);
 }

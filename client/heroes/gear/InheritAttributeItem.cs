@@ -21,6 +21,6 @@ public static class InheritAttributeItem
     {
         bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction or AttributeType.CriticalHitProbability
             or AttributeType.PhysicalBloodSucking or AttributeType.MagicBloodSucking;
-        return "+" + Numbers.Exact(Math.Round(value.ToDouble(), 1)) + (isShare ? "%" : "");
+        return "+" + Numbers.FormatDecimal(Math.Round(value.ToDouble(), 1)) + (isShare ? "%" : "");
     }
 }

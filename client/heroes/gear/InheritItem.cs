@@ -25,8 +25,8 @@ static class InheritItem
     /// <summary>Shows the progress towards the next level: blue, green if the heirloom can be upgraded, gold at the highest level.</summary>
     public static void ShowProgress(Widget bar, Widget text, InheritInfo own)
     {
-        int need = GearLevel.GetUpgradeDebris(own.level);
-        bool isHighest = own.level >= GearLevel.Highest, canRise = own.debris >= need;
+        int need = HeirloomLevel.GetUpgradeDebris(own.level);
+        bool isHighest = own.level >= HeirloomLevel.MaxLevel, canRise = own.debris >= need;
         (bar.Tint, bar.Fill) = (Colour(isHighest ? "#FFC93A" : canRise ? "#5AC85A" : "#6FA8FF"), isHighest || canRise ? 1 : (float)own.debris / need);
         bar.Visible = bar.Fill > 0;
         text.Text = isHighest ? "Max" : $"{own.debris}/{need}";
@@ -37,7 +37,7 @@ static class InheritItem
     /// <summary>Shows a slot of a set, and the heirloom in it.</summary>
     public static void Show(Node row, int place, int id, bool isChosen)
     {
-        var piece = GearPage.Piece(id);
+        var piece = HeirloomSets.FindHeirloom(id);
         row.Find<Widget>("bg").Look = Cell(piece);
         row.Find<Widget>("typeTxt").Text = MenuManager.Localization(Types[place]);
         row.Find("selectionFrame").Visible = isChosen;
@@ -49,11 +49,11 @@ static class InheritItem
         else
         {
             icon.Look = Picture(piece);
-            row.Find<Widget>("levelTxt").Text = Numbers.Level(GearPage.Owned(id)?.level ?? 1);
+            row.Find<Widget>("levelTxt").Text = Numbers.Level(HeirloomSets.Owned(id)?.level ?? 1);
             name.Text = MenuManager.Localization(piece.Title);
         }
-        var (isRed, green) = GearDots.Of(place, id);
+        var (isRed, green) = HeirloomBadges.Of(place, id);
         (row.Find("redDot").Visible, row.Find("canUpgradeCountRedDot").Visible) = (isRed, green > 0);
-        row.Find<Widget>("canUpgradeCountTxt").Text = Numbers.OnDot(green);
+        row.Find<Widget>("canUpgradeCountTxt").Text = Numbers.FormatForDot(green);
     }
 }

@@ -36,13 +36,13 @@ sealed class InheritPageItems
         {
             int number = shown[i];
             var scene = window.Scene!;
-            NewNameView.Of(scene).Show("传承页名称", Pages[number].name is { Length: > 0 } own ? own : GearPage.NameOf(Pages[number]), name =>
+            NewNameView.GetOrCreate(scene).Show("传承页名称", Pages[number].name is { Length: > 0 } own ? own : HeirloomSets.NameOf(Pages[number]), name =>
             {
                 Pages[number].name = name;
                 items.Refresh();
                 renamed();
                 _ = TapDataStorage.Instance.UpdateInheritPage(number, scene.App);
-            }, filter: SetPages.Cut);
+            }, filter: UpdateHeirloomSets.Truncate);
         }, "changeNameBtn");
     }
 
@@ -66,20 +66,20 @@ sealed class InheritPageItems
 
     void Fill(Node row, int entry)
     {
-        if (rows.TryAdd(row, entry)) ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is Phase.Down or Phase.Move, shown[rows[row]]);
+        if (rows.TryAdd(row, entry)) ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is TouchPhase.Down or TouchPhase.Move, shown[rows[row]]);
         rows[row] = entry;
         int page = shown[entry];
         bool isUsed = page == worn(), isLocked = page == Locked;
         ((Widget)row).Look = isUsed ? "row_dark_selected" : "row_dark";
         foreach (string part in (string[])["levelTxt", "nameTxt", "changeNameBtn"]) row.Find(part).Visible = !isLocked;
         (row.Find("useBtn").Visible, row.Find("inUse").Visible) = (!isUsed && !isLocked, isUsed);
-        foreach (string part in (string[])["notUnlocked", "unlockBtn"]) if (row.Seek(part) is { } button) button.Visible = isLocked;
+        foreach (string part in (string[])["notUnlocked", "unlockBtn"]) if (row.FindOrNull(part) is { } button) button.Visible = isLocked;
         if (isLocked) return;
         row.Find<Widget>("levelTxt").Text = LevelOf(Pages[page]);
-        row.Find<Widget>("nameTxt").Text = GearPage.NameOf(Pages[page]);
+        row.Find<Widget>("nameTxt").Text = HeirloomSets.NameOf(Pages[page]);
     }
 
-    public static string LevelOf(InheritPage page) => Numbers.Level(GearPage.GetInheritPageInfo(page.ids, out _));
+    public static string LevelOf(InheritPage page) => Numbers.Level(HeirloomSets.GetInheritPageInfo(page.ids, out _));
 
     void OnShowDetails(bool isDown, int page)
     {
@@ -87,7 +87,7 @@ sealed class InheritPageItems
         if (attributeView.Visible == isDown) return;
         attributeView.Visible = isDown;
         if (!isDown) return;
-        GearPage.GetInheritPageInfo(Pages[page].ids, out totals);
+        HeirloomSets.GetInheritPageInfo(Pages[page].ids, out totals);
         attributes.Count = totals.Count;
         attributes.Refresh();
     }

@@ -21,24 +21,24 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
 
     public override void Open()
     {
-        items.Show(BuyPage.Prices.Length);
+        items.Show(BuyHeirloomSet.Prices.Length);
         base.Open();
     }
 
     void OnUnlock(int entry)
     {
-        int had = Player.Gear.inheritPageInfos.Count, cost = BuyPage.Prices[had - 1];
+        int had = Player.Gear.inheritPageInfos.Count, cost = BuyHeirloomSet.Prices[had - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
-        PopUpUI.Of(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"), MenuManager.Localization("取消"),
-            () => _ = Press.Run(App, () => Unlock(entry, had)));
+        PopUpUI.GetOrCreate(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"), MenuManager.Localization("取消"),
+            () => _ = PressHandler.Run(App, () => Unlock(entry, had)));
     }
 
     /// <param name="had">the number of sets when the player saw the price, which rises with each set</param>
     async Task Unlock(int entry, int had)
     {
-        bool isBought = await GearPayment.Pay(this, new BuyPage(had), Wanted.GearForTickets);
+        bool isBought = await HeirloomPayment.Pay(this, new BuyHeirloomSet(had), FailureTexts.GearForTickets);
         if (IsDestroyed) return;
         if (isBought) items.Unlock(entry);
-        else items.Show(BuyPage.Prices.Length);                 // another device may have bought it first
+        else items.Show(BuyHeirloomSet.Prices.Length);                 // another device may have bought it first
     }
 }

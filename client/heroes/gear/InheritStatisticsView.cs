@@ -23,8 +23,8 @@ sealed class InheritStatisticsView
 
     public void UpdateInfo(InheritPage page)
     {
-        int level = GearPage.GetInheritPageInfo(page.ids, out totals);
-        (nameTxt.Text, levelTxt.Text) = (GearPage.NameOf(page), Numbers.Level(level));
+        int level = HeirloomSets.GetInheritPageInfo(page.ids, out totals);
+        (nameTxt.Text, levelTxt.Text) = (HeirloomSets.NameOf(page), Numbers.Level(level));
         (itemParent.Count, tips.Visible, tips.Text) = (totals.Count, level == 0, InheritItem.Advice);
         itemParent.Refresh();
         oneClickUnloadBtn.Enabled = oneClickUpgradeBtn.Enabled = level > 0;

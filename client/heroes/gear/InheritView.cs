@@ -30,31 +30,32 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     /// </summary>
     public static void ShowDots(Node button, Preferences preferences)
     {
-        string hero = (In(button.Scene!, "gear") as InheritView)?.wearer.HeroName ?? GameData.Heroes[0].HeroName;
-        GearDots.GetRedDotData(Player.Gear.inheritPageInfos.ElementAtOrDefault(GearPage.Worn(hero, preferences)), out bool isRed, out int green);
+        string hero = (FindOrNull(button.Scene!, "gear") as InheritView)?.wearer.HeroName ?? GameData.Heroes[0].HeroName;
+        HeirloomBadges.GetRedDotData(Player.Gear.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero, preferences)), out bool isRed,
+            out int green);
         (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
-        button.Find<Widget>("greenDotCountTxt").Text = Numbers.OnDot(green);
+        button.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(green);
     }
 
     protected override void OnCreate()
     {
         stage = new(hero);
         statisticsView = new(Widgets.Find("statisticsView"));
-        backupInheritView = new(Widgets.Find("backupInheritView"), text => Say(text));
-        oneClickUpgradeView = Inside("oneClickUpgradeView", new OneClickUpgradeView(Upgraded));
-        var pages = Inside("InheritPageView", new InheritPageView(() => pageIndex, UsePage, UpdateInfo));
+        backupInheritView = new(Widgets.Find("backupInheritView"), text => ShowToast(text));
+        oneClickUpgradeView = AddWindow("oneClickUpgradeView", new OneClickUpgradeView(Upgraded));
+        var pages = AddWindow("InheritPageView", new InheritPageView(() => pageIndex, UsePage, UpdateInfo));
         slots.Bind = (row, place) => InheritItem.Show(row, place, Page!.ids[place], place == equipIndex);
         slots.OnTap(OnSelectionInheritItem);
         OnTap("page", pages.SetActive);
         OnTap("oneClickUnloadBtn", OnOneClickUnload);
         OnTap("oneClickUpgradeBtn", () => oneClickUpgradeView.ShowOneClickUpgrade(Page!.ids));
         OnTap("closeInfo", CloseCabinet);
-        Widgets.Find("closeInfo").Attach(new WayOut());
+        Widgets.Find("closeInfo").Attach(new KeyShortcut());
         OnTap("equip", () => WithChosen(OnEquip));
         OnTap("upgrade", () => WithChosen(oneClickUpgradeView.ShowInheritUpgrade));
-        selectionHero.Clicked += () => SelectionHero.Of(Scene, OnSelectionHeroAction).ChangeActive();
-        tab1.Clicked += () => TurnTo(Of<PreparationView>(Scene).About(wearer));
-        chest.Clicked += () => Of(Scene, "chests")!.SetActive();
+        selectionHero.Clicked += () => SelectionHero.GetOrCreate(Scene, OnSelectionHeroAction).ChangeActive();
+        tab1.Clicked += () => SwitchTo(GetOrCreate<PreparationView>(Scene).SelectHero(wearer));
+        chest.Clicked += () => GetOrCreate(Scene, "chests")!.SetActive();
         OnSelectionHeroAction(GameData.Heroes[0]);
     }
 
@@ -67,19 +68,19 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     protected override async void OnShow()
     {
         CloseCabinet();
-        if (Page != null && LoginManager.Record.IsCompleted)
+        if (Page != null && LoginManager.PlayerLoaded.IsCompleted)
         {
             UpdateInfo();
             return;
         }
-        await Cloud.Alone(async () =>
+        await Cloud.RunAndLogErrors(async () =>
         {
-            if (await Waiting.For(Node, LoginManager.KnownTo(this))) OnSelectionHeroAction(wearer);
+            if (await LoadingOverlay.For(Node, LoginManager.WaitForPlayer(this))) OnSelectionHeroAction(wearer);
         });
     }
 
     /// <summary>Selects the hero of the previous page.</summary>
-    public InheritView About(HeroInfo hero)
+    public InheritView SelectHero(HeroInfo hero)
     {
         if (hero != wearer) OnSelectionHeroAction(hero);
         return this;
@@ -88,21 +89,21 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     void OnSelectionHeroAction(HeroInfo chosen)
     {
         wearer = chosen;
-        pageIndex = GearPage.Worn(wearer.HeroName, App.Preferences);
+        pageIndex = HeirloomSets.GetSelectedSet(wearer.HeroName, App.Preferences);
         selectionHero.Text = MenuManager.Localization(wearer.HeroName);
-        stage.Show(Wardrobe.Picture(wearer, Wardrobe.Worn(wearer)));
+        stage.Show(HeroCollection.GetArtName(wearer, HeroCollection.GetSelectedSkin(wearer)));
         CloseCabinet();
     }
 
     void UsePage(int page)
     {
         pageIndex = page;
-        GearPage.Wear(wearer.HeroName, page, App.Preferences);
+        HeirloomSets.SelectSet(wearer.HeroName, page, App.Preferences);
         CloseCabinet();
     }
 
     /// <summary>Chests are opened above this page and bring new heirlooms.</summary>
-    protected override void OnNews() => UpdateInfo();
+    protected override void OnDataChanged() => UpdateInfo();
 
     /// <summary>Updates everything after heirlooms, levels or names have changed.</summary>
     void UpdateInfo()
@@ -114,8 +115,8 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         statisticsView.UpdateInfo(Page);
         // Gold marks the next step: players without heirlooms need a chest.
         bool hasPieces = Player.Gear.infos.Count > 0;
-        App.Screens.Dress(chest, hasPieces ? "btn_blue" : "btn_gold");
-        App.Screens.Dress(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
+        App.Screens.ApplyLook(chest, hasPieces ? "btn_blue" : "btn_gold");
+        App.Screens.ApplyLook(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
         if (backupInheritView.Visible) backupInheritView.Refresh();
     }
 
@@ -123,8 +124,8 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     {
         UpdateInfo();
         float wait = 0;
-        foreach (var (place, slot) in slots.Kids.Index())
-            if (pieces.Contains(Page!.ids[place])) Glory.On(slot, slot.Find("bg"), wait += GloryDelay);
+        foreach (var (place, slot) in slots.Children.Index())
+            if (pieces.Contains(Page!.ids[place])) GlowEffect.On(slot, slot.Find("bg"), wait += GloryDelay);
     }
 
     // ---- slots and their alternatives
@@ -147,7 +148,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     void WithChosen(Action<InheritInfo> act)
     {
         if (backupInheritView.Chosen is { } chosen) act(chosen);
-        else Say("请选择装备");
+        else ShowToast("请选择装备");
     }
 
     void OnEquip(InheritInfo piece)
@@ -159,7 +160,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     void OnOneClickUnload()
     {
-        Page!.ids = [.. new int[GearPage.Places]];
+        Page!.ids = [.. new int[HeirloomSets.SlotCount]];
         Save();
     }
 

@@ -29,10 +29,10 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
 
     protected override void OnCreate()
     {
-        place = currentInherit.At.X;
+        place = currentInherit.Position.X;
         stats.Bind = (row, i) => ShowGain(row, plan.Attributes[i]);
-        cashBtn.OnTap(() => Upgrade(PayCash));
-        voucherBtn.OnTap(() => Upgrade(PayVouchers));
+        cashBtn.OnTapAsync(() => Upgrade(PayCash));
+        voucherBtn.OnTapAsync(() => Upgrade(PayVouchers));
     }
 
     public void ShowOneClickUpgrade(IReadOnlyList<int> ids)
@@ -48,10 +48,10 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     }
 
     /// <summary>Updates the plan, because another device may have upgraded something.</summary>
-    protected override void OnNews()
+    protected override void OnDataChanged()
     {
         if (piece == null) ShowOneClickUpgrade(page);
-        else ShowInheritUpgrade(GearPage.Owned(piece.id)!);
+        else ShowInheritUpgrade(HeirloomSets.Owned(piece.id)!);
     }
 
     void Show()
@@ -61,9 +61,9 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         currentInherit.Visible = piece != null;
         upgradedInherit.Visible = piece != null && !plan.IsHighest;
         upgradeIcon.Visible = piece == null || !plan.IsHighest;
-        currentInherit.At.X = plan.IsHighest ? place + ToMiddle : place;
+        currentInherit.Position.X = plan.IsHighest ? place + ToMiddle : place;
         if (piece != null) ShowPieces(piece);
-        (currentLevelTxt.Text, upgradedLevelTxt.Text) = (Numbers.Of(plan.Level), Numbers.Of(plan.UpgradedLevel));
+        (currentLevelTxt.Text, upgradedLevelTxt.Text) = (Numbers.Format(plan.Level), Numbers.Format(plan.UpgradedLevel));
         tipsTxt.Visible = piece == null || plan.IsNothing;
         tipsTxt.Text = MenuManager.Localization(!plan.IsNothing ? "优先升级等级低的传承装备" : Hindrance);
         ShowPrices();
@@ -76,28 +76,28 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
 
     void ShowPrices()
     {
-        (cashCountTxt.Text, cashPrice.Text, voucherPrice.Text) = (Numbers.Of(Player.Cash), Numbers.Of(plan.Cash), Numbers.Of(plan.Vouchers));
+        (cashCountTxt.Text, cashPrice.Text, voucherPrice.Text) = (Numbers.Format(Player.Cash), Numbers.Format(plan.Cash), Numbers.Format(plan.Vouchers));
         bool isOpen = cashBtn.Enabled = voucherBtn.Enabled = piece == null || plan.IsHighest || !plan.IsNothing;
-        PriceTag.Dress(cashBtn, "btn_gold", isOpen && Player.Cash >= plan.Cash);
-        PriceTag.Dress(voucherBtn, "btn_blue", isOpen && Player.Voucher >= plan.Vouchers);
+        PriceTag.ApplyStyle(cashBtn, "btn_gold", isOpen && Player.Cash >= plan.Cash);
+        PriceTag.ApplyStyle(voucherBtn, "btn_blue", isOpen && Player.Voucher >= plan.Vouchers);
         cashPrice.Style = cashPrice.Style with { Colour = Player.Cash < plan.Cash ? missing : paid };
     }
 
     void ShowPieces(InheritInfo own)
     {
         ShowPiece(currentInherit, own, isShort: plan is { IsNothing: true, IsHighest: false });
-        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - GearLevel.GetUpgradeDebris(own.level)) },
+        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - HeirloomLevel.GetUpgradeDebris(own.level)) },
             isShort: false);
     }
 
     static void ShowPiece(Node panel, InheritInfo own, bool isShort)
     {
-        var info = GearPage.Piece(own.id)!;
+        var info = HeirloomSets.FindHeirloom(own.id)!;
         (panel.Find<Widget>("bg2").Look, panel.Find<Widget>("iconImg3").Look) = (InheritItem.Cell(info), InheritItem.Picture(info));
-        (panel.Find<Widget>("levelTxt3").Text, panel.Find<Widget>("nameTxt3").Text) = (Numbers.Of(own.level), MenuManager.Localization(info.Title));
+        (panel.Find<Widget>("levelTxt3").Text, panel.Find<Widget>("nameTxt3").Text) = (Numbers.Format(own.level), MenuManager.Localization(info.Title));
         var name = panel.Find<Widget>("nameTxt3");
         name.Style = name.Style with { Colour = InheritItem.Colours(info.Quality).Name };
-        panel.Find("lightObj").Visible = own.level >= GearLevel.Highest;
+        panel.Find("lightObj").Visible = own.level >= HeirloomLevel.MaxLevel;
         var progress = panel.Find<Widget>("progressValueTxt2");
         InheritItem.ShowProgress(panel.Find<Widget>("progressBar2"), progress, own);
         progress.Style = progress.Style with { Colour = isShort ? redColor : Color.White };
@@ -116,7 +116,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     {
         if (plan.IsNothing)
         {
-            Say(Hindrance);
+            ShowToast(Hindrance);
             return;
         }
         // Players get the upgrade whose price they saw, whatever opens in the meantime.
@@ -126,20 +126,21 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         ShowPrices();
         if (!isDone) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
-        upgraded(bought.Raised);
-        if (raised == null) Say("升级成功");
-        else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), GearPage.Owned(raised.id)!.level), "", MessageLevel.None);
+        upgraded(bought.UpgradedIds);
+        if (raised == null) ShowToast("升级成功");
+        else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), HeirloomSets.Owned(raised.id)!.level), "",
+            MessageLevel.None);
         if (!IsOpen || (piece?.id, page) != (raised?.id, set)) return;
         if (raised == null) Widgets.Visible = false;
         else
         {
-            ShowInheritUpgrade(GearPage.Owned(raised.id)!);
-            Glory.On(currentInherit, currentInherit.Find("bg2"));
-            foreach (var row in stats.Kids) new ScaleFeedback(row.Find("valueTxt")).Play(App);
+            ShowInheritUpgrade(HeirloomSets.Owned(raised.id)!);
+            GlowEffect.On(currentInherit, currentInherit.Find("bg2"));
+            foreach (var row in stats.Children) new ScaleFeedback(row.Find("valueTxt")).Play(App);
         }
     }
 
-    Task<bool> PayCash(UpgradePlan bought) => GearPayment.Raise(this, bought.Paid(withVouchers: false), () => Upgrade(PayCash));
+    Task<bool> PayCash(UpgradePlan bought) => HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: false), () => Upgrade(PayCash));
 
-    Task<bool> PayVouchers(UpgradePlan bought) => GearPayment.Raise(this, bought.Paid(withVouchers: true), () => Upgrade(PayVouchers));
+    Task<bool> PayVouchers(UpgradePlan bought) => HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: true), () => Upgrade(PayVouchers));
 }

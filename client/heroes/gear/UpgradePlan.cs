@@ -11,11 +11,11 @@ public sealed class UpgradePlan
     /// <summary>The current and the new level of each heirloom.</summary>
     readonly Dictionary<int, (int From, int To)> steps = [];
 
-    public IReadOnlyCollection<int> Raised => [.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => step.Key)];
+    public IReadOnlyCollection<int> UpgradedIds => [.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => step.Key)];
 
     /// <summary>The price in tickets.</summary>
     public int Cash { get; private set; }
-    public int Vouchers => Cash / GearLevel.TicketsPerVoucher;
+    public int Vouchers => Cash / HeirloomLevel.TicketsPerVoucher;
 
     /// <summary>The sum of all levels, before and after the upgrade.</summary>
     public int Level { get; private set; }
@@ -30,9 +30,9 @@ public sealed class UpgradePlan
     /// <summary>Plans to upgrade every heirloom of a set as far as its parts allow.</summary>
     public static UpgradePlan OfPage(IReadOnlyList<int> ids)
     {
-        var pieces = ids.Distinct().Select(GearPage.Owned).OfType<InheritInfo>().Where(static own => GearPage.Piece(own.id) != null).ToArray();
-        var plan = new UpgradePlan { IsHighest = pieces.Sum(static own => own.level) == GearPage.Places * GearLevel.Highest };
-        foreach (var own in pieces) plan.Add(own, GearLevel.Highest);
+        var pieces = ids.Distinct().Select(HeirloomSets.Owned).OfType<InheritInfo>().Where(static own => HeirloomSets.FindHeirloom(own.id) != null).ToArray();
+        var plan = new UpgradePlan { IsHighest = pieces.Sum(static own => own.level) == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
+        foreach (var own in pieces) plan.Add(own, HeirloomLevel.MaxLevel);
         // Show a price anyway: that of the cheapest next level.
         if (plan.IsNothing) plan.Cash = pieces.Select(Price).DefaultIfEmpty(10000).Min();
         return plan;
@@ -41,31 +41,31 @@ public sealed class UpgradePlan
     /// <summary>Plans to upgrade one heirloom by one level.</summary>
     public static UpgradePlan OfPiece(InheritInfo own)
     {
-        var plan = new UpgradePlan { IsHighest = own.level >= GearLevel.Highest };
+        var plan = new UpgradePlan { IsHighest = own.level >= HeirloomLevel.MaxLevel };
         plan.Add(own, 1);
         if (!plan.IsNothing) return plan;
         plan.Cash = Price(own);
         // Show the increase even if some parts are still missing.
         if (!plan.IsHighest)
-            foreach (var (adds, growth) in plan.Attributes.Zip(GearPage.Piece(own.id)!.AttributeInfos)) adds.UpgradeableValue = growth.GrowthValue;
+            foreach (var (adds, growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(own.id)!.AttributeInfos)) adds.UpgradeableValue = growth.GrowthValue;
         return plan;
     }
 
-    static int Price(InheritInfo own) => GearLevel.GetUpgradeCash(own.level, GearPage.Piece(own.id)!.Quality);
+    static int Price(InheritInfo own) => HeirloomLevel.GetUpgradeCash(own.level, HeirloomSets.FindHeirloom(own.id)!.Quality);
 
     void Add(InheritInfo own, int maxLevels)
     {
         var then = new InheritInfo { id = own.id, level = own.level, debris = own.debris };
-        for (; maxLevels > 0 && GearLevel.CanRise(then); maxLevels--)
+        for (; maxLevels > 0 && HeirloomLevel.CanUpgrade(then); maxLevels--)
         {
             Cash += Price(then);
-            then.debris -= GearLevel.GetUpgradeDebris(then.level);
+            then.debris -= HeirloomLevel.GetUpgradeDebris(then.level);
             then.level++;
         }
         Level += own.level;
         UpgradedLevel += then.level;
         steps[own.id] = (own.level, then.level);
-        foreach (var adds in GearPage.Piece(own.id)!.AttributeInfos)
+        foreach (var adds in HeirloomSets.FindHeirloom(own.id)!.AttributeInfos)
         {
             if (Attributes.Find(known => known.Type == adds.Type) is not { } sum) Attributes.Add(sum = new() { Type = adds.Type });
             sum.Value += adds.At(own.level);
@@ -73,7 +73,7 @@ public sealed class UpgradePlan
         }
     }
 
-    public RaiseGear Paid(bool withVouchers) =>
-        new([.. Raised.Select(piece => new GearStep(piece, steps[piece].From, steps[piece].To))],
+    public UpgradeHeirlooms CreateRequest(bool withVouchers) =>
+        new([.. UpgradedIds.Select(piece => new HeirloomUpgrade(piece, steps[piece].From, steps[piece].To))],
             withVouchers, withVouchers ? Vouchers : Cash);
 }

@@ -16,7 +16,7 @@ public sealed partial class InputManager
     bool hasTargetTrigger, isMoveDirectionDrift;
     int aimedSkillId = None;
 
-    void HearAiming() => MatchSimulation.Session?.Events.Subscribe<EventSkillData>(this, e => UpdateSkillMarkerData(e));
+    void SubscribeToSkillData() => MatchSimulation.Session?.Events.Subscribe<EventSkillData>(this, e => UpdateSkillMarkerData(e));
 
     static Vector2 ToVector(FpVec2 at) => new(at.X.ToFloat(), at.Y.ToFloat());
 
@@ -51,7 +51,7 @@ public sealed partial class InputManager
     }
 
     /// <summary>If an attack or skill finds no target, shows how near the hero has to come.</summary>
-    unsafe void TellMiss(int button)
+    unsafe void ShowMissedRange(int button)
     {
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return;
         ref readonly var abilities = ref frame.Get<Abilities>(entity);
@@ -64,9 +64,9 @@ public sealed partial class InputManager
         if (GameManager.Instance?.isMirrorFlip == true) aim.X = -aim.X;
         bool lacksTower = button == Attack && isAttackTowerBase && !Reaches(frame, ability->Data, UnitType.Tower, UnitType.Base),
             lacksMinion = button == Attack && isAttackMinion && !Reaches(frame, ability->Data, UnitType.Minion);
-        if (lacksTower || lacksMinion || ability->FindsNobody(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y)))
+        if (lacksTower || lacksMinion || ability->HasNoTarget(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y)))
             Indicator.Instance?.ShowMiss(RangeOf(ability->Data));
-        if (lacksTower || lacksMinion) TellOnce(lacksTower ? "附近没有可以攻击的防御塔" : "附近没有可以攻击的小兵");
+        if (lacksTower || lacksMinion) ShowMessageOnce(lacksTower ? "附近没有可以攻击的防御塔" : "附近没有可以攻击的小兵");
     }
 
     /// <summary>Returns whether the attack reaches a unit of the wanted types. Each of the small attack buttons is for some types only.</summary>
@@ -82,7 +82,7 @@ public sealed partial class InputManager
     }
 
     /// <summary>Shows a message only once, even if the player presses a button many times.</summary>
-    void TellOnce(string text)
+    void ShowMessageOnce(string text)
     {
         if (MessagesUI.AddTo(Scene) is { LastMessageCount: 0 } messages) messages.AddMessage(text, "", MessageLevel.None);
     }

@@ -25,7 +25,7 @@ public sealed class AnalogStick : UniversalButton
     {
         isAimable = true;
         base.OnCreate();
-        if (aimer != null) initialPos = aimer.At;
+        if (aimer != null) initialPos = aimer.Position;
         // The player may have moved the base out of the corner that takes the touches.
         if (dpadInner is Widget home) home.Touched += Touch;
         Rest();
@@ -44,7 +44,8 @@ public sealed class AnalogStick : UniversalButton
         if (aimer != null)
         {
             float scale = aimer.Parent!.TotalScale, radius = aimer.Size.X / 2 * AimerScale;
-            var home = aimer.Parent.Place.At + aimer.Parent.Inner * aimer.Anchor * scale + (initialPos + aimer.Size * (new Vector2(.5f) - aimer.Pivot)) * scale;
+            var home = aimer.Parent.Bounds.Position + aimer.Parent.LocalSize * aimer.Anchor * scale
+                + (initialPos + aimer.Size * (new Vector2(.5f) - aimer.Pivot)) * scale;
             var middle = home;
             if (analogMode == AnalogMode.Free)
             {
@@ -52,7 +53,7 @@ public sealed class AnalogStick : UniversalButton
                 middle = away < radius ? at : at + (home - at) / away * Math.Min(away, radius);
                 middle.Y = Math.Min(middle.Y, App.Stage.Root.Size.Y - radius);
             }
-            aimer.At = initialPos + (middle - home) / scale;
+            aimer.Position = initialPos + (middle - home) / scale;
             origin = analogMode == AnalogMode.Free ? middle : analogMode == AnalogMode.SemiFixed ? at : home;
             if (dpadCosmetic != null) dpadCosmetic.Visible = false;
         }
@@ -67,8 +68,8 @@ public sealed class AnalogStick : UniversalButton
         if (aimer == null)
         {
             var way = at - origin;
-            float most = Math.Max(Node.Place.Width, LeastReach);
-            direction = new Vector2(way.X, -way.Y) / Math.Max(most, way.Length());
+            float max = Math.Max(Node.Bounds.Width, LeastReach);
+            direction = new Vector2(way.X, -way.Y) / Math.Max(max, way.Length());
             return;
         }
         float radius = aimer.Size.X / 2 * AimerScale, knob = (pointer?.Size.X ?? 0) / 2 * AimerScale;
@@ -77,8 +78,8 @@ public sealed class AnalogStick : UniversalButton
         directionalPointer.Visible = direction.Length() > ArrowFrom;
         if (!directionalPointer.Visible) return;
         float angle = MathF.Atan2(-direction.Y, direction.X);
-        directionalPointer.Turn = angle * 180 / MathF.PI;
-        directionalPointer.At = aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f
+        directionalPointer.Rotation = angle * 180 / MathF.PI;
+        directionalPointer.Position = aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f
             - aimer.Size * directionalPointer.Anchor + (directionalPointer.Pivot - new Vector2(.5f)) * directionalPointer.Size;
     }
 
@@ -86,7 +87,7 @@ public sealed class AnalogStick : UniversalButton
     {
         if (id != fingerId) return;
         base.OnPointerUp(id);
-        if (aimer != null) aimer.At = initialPos;
+        if (aimer != null) aimer.Position = initialPos;
         Rest();
     }
 

@@ -23,7 +23,7 @@ public sealed class Indicator : Component
     internal bool IsMissShown => missAlpha > 0;
     internal bool IsAimShown => lightColorRange > 0 || isUnlimitShown;
 
-    static readonly Living<Indicator> own = new();
+    static readonly SingletonComponent<Indicator> own = new();
     public static Indicator? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()

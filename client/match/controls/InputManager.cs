@@ -15,7 +15,7 @@ public sealed partial class InputManager : Component
     /// <summary>Seconds between the attacks that a held button requests. It requests none while the hero keeps attacking by itself.</summary>
     const float StrikePause = .3f;
 
-    static readonly Living<InputManager> own = new();
+    static readonly SingletonComponent<InputManager> own = new();
     public static InputManager? Instance { get => own.Value; private set => own.Value = value; }
 
     // ---- the current input
@@ -55,7 +55,7 @@ public sealed partial class InputManager : Component
     }
 
     /// <summary>Drops input that hasn't been sent yet. It would arrive at a moment for which it wasn't meant.</summary>
-    static void Forget()
+    static void DropPendingInput()
     {
         pressed.Value.Waiting.Clear();
         ResetInput();
@@ -87,17 +87,17 @@ public sealed partial class InputManager : Component
     EntityRef entity;
 
     /// <summary>Whether stick and keys don't move the hero, because the tutorial teaches something else first.</summary>
-    public bool StandsStill { get; set; }
+    public bool IgnoresMovement { get; set; }
 
     /// <summary>Whether only the first skill can be learned, which the tutorial teaches to use.</summary>
-    public bool LearnsFirst { get; set; }
+    public bool LearnsOnlyFirstSkill { get; set; }
 
     public MobileControllerSpecialEffects specialEffects { get; private set; } = null!;
 
     protected override void OnCreate()
     {
         Instance = this;
-        Forget();
+        DropPendingInput();
         inputUV = default;
         levelUpSkillId = None;
         isAttackMinion = isAttackTowerBase = false;
@@ -108,7 +108,7 @@ public sealed partial class InputManager : Component
         Node.Attach(new Listener(EventTypeName.CONTROLLER_TOGGLE, ToggleController));
         specialEffects = Node.Attach(new MobileControllerSpecialEffects());
         Wire();
-        HearAiming();
+        SubscribeToSkillData();
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
@@ -212,7 +212,7 @@ public sealed partial class InputManager : Component
     {
         Cast(i, curSkillMakerPos);
         specialEffects[i].ShowActivateEffect();
-        TellMiss(i);
+        ShowMissedRange(i);
     }
 
     void OnSkillButtonReleased(int i)
@@ -237,7 +237,7 @@ public sealed partial class InputManager : Component
         else if (isAttackTowerBase) specialEffects.TowerBaseAttackPressed();
         else specialEffects.AttackPressed();
         Strike();
-        TellMiss(Attack);
+        ShowMissedRange(Attack);
     }
 
     void Strike()

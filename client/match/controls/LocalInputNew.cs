@@ -17,7 +17,7 @@ public sealed class LocalInputNew : Component
 
     protected override void OnCreate()
     {
-        hangUpPrompt = Node.Seek("hangUpPrompt");
+        hangUpPrompt = Node.FindOrNull("hangUpPrompt");
         if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
         Hear(EventTypeName.SEND_MESSAGE, SendMessage);
         Hear(EventTypeName.PURCHASE_EQUIPMENT, e =>

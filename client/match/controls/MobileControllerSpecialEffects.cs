@@ -46,7 +46,7 @@ public sealed class MobileControllerSpecialEffects : Component
         {
             var first = flashes[0];
             free = first.Parent!.Add(
-                new Widget { Look = first.Look, At = first.At, Size = first.Size, Anchor = first.Anchor, Pivot = first.Pivot, Grow = first.Grow });
+                new Widget { Look = first.Look, Position = first.Position, Size = first.Size, Anchor = first.Anchor, Pivot = first.Pivot, Grow = first.Grow });
             flashes.Add(free);
         }
         SkillButtonEffects.Play(free);
@@ -60,7 +60,7 @@ public sealed class MobileControllerSpecialEffects : Component
         for (int i = 0; i < shown.Length; i++)
         {
             var button = skillLevelUpButtonEffects[i];
-            if (shown[i] && !button.Visible && EntityViews.Instance is { HasJumped: false }) Gain.FromHero(button);
+            if (shown[i] && !button.Visible && EntityViews.Instance is { HasJumped: false }) HeroGainAnimation.FromHero(button);
             button.Visible = shown[i];
         }
     }

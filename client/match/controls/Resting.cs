@@ -23,12 +23,12 @@ public sealed partial class InputManager
         else if (keysFor > 0 || Array.Exists(playing, App.Keys.IsDown)) keysFor += time;
         foreach (var (stick, alpha) in sticks)
         {
-            bool rests = (keysFor > KeysAlone && !MatchParts.HasLessons || unit.IsDead && stick == inputMove.dpadCosmetic)
-                && !stick.Place.Contains(App.Stage.Mouse);
+            bool rests = (keysFor > KeysAlone && !MatchComponents.HasLessons || unit.IsDead && stick == inputMove.dpadCosmetic)
+                && !stick.Bounds.Contains(App.Stage.Mouse);
             stick.Alpha = rests ? Math.Max(alpha * Rested, stick.Alpha - time * Haste) : alpha;
         }
-        for (int i = 0; i < skillButtons.Length; i++) specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Place), time);
-        GiveWay(time);
+        for (int i = 0; i < skillButtons.Length; i++) specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Bounds), time);
+        FadeOverHeroes(time);
         if (isIdle == unit.IsDead) return;
         isIdle = unit.IsDead;
         foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton]) Tint((Widget)button.Node, isIdle ? idle : Color.White);
@@ -44,10 +44,10 @@ public sealed partial class InputManager
     const float Through = .4f;
     Node[]? screens;
 
-    void GiveWay(float time)
+    void FadeOverHeroes(float time)
     {
         foreach (var screen in screens ??= [.. informative.SelectMany(Scene.Root.FindAll<Node>)])
-            if (screen.IsShown) screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Place) ? -time : time) * Haste, Through, 1);
+            if (screen.IsShown) screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Bounds) ? -time : time) * Haste, Through, 1);
     }
 
     /// <summary>Returns whether a hero is behind the button, as in fights on the lower lane.</summary>
@@ -55,7 +55,7 @@ public sealed partial class InputManager
     {
         if (EntityViews.Instance is not { } views) return false;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && !hero.Figure.Meet(button).IsEmpty)
+            if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && !hero.Figure.Intersect(button).IsEmpty)
                 return true;
         return false;
     }
@@ -63,6 +63,6 @@ public sealed partial class InputManager
     static void Tint(Widget button, Color colour)
     {
         button.Tint = colour;
-        foreach (var kid in button.Kids) if (kid is Widget { Look: not "", Text: "" } picture) picture.Tint = colour;
+        foreach (var child in button.Children) if (child is Widget { Look: not "", Text: "" } picture) picture.Tint = colour;
     }
 }

@@ -17,7 +17,7 @@ public sealed partial class InputManager
             return;
         }
         ReadKeys();
-        if (Cloud.Line.IsMatchAway) Forget();
+        if (Cloud.Connectivity.IsMatchStalled) DropPendingInput();
         if (pressedSkillId == None) pressedSkillId = curPressedSkillId;
         inputUV = Walk();
         if (CustomLayout.isCustomLayout) return;
@@ -25,7 +25,7 @@ public sealed partial class InputManager
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         Rest(time, unit);
-        GoOnStriking(frame, time);
+        RepeatAttack(frame, time);
         bool isControlled = Lock(frame, unit);
         UpdateAim(frame);
         UpdateIndicator();
@@ -45,7 +45,7 @@ public sealed partial class InputManager
             {
                 Cast(i);
                 specialEffects[i].ShowActivateEffect();
-                TellMiss(i);
+                ShowMissedRange(i);
             }
             if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
         }
@@ -54,7 +54,7 @@ public sealed partial class InputManager
     }
 
     /// <summary>Repeats a held attack. The hero may have been moved away, stunned, or without an opponent in the meantime.</summary>
-    void GoOnStriking(Frame frame, float time)
+    void RepeatAttack(Frame frame, float time)
     {
         strikeWait -= time;
         if (curPressedSkillId == Attack && strikeWait <= 0 && frame.Has<Abilities>(entity) && !frame.Get<Abilities>(entity).IsAutoAttack) Strike();
@@ -62,7 +62,7 @@ public sealed partial class InputManager
 
     Vector2 Walk()
     {
-        if (StandsStill) return Vector2.Zero;
+        if (IgnoresMovement) return Vector2.Zero;
         if (inputMove.isFingerDown) return inputMove.direction.LengthSquared() > WalkFrom ? inputMove.direction : Vector2.Zero;
         Vector2 keys = new(Axis(Key.Right, Key.Left), Axis(Key.Up, Key.Down));
         return keys == Vector2.Zero ? keys : Vector2.Normalize(keys) * .9f;
@@ -142,7 +142,7 @@ public sealed partial class InputManager
         ref readonly var levels = ref unit.InputInfo;
         HeroMovementSystem.GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
         bool canLearn = unit.HasSkillPoint;
-        bool canLearnOthers = canLearn && !LearnsFirst;
+        bool canLearnOthers = canLearn && !LearnsOnlyFirstSkill;
         ReadOnlySpan<bool> shown =
             [canLearn && levels.Skill1Level < most1, canLearnOthers && levels.Skill2Level < most2, canLearnOthers && levels.Skill3Level < most3];
         for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
@@ -193,7 +193,7 @@ public sealed partial class InputManager
         int seconds = left > 0 ? left.CeilToInt : 0;
         if (seconds > 0)
         {
-            button.SetText(Numbers.Of(seconds));
+            button.SetText(Numbers.Format(seconds));
             if (button.GetActiveState()) button.SetActiveState(false);
             return false;
         }

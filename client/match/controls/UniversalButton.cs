@@ -37,9 +37,9 @@ public class UniversalButton : Component
         if (CustomLayout.isCustomLayout) return;
         switch (touch.Phase)
         {
-            case Phase.Down: OnPointerDown(touch.Id, touch.At); break;
-            case Phase.Move: OnDrag(touch.Id, touch.At); break;
-            case Phase.Cancel when touch.Id == fingerId: Cancel(); break;       // the finger wasn't lifted, so nothing is cast
+            case TouchPhase.Down: OnPointerDown(touch.Id, touch.Position); break;
+            case TouchPhase.Move: OnDrag(touch.Id, touch.Position); break;
+            case TouchPhase.Cancel when touch.Id == fingerId: Cancel(); break;       // the finger wasn't lifted, so nothing is cast
             default: OnPointerUp(touch.Id); break;
         }
     }
@@ -51,7 +51,7 @@ public class UniversalButton : Component
         (isFingerDown, fingerId) = (true, id);
         initialFingerPosition = fingerPosition = at;
         ShowAimer(isAimable);
-        if (pointer != null && aimer != null) pointer.At = (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
+        if (pointer != null && aimer != null) pointer.Position = (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
         UpdateSkillCancellerState();
         state = ButtonState.Pressed;
         UpdateColor();
@@ -83,7 +83,7 @@ public class UniversalButton : Component
     public void Cancel()
     {
         if (!isFingerDown) return;
-        if (skillCanceller != null) fingerPosition = skillCanceller.Node.Place.Middle;
+        if (skillCanceller != null) fingerPosition = skillCanceller.Node.Bounds.Middle;
         OnPointerUp(fingerId);
     }
 
@@ -96,17 +96,17 @@ public class UniversalButton : Component
     protected virtual void UpdateAiming(Vector2 at)
     {
         fingerPosition = at;
-        Aim(at - aimer!.Place.Middle, aimer.Place.Width / 2, aimer.Place.Width / 2);
+        Aim(at - aimer!.Bounds.Middle, aimer.Bounds.Width / 2, aimer.Bounds.Width / 2);
     }
 
     /// <summary>Canvas units per unit of the aimer, which has no position of its own while it is hidden.</summary>
     protected float AimerScale => aimer!.Parent!.TotalScale * aimer.Zoom;
 
-    protected void Aim(Vector2 offset, float most, float radius)
+    protected void Aim(Vector2 offset, float max, float radius)
     {
-        if (offset.Length() > most) offset *= most / offset.Length();
+        if (offset.Length() > max) offset *= max / offset.Length();
         if (pointer != null)
-            pointer.At = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
+            pointer.Position = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
         direction = new Vector2(offset.X, -offset.Y) / radius;
     }
 
@@ -137,13 +137,13 @@ public class UniversalButton : Component
 
     public void SetText(string text)
     {
-        if ((Node.Seek("text") ?? Node.Seek("recoveryTxt")) is Widget label && label.Text != text) label.Text = text;
+        if ((Node.FindOrNull("text") ?? Node.FindOrNull("recoveryTxt")) is Widget label && label.Text != text) label.Text = text;
     }
 
     void UpdateSkillCancellerState()
     {
         if (skillCanceller == null) return;
-        var area = skillCanceller.Node.Place;
+        var area = skillCanceller.Node.Bounds;
         bool over = Vector2.Distance(fingerPosition, area.Middle) < area.Width / 2;
         canActivateSkill = !over;
         skillCanceller.state = over ? ButtonState.Pressed : ButtonState.Active;

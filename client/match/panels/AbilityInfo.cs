@@ -32,8 +32,8 @@ public sealed class AbilityInfo : Component
             int skill = i;
             Node.Find<Widget>(i < Skills ? "Skill" + i : others[i - Skills].Button).Touched += touch =>
             {
-                if (touch.Phase == Phase.Down) OnPointerDown(skill);
-                else if (touch.Phase == Phase.Move) OnDrag2(touch.At);
+                if (touch.Phase == TouchPhase.Down) OnPointerDown(skill);
+                else if (touch.Phase == TouchPhase.Move) OnDrag2(touch.Position);
                 else OnPointerUp();
             };
         }
@@ -84,6 +84,6 @@ public sealed class AbilityInfo : Component
     void Show(string name, string text)
     {
         (skillName.Text, skillDesc.Text) = (name, text);
-        (popUp.At, popUp.Visible) = (places[abilityIndex], true);
+        (popUp.Position, popUp.Visible) = (places[abilityIndex], true);
     }
 }

@@ -13,7 +13,7 @@ public sealed class CharacterInfoUI()
     [Id] readonly ScrollList numbers = null!, skills = null!;
     [Id] readonly Widget HeroName = null!, heroImg = null!;
     [Id] readonly Node AbilityInfo = null!;
-    Figure? figure;
+    PuppetNode? figure;
     HeroInfo? hero;
     EntityRef entity;
 
@@ -29,9 +29,9 @@ public sealed class CharacterInfoUI()
         (entity, hero) = (chosen, HeroLooks.InfoOf(chosen));
         if (hero == null) return;
         HeroName.Text = MenuManager.Localization(hero.HeroName);
-        var look = App.Looks.Get("puppets/" + HeroLooks.FolderOf(chosen));
-        if (figure == null) figure = Figure.InPlaceOf(heroImg, look);
-        else figure.Player.Look = look;
+        var look = App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(chosen));
+        if (figure == null) figure = PuppetNode.Replace(heroImg, look);
+        else figure.Player.Puppet = look;
         skills.Count = hero.Skills.Length;
         Update();
         numbers.Refresh();
@@ -65,7 +65,7 @@ public sealed class CharacterInfoUI()
     void FillNumber(Node row, int index)
     {
         row.Find<Widget>("statTxt").Text = MenuManager.Localization(stats[index]);
-        row.Find<Widget>("statValue").Text = Numbers.Of(values[index]);
+        row.Find<Widget>("statValue").Text = Numbers.Format(values[index]);
     }
 
     void SetAbilityInfo(Node row, int index)
@@ -79,6 +79,6 @@ public sealed class CharacterInfoUI()
         row.Find<Widget>("skillDesc").Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         Fp cooldown = skill.Cd + skill.CdAddPerLevel * Math.Max(level - 1, 0);
         row.Find("cd").Visible = cooldown > 0;
-        row.Find<Widget>("cdTxt").Text = Numbers.Exact(cooldown.ToDouble()) + " s";
+        row.Find<Widget>("cdTxt").Text = Numbers.FormatDecimal(cooldown.ToDouble()) + " s";
     }
 }

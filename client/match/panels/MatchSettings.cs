@@ -17,26 +17,26 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         base.OnCreate();
         settingBtn = Node.Find<Widget>("settingBtn");
         settingBtn.Clicked += SetActive;
-        layoutBtn.Clicked += () => Node.Component<CustomLayout>()?.Open();
+        layoutBtn.Clicked += () => Node.GetComponent<CustomLayout>()?.Open();
         surrenderBtn.Clicked += Close;
         surrenderBtn.Clicked += () =>
         {
-            if (MatchParts.HasLessons)
+            if (MatchComponents.HasLessons)
             {
                 Ask("跳过教学", "要跳过教学吗？想学的时候，去“创建房间”里再来", "跳过", static () => LocalInputNew.SendCommand(new NoviceGuidanceCommand()), "继续战斗");
                 return;
             }
-            if (Node.Component<SurrenderView>() is not { isCd: false } vote || MatchSimulation.Verified is not { } frame) return;
+            if (Node.GetComponent<SurrenderView>() is not { isCd: false } vote || MatchSimulation.Verified is not { } frame) return;
             int team = GameManager.GetLocalEntityTeamID();
             if (frame.Global.Vote(team).IsSurrender) return;                // the vote is on the screen already, behind these settings
             if (frame.Global.Voters(team) == 1) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
             else Ask("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
-            PopUpUI.Of(Scene).Warn();
+            PopUpUI.GetOrCreate(Scene).HighlightCancel();
         };
         disconnectBtn.Clicked += () =>
         {
             if (MatchSimulation.IsWatching) GameManager.StopWatching(App);
-            else Node.Component<WayHome>()?.Ask();
+            else Node.GetComponent<ConnectionLostPrompt>()?.Ask();
         };
         layoutBtn.Visible = !MatchSimulation.IsWatching;
     }
@@ -45,23 +45,23 @@ public sealed class MatchSettings() : SettingView("matchsettings")
     public override void Open()
     {
         base.Open();
-        if (!MatchParts.HasLessons) return;
+        if (!MatchComponents.HasLessons) return;
         Widgets.ToFront();
         layoutBtn.Enabled = !TutorialController.IsTutorialActive;
     }
 
     protected override void OnUpdate(float time)
     {
-        disconnectBtn.Visible = MatchSimulation.IsWatching || Cloud.Line.IsMatchAway;
+        disconnectBtn.Visible = MatchSimulation.IsWatching || Cloud.Connectivity.IsMatchStalled;
         surrenderBtn.Visible = !disconnectBtn.Visible;
     }
 
     /// <summary>
     /// Opens the settings when Esc has closed nothing else, because they lead out of the match.
-    /// Without a connection, <see cref="WayHome"/> handles the key.
+    /// Without a connection, <see cref="ConnectionLostPrompt"/> handles the key.
     /// </summary>
     protected override void OnLateUpdate(float time)
     {
-        if (!IsOpen && !Cloud.Line.IsMatchAway) WayOut.Hear(settingBtn);
+        if (!IsOpen && !Cloud.Connectivity.IsMatchStalled) KeyShortcut.Poll(settingBtn);
     }
 }

@@ -21,12 +21,13 @@ public sealed class MatchSucceededView()
     /// <summary>Opens the panel if the match asks its players. Matches against bots alone don't.</summary>
     public static void OpenFor(GameScene scene)
     {
-        if (MenuManager.Instance is { ComesBack: true }) scene.App.Calls.After(scene.Root, IntoMatch.CatchUpTime, Ask);
+        if (MenuManager.Instance is { IsReturning: true }) scene.App.Scheduler.After(scene.Root, MatchEntry.CatchUpTime, Ask);
         else Ask();
 
         void Ask()
         {
-            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame && !MatchSimulation.IsWatching) Of<MatchSucceededView>(scene).Open();
+            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame && !MatchSimulation.IsWatching)
+                GetOrCreate<MatchSucceededView>(scene).Open();
         }
     }
 
@@ -41,7 +42,7 @@ public sealed class MatchSucceededView()
             var face = row.Find<Widget>("avatrImg");
             if (isLadder) face.Look = Stranger;
             else if (seat.UserId == "" && seat.IsReady) face.Look = seat.Avatar;
-            else face.ShowFace(seat.Avatar ?? "");
+            else face.ShowAvatar(seat.Avatar ?? "");
             face.Alpha = seat.IsReady ? 1 : Asleep;
             row.Find("ready").Visible = seat.IsReady;
         };
@@ -53,7 +54,7 @@ public sealed class MatchSucceededView()
     protected override void OnShow()
     {
         isAsking = check is { IsOn: true };
-        int minutes = (TapDataStorage.Instance.PriceOfNotComing + 59) / 60;
+        int minutes = (TapDataStorage.Instance.DeclineSuspensionSeconds + 59) / 60;
         priceTxt.Text = string.Format(MenuManager.Localization("不来的话，要等{0}分钟才能再匹配"), minutes);
     }
 
@@ -66,8 +67,8 @@ public sealed class MatchSucceededView()
     void ShowButton()
     {
         confirmBtn.Enabled = refuseBtn.Enabled = check!.CanConfirm;
-        refuseBtn.Visible = priceTxt.Visible = !check.HasConfirmed && !check.IsSaying;
-        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : check.IsSaying ? "正在发送" : "同意");
+        refuseBtn.Visible = priceTxt.Visible = !check.HasConfirmed && !check.IsConfirming;
+        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : check.IsConfirming ? "正在发送" : "同意");
     }
 
     protected override void OnUpdate(float time)
@@ -80,7 +81,7 @@ public sealed class MatchSucceededView()
             App.Scenes.Load(GameScene.Next());
             return;
         }
-        if (check.HasRefused && Cloud.Line.IsMatchAway)
+        if (check.HasRefused && Cloud.Connectivity.IsMatchStalled)
         {
             GameManager.Leave(App);                             // the match counts the player as absent when the time is up
             return;
@@ -91,10 +92,10 @@ public sealed class MatchSucceededView()
             return;
         }
         ShowButton();
-        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Line.IsMatchAway;           // outdated without a connection
+        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Connectivity.IsMatchStalled;           // outdated without a connection
         if (check.Ready != shownReady) readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
         int left = Math.Max(0, (int)check.Left);
-        if (left != shownTime) timeTxt.Text = Numbers.Of(shownTime = left);
+        if (left != shownTime) timeTxt.Text = Numbers.Format(shownTime = left);
         if (left >= LastSeconds || (tempTime += time) < 1) return;
         tempTime = 0;
         GUISoundManager.Instance?.PlayCountDownSound();

@@ -45,7 +45,7 @@ public sealed unsafe class MiniHeroItem
         if (isSeen) ShowStrength(frame, hero);
         if (MatchSimulation.ModeType != MatchModeType.LadderMatching) return;
         Raise.Visible = true;
-        RaiseCount.Show((int)hero.PlayerData->RaiseCount + HeroResult.FromHouse);
+        RaiseCount.Show((int)hero.PlayerData->RaiseCount + HeroResult.HouseStake);
     }
 
     void Init(EntityRef hero, bool isOwn, bool isSeen)

@@ -23,9 +23,9 @@ public sealed class MinimapPins()
     {
         // The map's pivot is a point of the garden, but its dots are placed from its middle.
         var middle = new Vector2(.5f) - map.Pivot;
-        var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), At = map.At + map.Size * middle, Size = map.Size });
+        var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), Position = map.Position + map.Size * middle, Size = map.Size });
         dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle, Marks = bigMap });
-        foreach (var sample in bigMap.Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
+        foreach (var sample in bigMap.Children.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
         if (MatchSimulation.IsWatching) hintTxt.Visible = false;            // spectators have no team to call
         else map.Touched += Touch;
@@ -38,16 +38,16 @@ public sealed class MinimapPins()
 
     void Touch(Touch touch)
     {
-        if (touch.Phase == Phase.Down) OnPointerDown(touch.At);
-        else if (touch.Phase == Phase.Move) OnDrag(touch.At);
-        else OnPointerUp(touch.Phase == Phase.Up);
+        if (touch.Phase == TouchPhase.Down) OnPointerDown(touch.Position);
+        else if (touch.Phase == TouchPhase.Move) OnDrag(touch.Position);
+        else OnPointerUp(touch.Phase == TouchPhase.Up);
     }
 
     void OnPointerDown(Vector2 at)
     {
         (pressed, choice) = (at, 0);
         var room = OptionsPanel.Parent!;
-        (OptionsPanel.Anchor, OptionsPanel.Pivot, OptionsPanel.At) = (Vector2.Zero, new(.5f), (at - room.Place.At) / room.TotalScale);
+        (OptionsPanel.Anchor, OptionsPanel.Pivot, OptionsPanel.Position) = (Vector2.Zero, new(.5f), (at - room.Bounds.Position) / room.TotalScale);
         OptionsPanel.Visible = true;
         AttackLabel.Visible = DefendLabel.Visible = false;
     }
@@ -70,10 +70,10 @@ public sealed class MinimapPins()
 
     Vector2 ToGarden(Vector2 at)
     {
-        var place = map.Place;
+        var place = map.Bounds;
         // The second team's map is mirrored, but the call needs the real position.
         if (GameManager.Instance?.isMirrorFlip == true) at.X = 2 * place.Middle.X - at.X;
-        var point = (at - place.At - place.Size * map.Pivot) / map.TotalScale / sheet.Scale;
+        var point = (at - place.Position - place.Size * map.Pivot) / map.TotalScale / sheet.Scale;
         return new Vector2(point.X, -point.Y) + sheet.Centre;
     }
 }

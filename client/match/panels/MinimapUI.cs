@@ -33,7 +33,7 @@ public sealed class MinimapUI : Component
 
     protected override void OnCreate()
     {
-        (MapImage, Cells) = (Node.Seek("MapImage") as Widget, Node.Seek("Cells") as Widget);
+        (MapImage, Cells) = (Node.FindOrNull("MapImage") as Widget, Node.FindOrNull("Cells") as Widget);
         Marks ??= Node;
         (leftPalace, rightPalace) = (Marks.Find<Widget>("leftPalace"), Marks.Find<Widget>("rightPalace"));
         foreach (string sample in (string[])["HeroDotPrefab", "heroMark", "AttackPinPrefab", "DefendPinPrefab"])
@@ -87,7 +87,7 @@ public sealed class MinimapUI : Component
             dot.Tint = hero == fog.localHero ? colours.LocalPlayerHealthColor
                 : unit.TeamID == fog.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor;
             dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
-            dot.At = ToMap(at);
+            dot.Position = ToMap(at);
         }
         // In practice, one hero can replace another.
         for (; heroes < heroDots.Count; heroes++) heroDots[heroes].Visible = false;
@@ -116,8 +116,8 @@ public sealed class MinimapUI : Component
     public void ShowPin(string look, FpVec2 at)
     {
         var pin = Put("hud", look);
-        (pin.Pivot, pin.At) = (new(.5f, 1), ToMap(at));
+        (pin.Pivot, pin.Position) = (new(.5f, 1), ToMap(at));
         pin.Find("warning").Attach(new WarningPin());
-        App.Calls.After(pin, PinTime, pin.Destroy);
+        App.Scheduler.After(pin, PinTime, pin.Destroy);
     }
 }

@@ -9,7 +9,7 @@ public sealed class PalaceAlarm : Component
     const float Pause = 12;
 
     double quietUntil;
-    Noticed<int> lastBlow;
+    ChangeDetector<int> lastBlow;
 
     protected override void OnUpdate(float time)
     {
@@ -18,10 +18,10 @@ public sealed class PalaceAlarm : Component
         foreach (var building in frame.With<TowerData, CharacterData, Transform2D>())
         {
             if (frame.Get<CharacterData>(building) is not { Type: UnitType.Base } palace || palace.TeamID != team) continue;
-            if (!lastBlow.Changes(palace.InjuredFrame) || App.Time < quietUntil) continue;
+            if (!lastBlow.DetectChange(palace.InjuredFrame) || App.Time < quietUntil) continue;
             quietUntil = App.Time + Pause;
-            Node.Component<SignalView>()?.ShowQuickMessage("mark_palace", MenuManager.Localization("我方宫殿正被攻击"));
-            Node.Find("minimap").Component<MinimapUI>()?.ShowPin("defendPin", frame.Get<Transform2D>(building).Position);
+            Node.GetComponent<SignalView>()?.ShowQuickMessage("mark_palace", MenuManager.Localization("我方宫殿正被攻击"));
+            Node.Find("minimap").GetComponent<MinimapUI>()?.ShowPin("defendPin", frame.Get<Transform2D>(building).Position);
         }
     }
 }

@@ -15,7 +15,7 @@ public sealed unsafe class RecordItem : HeroRow
 
     public RecordItem(Node widgets) : base(widgets)
     {
-        counts = [.. Shape.Of<Score>().Members.Where(count => widgets.Seek(count.Name) != null).Select(count => (count, Number(count.Name)))];
+        counts = [.. Shape.Of<Score>().Members.Where(count => widgets.FindOrNull(count.Name) != null).Select(count => (count, Number(count.Name)))];
         coin = Number("coin");
         equipmentIcon = widgets.FindAll<Widget>("equipmentIcon");
     }

@@ -23,34 +23,34 @@ public sealed class StartCountdown(World world) : Component
     {
         if (MatchSimulation.Verified is not { } frame) return;
         ref var global = ref frame.Global;
-        if (cat != null && !GameManager.GetLocalPlayer().IsNone) MakeWay();
+        if (cat != null && !GameManager.GetLocalPlayer().IsNone) RemoveHeroPreview();
         panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.IsIn(frame);
         if (global.Status >= GamePlayStatus.Game) return;
         LookAtStart(frame);
         cat?.Player!.Update(time);
         int left = LobbySystem.PrepareTime - (int)global.GameTime;
         if (!panel.Visible || left == shown || left <= 0) return;
-        seconds.Text = Numbers.Of(shown = left);
+        seconds.Text = Numbers.Format(shown = left);
         App.Tweens.Run(seconds, .35f, t => seconds.Scale = 1.6f - .6f * t, Ease.OutBack);
         GUISoundManager.Instance?.PlayCountDownSound();
         if (left == 1) cat?.Player!.Play("cheers", loops: true);
     }
 
     /// <summary>Shows a picture of the hero where it will start. The match only creates heroes when play begins.</summary>
-    void Stand(Frame frame, int slot, RuntimePlayer player)
+    void ShowHeroPreview(Frame frame, int slot, RuntimePlayer player)
     {
-        if (HeroLooks.Of(player.HeroPrototype.Id) is not { } look) return;
+        if (HeroLooks.FindDrawing(player.HeroPrototype.Id) is not { } look) return;
         int seat = 0;
         for (int other = 0; other < slot; other++)
             if (frame.GetPlayerData(other) is { } mate && mate.TeamID == player.TeamID) seat++;
         var place = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
         var view = cat = world.Add(new EntityView(EntityRef.None, null)
-            { Player = new(App.Looks.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0 });
+            { Player = new(App.PuppetFiles.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0 });
         App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
     }
 
     /// <summary>Removes the picture when the hero has appeared.</summary>
-    void MakeWay()
+    void RemoveHeroPreview()
     {
         cat!.Destroy();
         cat = null;
@@ -59,7 +59,7 @@ public sealed class StartCountdown(World world) : Component
     void LookAtStart(Frame frame)
     {
         if (MatchSimulation.Session!.LocalSlots is not [var own, ..] || frame.GetPlayerData(own) is not { TeamID: var team } player) return;
-        if (cat == null && panel.Visible) Stand(frame, own, player);
+        if (cat == null && panel.Visible) ShowHeroPreview(frame, own, player);
         world.IsMirrored = team == 1;
         ForOfWar.Instance!.teamID = team;
         var start = frame.LanePaths.GetHeroSpawnPoint(team, 0);

@@ -62,14 +62,14 @@ public sealed unsafe class StatisticsView()
         UpdateStatisticsInfo(frame);
         miniHeroUI.Visible = true;
         heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
-        App.Soon.Panel(Widgets);
-        App.Soon.Panel(heroContent.Widgets);
+        App.Prerenderer.PreparePanel(Widgets);
+        App.Prerenderer.PreparePanel(heroContent.Widgets);
     }
 
     /// <summary>Replaces the list by a page on which each team has a column, even if one is shorter than the other.</summary>
     static Node PageOf(ScrollList rows)
     {
-        var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, At = rows.At, Size = rows.Size, Visible = rows.Visible });
+        var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, Position = rows.Position, Size = rows.Size, Visible = rows.Visible });
         rows.Destroy();
         return page;
     }
@@ -77,7 +77,7 @@ public sealed unsafe class StatisticsView()
     Node Put(string part, Node page, Vector2 place)
     {
         var row = page.Add(App.Screens.Part("scoreboard", part));
-        (row.Anchor, row.Pivot, row.At) = (Vector2.Zero, Vector2.Zero, place);
+        (row.Anchor, row.Pivot, row.Position) = (Vector2.Zero, Vector2.Zero, place);
         return row;
     }
 
@@ -144,7 +144,7 @@ public sealed unsafe class StatisticsView()
         totalKillRed.Show(scores[localTeamID == 0 ? 1 : 0].HeroKills);
     }
 
-    static string Thousands(int coins) => Numbers.Exact(coins / 1000f, "0.0") + "k";
+    static string Thousands(int coins) => Numbers.FormatDecimal(coins / 1000f, "0.0") + "k";
 
     public int GetTotalCoin(int team)
     {
@@ -159,8 +159,8 @@ public sealed unsafe class StatisticsView()
     {
         int pot = 0;
         foreach (var hero in GameManager.Heroes)
-            if (frame.Find<PlayerData>(hero) is var player && player != null) pot += HeroResult.FromHouse + (int)player->RaiseCount;
-        if (pot != shownPot) totalPrizePool.Text = Numbers.Of(shownPot = pot);
+            if (frame.Find<PlayerData>(hero) is var player && player != null) pot += HeroResult.HouseStake + (int)player->RaiseCount;
+        if (pot != shownPot) totalPrizePool.Text = Numbers.Format(shownPot = pot);
     }
 
     /// <summary>Updates the portraits: the viewer's team on the left, the opponents on the right.</summary>

@@ -74,12 +74,12 @@ public sealed unsafe class TeamUI : Component
         framesDrawnInTheInterval++;
         framesAccumulated += 1 / time;
         // Slow frames can skip ticks, and without a connection there are none.
-        if (frame.Tick / RefreshTicks == interval && isAway == Cloud.Line.IsAway) return;
-        isAway = Cloud.Line.IsAway;
+        if (frame.Tick / RefreshTicks == interval && isAway == Cloud.Connectivity.IsOffline) return;
+        isAway = Cloud.Connectivity.IsOffline;
         interval = frame.Tick / RefreshTicks;
         int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
         framesAccumulated = framesDrawnInTheInterval = 0;
-        if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Of(currentFPS = fps);
+        if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Format(currentFPS = fps);
         ShowPing(Math.Min(MatchSimulation.Session!.Ping, MostPing));
     }
 

@@ -12,29 +12,29 @@ static class CashFinishItem
         row.Visible = hero != null;
         if (hero == null) return;
         bool isBest = scores.IsBest(hero), hasWon = hero.Team == scores.WinTeam;
-        row.Find("ownerBg").Visible = hero == scores.Own;
-        row.Find<Widget>("side").Look = FinishRow.SideOf(hero.Team == scores.Own?.Team);
-        row.Find<Widget>("portraitImg").Look = "bust/" + HeroLooks.Of(hero.Worn);
-        row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.Own, hero.Team == scores.Own?.Team);
+        row.Find("ownerBg").Visible = hero == scores.LocalHero;
+        row.Find<Widget>("side").Look = FinishRow.SideOf(hero.Team == scores.LocalHero?.Team);
+        row.Find<Widget>("portraitImg").Look = "bust/" + HeroLooks.FindDrawing(hero.Worn);
+        row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.LocalHero, hero.Team == scores.LocalHero?.Team);
         var medal = row.Find<Widget>("mvp");
         (medal.Visible, medal.Look) = (isBest, hasWon ? "best" : "best_lost");
         int climbs = scores.IsScoreImpunity(hero) ? 0 : scores.GetLadderChange(hero);
         row.Find<Widget>("ladderPointsTxt").Text = $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
-        row.Find<Widget>("investmentTxt").Text = Numbers.Of(hero.Stake);
+        row.Find<Widget>("investmentTxt").Text = Numbers.Format(hero.Stake);
         int gains = scores.GetTickets(hero);
         var cash = row.Find<Widget>("addCashTxt");
         cash.Text = $"<color={(gains < 0 ? Loss : Gain)}>{Signed(gains)}</color>";
         var comfort = row.Find<Widget>("compensate");
         comfort.Visible = isBest && !hasWon;
         comfort.Text = MenuManager.Localization("天梯补偿") + "20%";
-        if (comfort.Visible) cash.At.Y -= BonusHeight;
+        if (comfort.Visible) cash.Position.Y -= BonusHeight;
     }
 
-    static string Signed(int number) => number > 0 ? "+" + Numbers.Of(number) : Numbers.Of(number);
+    static string Signed(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
     /// Returns the score that the player reported to the room. Players who have left it are shown with the score that everybody starts with.
     /// </summary>
     static int GetLadderScore(string userId) =>
-        MenuManager.Room?.Player(userId)?.Properties.Get(InPlayer.LadderScore, TapLeaderboard.FirstScore) ?? TapLeaderboard.FirstScore;
+        MenuManager.Room?.FindPlayer(userId)?.Properties.Get(PlayerProperties.LadderScore, TapLeaderboard.FirstScore) ?? TapLeaderboard.FirstScore;
 }

@@ -27,10 +27,11 @@ public sealed class CoinAndExpView
     void Fill()
     {
         lines.Clear();
-        var gains = end.Gains;
+        var gains = end.Rewards;
         // Players who were away still get keys.
         bool wasAway = gains.HasLeft
-            || gains is { Coin: 0, Xp: null } && end.Scores is { Own: { } own } scores && Prizes.WasAway(scores.Seconds, own.Did.HangUpTime);
+            || gains is { Coin: 0, Xp: null } && end.Scores is { LocalHero: { } own } scores
+                && RewardCalculator.ForfeitsReward(scores.Seconds, own.Did.HangUpTime);
         bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
         Line("coin", "coinTxt", gains is { Coin: 0, Xp: null } || wasShort ? null : gains.Coin);
         Say("away", wasAway);
@@ -44,7 +45,7 @@ public sealed class CoinAndExpView
         panel.Size.X = width + 2 * Edge;
         foreach (var line in lines)
         {
-            (line.Anchor, line.Pivot, line.At.X) = (new(.5f, line.Anchor.Y), new(.5f, line.Pivot.Y), at + line.Size.X / 2);
+            (line.Anchor, line.Pivot, line.Position.X) = (new(.5f, line.Anchor.Y), new(.5f, line.Pivot.Y), at + line.Size.X / 2);
             at += line.Size.X + Gap;
         }
     }
@@ -72,13 +73,13 @@ public sealed class CoinAndExpView
             line.Alpha = 0;
             app.Tweens.Run(line, Popping, t => (line.Alpha, line.Scale) = (Math.Min(t, 1), .5f + .5f * t), Ease.OutBack, wait: OneAfterTheOther * (i + 1));
         }
-        if (end.Gains.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
+        if (end.Rewards.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
     }
 
     /// <summary>Counts up the coins, with a sound. Corrections that arrive meanwhile are included.</summary>
     void Count(App app, Widget coins)
     {
         GUISoundManager.Instance?.PlayCoinsCountedSound();
-        app.Tweens.Run(coins, Counting, t => coins.Text = "+" + ((int)MathF.Round((end.Gains.Coin ?? 0) * t)).ToString(CultureInfo.InvariantCulture));
+        app.Tweens.Run(coins, Counting, t => coins.Text = "+" + ((int)MathF.Round((end.Rewards.Coin ?? 0) * t)).ToString(CultureInfo.InvariantCulture));
     }
 }

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// Another end screen, with a banner and both teams with their heroes, as far as its node has widgets for them. The space
 /// key shows it at any time. No match uses it, because there the key attacks.
 /// </summary>
-[ForPartners]
+[PartnerApi]
 public sealed class FinalStatisticsManager : Component
 {
     static readonly string[] banners = ["TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat"];
@@ -49,10 +49,11 @@ public sealed class FinalStatisticsManager : Component
             int team = frame.Get<CharacterData>(hero).TeamID, place = places[team]++;
             ref readonly var score = ref frame.Get<Score>(hero);
             string side = team == 0 ? "A" : "B";
-            Cell("name").Text = frame.GetPlayerData(frame.Get<PlayerData>(hero).Player.Slot) is { } player ? Typed.Line(player.Nickname ?? "") : "Bot";
-            Cell("kills").Text = Numbers.Of(score.HeroKills);
-            Cell("assists").Text = Numbers.Of(score.HeroAssists);
-            if (Teams.Seek($"hero{side}{place}") is Widget still) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(hero)));
+            Cell("name").Text = frame.GetPlayerData(frame.Get<PlayerData>(hero).Player.Slot) is { } player
+                ? PlayerText.ToSingleLine(player.Nickname ?? "") : "Bot";
+            Cell("kills").Text = Numbers.Format(score.HeroKills);
+            Cell("assists").Text = Numbers.Format(score.HeroAssists);
+            if (Teams.FindOrNull($"hero{side}{place}") is Widget still) PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(hero)));
             if (score.HeroKills > 0) star = (team == 0 ? StarsA : StarsB)[place];
 
             Widget Cell(string what) => Teams.Find<Widget>($"{what}{side}{place}");

@@ -29,8 +29,8 @@ public sealed partial class FinishView
         cashview.Visible = false;
         Arrange(mode.HasTeamRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
         var sheet = SheetOf(end);
-        accusationBtnBtn.Visible = mode.Foes == Foes.Strangers && !end.IsWatching;
-        if (!accusationBtnBtn.Visible) addFriendSwitch.At = accusationBtnBtn.At;
+        accusationBtnBtn.Visible = mode.Opponents == Opponents.Strangers && !end.IsWatching;
+        if (!accusationBtnBtn.Visible) addFriendSwitch.Position = accusationBtnBtn.Position;
         overviewBtn.Visible = dataviewBtn.Visible = true;
         Show(sheet);
         if (!end.IsWatching && scores.IsWin && UserManager.Instance.totalField > MatchesBeforeOpinion
@@ -56,25 +56,25 @@ public sealed partial class FinishView
     {
         const float step = 400;
         foreach (var button in (Widget[])[backLobbyBtn, backRoomBtn, continueBtn]) button.Visible = shown.Contains(button);
-        for (int i = 0; i < shown.Length; i++) shown[i].At.X = step * (i - (shown.Length - 1) / 2f);
+        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = step * (i - (shown.Length - 1) / 2f);
         (shown[^1].Look, shown[^1].Style) = (continueBtn.Look, continueBtn.Style);
     }
 
     static ResultSheet SheetOf(MatchEnd end)
     {
         var scores = end.Scores;
-        int own = scores.Own?.Team ?? 0;
+        int own = scores.LocalHero?.Team ?? 0;
         var lines = scores.Heroes.ToLookup(hero => hero.Team == own,
-            hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.Own, hero.Team == own, hero.Team == scores.WinTeam)
+            hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.LocalHero, hero.Team == own, hero.Team == scores.WinTeam)
         {
-            Look = HeroLooks.Of(hero.Worn) ?? "",
-            IsStranger = !end.IsWatching && hero != scores.Own && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId),
-            IsReportable = hero != scores.Own,
+            Look = HeroLooks.FindDrawing(hero.Worn) ?? "",
+            IsStranger = !end.IsWatching && hero != scores.LocalHero && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId),
+            IsReportable = hero != scores.LocalHero,
             Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null
         });
         // Replays don't store when the match was played.
-        string begun = MatchSimulation.Mode == RunMode.Replay ? "" : end.Begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
-        return new(scores.IsWin, Numbers.Of(scores.Kills[own]), Numbers.Of(scores.Kills[1 - own]), begun,
+        string begun = MatchSimulation.Mode == RunMode.Replay ? "" : end.StartTime.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
+        return new(scores.IsWin, Numbers.Format(scores.Kills[own]), Numbers.Format(scores.Kills[1 - own]), begun,
             DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
     }
 
@@ -85,15 +85,15 @@ public sealed partial class FinishView
         var scores = Begin(end);
         ShowHead(SheetOf(end));
         continueBtn.Clicked += next;
-        continueBtn.Attach(new WayOut());
+        continueBtn.Attach(new KeyShortcut());
         Arrange(continueBtn);
         cashview.Visible = true;
         foreach (var other in (Node[])[finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch]) other.Visible = false;
-        int own = scores.Own?.Team ?? 0;
+        int own = scores.LocalHero?.Team ?? 0;
         for (int side = 0; side < 2; side++)
         {
             var team = scores.Team(side == 0 ? own : 1 - own).ToArray();
-            for (int i = 0; i < Side; i++) CashFinishItem.Show(cashview.Kids[side * Side + i], scores, i < team.Length ? team[i] : null);
+            for (int i = 0; i < Side; i++) CashFinishItem.Show(cashview.Children[side * Side + i], scores, i < team.Length ? team[i] : null);
         }
         base.Open();
     }
@@ -103,10 +103,10 @@ public sealed partial class FinishView
     void ShowAccusationView(ResultLine line)
     {
         if (end == null) return;
-        var dialog = Of<AccusationView>(Scene);
-        dialog.Show($"{MenuManager.Localization("举报")}{LocalizationUtil.Colon}{Typed.Line(line.Player.userName)}", () =>
+        var dialog = GetOrCreate<AccusationView>(Scene);
+        dialog.Show($"{MenuManager.Localization("举报")}{LocalizationUtil.Colon}{PlayerText.ToSingleLine(line.Player.userName)}", () =>
         {
-            end.Accuse(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
+            end.ReportPlayer(line.Player.userId, [.. dialog.indexs], dialog.Explanation);
             dialog.Close();
             Change(line, line with { IsReportable = false });
         });

@@ -18,7 +18,7 @@ public sealed partial class FinishView
     /// <returns>false if there is nothing to show, and the view stays closed</returns>
     public bool Show(string userId, Row record, Row finished)
     {
-        var (own, match) = (record.As<PlayedMatch>(), finished.As<FinishedMatch>());
+        var (own, match) = (record.As<MatchHistoryEntry>(), finished.As<MatchHistoryDetails>());
         var (teamA, teamB) = (PlayerInfo.Split(match.TeamA), PlayerInfo.Split(match.TeamB));
         int seconds = match.gameDuration, winner = match.winTeam;
         if (seconds <= 0 || teamA.Count + teamB.Count == 0) return false;
@@ -37,7 +37,7 @@ public sealed partial class FinishView
         return true;
 
         string Kills(int team) =>
-            int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count) ? Numbers.Of(count) : "0";
+            int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count) ? Numbers.Format(count) : "0";
         ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner) => new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
         {
             IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId && !IsFriend(player.userId)
@@ -49,9 +49,9 @@ public sealed partial class FinishView
     {
         isRecord = true;
         backRoomBtn.Visible = continueBtn.Visible = accusationBtnBtn.Visible = false;
-        (backLobbyBtn.At.X, backLobbyBtn.Text) = (0, MenuManager.Localization("返回"));
+        (backLobbyBtn.Position.X, backLobbyBtn.Text) = (0, MenuManager.Localization("返回"));
         backLobbyBtn.Clicked += Close;
-        addFriendSwitch.At = accusationBtnBtn.At;
+        addFriendSwitch.Position = accusationBtnBtn.Position;
         Widgets.Find<Widget>("match").Look = "scene/menu";          // there is no garden behind it here
         gameTimeTxt.Style = timeTxt.Style with { Size = 24 };
     }

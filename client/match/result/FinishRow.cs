@@ -44,17 +44,17 @@ public abstract class FinishRow
         var player = line.Player;
         string look = LookOf(line);
         face.Look = look == "" ? "" : "bust/" + look;
-        name.Text = NameOf(player.userName, line.IsOwn, line.IsMate);
-        side.Look = SideOf(line.IsMate);
-        (level.Text, scoreTxt.Text, ownerBg.Visible) = (Numbers.Of(player.level), line.Score, line.IsOwn);
-        if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Of(cash) : Numbers.Of(cash);
+        name.Text = NameOf(player.userName, line.IsOwn, line.IsTeammate);
+        side.Look = SideOf(line.IsTeammate);
+        (level.Text, scoreTxt.Text, ownerBg.Visible) = (Numbers.Format(player.level), line.Score, line.IsOwn);
+        if (line.Cash is { } cash) cashTxt.Text = cash > 0 ? "+" + Numbers.Format(cash) : Numbers.Format(cash);
         Show(action);
     }
 
     /// <summary>Returns the hero's drawing; empty if this version doesn't know the hero.</summary>
     internal static string LookOf(ResultLine line) => line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
 
-    internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={HeroRow.ColourOf(isOwn, isMate)}>{Typed.Line(name)}</color>";
+    internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={HeroRow.ColourOf(isOwn, isMate)}>{PlayerText.ToSingleLine(name)}</color>";
     internal static string SideOf(bool isMate) => isMate ? Blue : Red;
 
     /// <summary>Shows the buttons for an action in place of the medal, the score and the tickets. None brings those back.</summary>
@@ -76,7 +76,7 @@ public sealed class FinishItem : FinishRow
 {
     const int Places = 6, Longest = 12;
 
-    static readonly IReadOnlySet<string> known = GameData.Goods.Select(static ware => Numbers.Of(ware.Index)).ToHashSet();
+    static readonly IReadOnlySet<string> known = GameData.ShopEquipment.Select(static ware => Numbers.Format(ware.Index)).ToHashSet();
 
     readonly Widget kda;
     readonly ScrollList equipImgs;
@@ -93,7 +93,7 @@ public sealed class FinishItem : FinishRow
     {
         base.SetInfo(line);
         if (line == null) return;
-        (kda.Text, carried) = (Typed.Line(line.Player.kda, Longest), line.Player.equipmentId.Split('/'));
+        (kda.Text, carried) = (PlayerText.ToSingleLine(line.Player.kda, Longest), line.Player.equipmentId.Split('/'));
         equipImgs.Refresh();
     }
 }
@@ -119,8 +119,8 @@ public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon"
     void Bar(string id, int amount, float share)
     {
         var bar = Widgets.Find(id);
-        bar.Find<Widget>("num").Text = Numbers.Of(amount);
-        bar.Find<Widget>("percentage").Text = Numbers.Exact(share * 100, "0.0") + "%";
+        bar.Find<Widget>("num").Text = Numbers.Format(amount);
+        bar.Find<Widget>("percentage").Text = Numbers.FormatDecimal(share * 100, "0.0") + "%";
         bar.Find<Widget>("fill").Fill = Math.Clamp(share, 0, 1);
     }
 }

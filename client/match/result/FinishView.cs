@@ -20,15 +20,16 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
     [Id] readonly Node star = null!, evening = null!, dusk = null!;
     [Id] readonly Widget starCat = null!, starName = null!;
-    Figure best = null!;
+    PuppetNode best = null!;
     FinishRow[] rows = [];
     FinishAction action;
 
     protected override void OnCreate()
     {
-        Exit ??= backLobbyBtn;
-        best = Figure.InPlaceOf(starCat, App.Looks.Get("puppets/cat"));
-        rows = [.. finishContent.Kids.Select(static row => new FinishItem(row)), .. finishDataContent.Kids.Select(static row => new FinishDataItem(row))];
+        CloseButton ??= backLobbyBtn;
+        best = PuppetNode.Replace(starCat, App.PuppetFiles.Get("puppets/cat"));
+        rows = [.. finishContent.Children.Select(static row => new FinishItem(row)),
+            .. finishDataContent.Children.Select(static row => new FinishDataItem(row))];
         foreach (var row in rows) row.OnTap(ShowCard, AddFriend, ShowAccusationView);
         overviewBtn.Clicked += ShowOverview;
         dataviewBtn.Clicked += ShowDataview;
@@ -55,9 +56,9 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     {
         star.Visible = line != null && FinishRow.LookOf(line) != "";
         if (!star.Visible) return;
-        best.Player.Look = App.Looks.Get("puppets/" + FinishRow.LookOf(line!));
+        best.Player.Puppet = App.PuppetFiles.Get("puppets/" + FinishRow.LookOf(line!));
         best.Player.Play("cheers", loops: true);
-        starName.Text = Typed.Line(line!.Player.userName);
+        starName.Text = PlayerText.ToSingleLine(line!.Player.userName);
         if (IsOpen) return;
         App.Tweens.Enter(star, Entrance, wait: Entrance);
     }
@@ -82,8 +83,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void Turn(bool isData)
     {
         (finishContent.Visible, finishDataContent.Visible) = (!isData, isData);
-        App.Screens.Dress(overviewBtn, isData ? "btn_blue" : "btn_gold_selected");
-        App.Screens.Dress(dataviewBtn, isData ? "btn_gold_selected" : "btn_blue");
+        App.Screens.ApplyLook(overviewBtn, isData ? "btn_blue" : "btn_gold_selected");
+        App.Screens.ApplyLook(dataviewBtn, isData ? "btn_gold_selected" : "btn_blue");
     }
 
     /// <summary>Shows buttons in all rows. A second tap brings back the scores.</summary>
@@ -100,16 +101,16 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void ShowCard(ResultLine line)
     {
         if (isForeign || line.Player.userId is "" or Sim.LobbySystem.BotUserId) return;
-        Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), level: isRecord ? null : 0);
+        GetOrCreate<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), level: isRecord ? null : 0);
     }
 
-    Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown).Widgets.Place.Middle;
+    Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown).Widgets.Bounds.Middle;
 
     void AddFriend(ResultLine line)
     {
         const string sent = "已发送好友申请";
-        if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) Say(sent);
-        else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => Say(sent));
+        if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) ShowToast(sent);
+        else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => ShowToast(sent));
         Change(line, line with { IsStranger = false });
         ShowFriendSwitch();
         if (!addFriendSwitch.Visible) Turn(FinishAction.None);

@@ -13,10 +13,10 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
 {
     public MatchScores Scores => scores;
     public bool IsWatching => isWatching;
-    public DateTime Begun { get; } = DateTimeUtil.GetLocalTime().AddSeconds(-scores.Seconds);
+    public DateTime StartTime { get; } = DateTimeUtil.GetLocalTime().AddSeconds(-scores.Seconds);
 
     /// <summary>The rewards to show: first those that this device expects, then those from the server.</summary>
-    public MatchGains Gains { get; private set; } = new();
+    public MatchOutcome Rewards { get; private set; } = new();
 
     /// <summary>Whether the match has no result, for example because the server was updated during it. It then changes nothing.</summary>
     public bool CountsForNobody { get; private set; }
@@ -25,10 +25,10 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     public event Action? Corrected;
 
     /// <summary>The rewards from the server; null if they are unknown.</summary>
-    public Task<MatchGains?> Booked { get; private set; } = Task.FromResult<MatchGains?>(null);
+    public Task<MatchOutcome?> ServerRewards { get; private set; } = Task.FromResult<MatchOutcome?>(null);
 
     /// <summary>The way back to the friends with whom the player came; null if they came alone.</summary>
-    public WayBack? Way { get; private set; }
+    public ReturnPlan? ReturnPlan { get; private set; }
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -37,27 +37,27 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
 
     public void Settle()
     {
-        if (isWatching || scores.Own == null) return;
-        if (Rules.Gains.HasFlag(Sim.Gains.Lesson)) CompleteLesson();
+        if (isWatching || scores.LocalHero == null) return;
+        if (Rules.Rewards.HasFlag(Sim.MatchRewards.Lesson)) CompleteLesson();
         else if (match != "")
         {
-            Gains = Store.Foresee(Result);
-            Booked = Correct(Store.EndMatch(match));
+            Rewards = Store.PredictRewards(Result);
+            ServerRewards = Correct(Store.EndMatch(match));
         }
-        if (Rules.HasTeamRoom) _ = Cloud.Alone(FindWay);
+        if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(FindWay);
     }
 
-    async Task<MatchGains?> Correct(Task<Done<MatchGains>?> told)
+    async Task<MatchOutcome?> Correct(Task<ActionResult<MatchOutcome>?> told)
     {
         if (await told is not var (booked, _)) return null;
-        bool wasRight = booked == Gains;
-        (Gains, CountsForNobody) = (booked, booked == new MatchGains());
+        bool wasRight = booked == Rewards;
+        (Rewards, CountsForNobody) = (booked, booked == new MatchOutcome());
         if (!wasRight) Corrected?.Invoke();
         return booked;
     }
 
     /// <summary>Reports a player. The server handles it as soon as it knows the result of the match.</summary>
-    public void Accuse(string player, int[] reasons, string words)
+    public void ReportPlayer(string player, int[] reasons, string words)
     {
         if (match != "") Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
     }
@@ -67,16 +67,16 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills,
             [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],
         [.. scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
-            .Select(static hero => new Seat(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))])
+            .Select(static hero => new MatchParticipant(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))])
             { Towers = scores.Towers };
 
     /// <summary>Finds the player's team in the lobby or, if the lobby doesn't know it, in the record of the search.</summary>
     async Task FindWay()
     {
-        Way = MenuManager.Instance?.WayFromHere([], searchesAgain: false);
-        if (Way != null || await Store.GetMatchingForm() is not { } search) return;
+        ReturnPlan = MenuManager.Instance?.GetReturnPlan([], searchesAgain: false);
+        if (ReturnPlan != null || await Store.GetMatchingForm() is not { } search) return;
         if (search.teamingRoomName is { Length: > 0 } room)
-            Way = new(Mode, room, search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries), [], SearchesAgain: false);
+            ReturnPlan = new(Mode, room, search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries), [], SearchesAgain: false);
     }
 
     void CompleteLesson()
@@ -85,7 +85,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         preferences.SetInt(LoginManager.GuidanceDone, 1);
         preferences.SetText(LoginManager.Taught, UserManager.Instance.ObjectId);
         if (UserManager.Instance.Account.isCompletedNoviceGuidance) return;              // the reward is only given once
-        Gains = new(Prizes.Lesson.Coin, Prizes.Lesson.Xp);
-        _ = Store.Do(new FinishLesson());
+        Rewards = new(RewardCalculator.TutorialReward.Coin, RewardCalculator.TutorialReward.Xp);
+        _ = Store.Execute(new CompleteTutorial());
     }
 }

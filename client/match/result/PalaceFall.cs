@@ -46,10 +46,10 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     protected override void OnCreate()
     {
         flash = Scene.Root.Add(new Widget
-            { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.Design, Alpha = White });
+            { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.DesignSize, Alpha = White });
         shaken = ShakeTime;
         Gather();
-        FogOfWarClient.Dismiss(unit => unit.Post == null && (unit.Type == UnitType.Minion || !unit.Figure.Meet(palace.Figure).IsEmpty));
+        FogOfWarClient.Dismiss(unit => unit.Post == null && (unit.Type == UnitType.Minion || !unit.Figure.Intersect(palace.Figure).IsEmpty));
     }
 
     /// <summary>Where the winners cheer: beside the palace, towards the middle of the map.</summary>
@@ -86,7 +86,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         if (shaken <= 0) return;
         shaken = Math.Max(0, shaken - step);
         float force = Shake * shaken / ShakeTime;
-        World.At = new Vector2(MathF.Sin(time * 90), MathF.Cos(time * 70)) * force;
+        World.Position = new Vector2(MathF.Sin(time * 90), MathF.Cos(time * 70)) * force;
     }
 
     void Strike()

@@ -16,7 +16,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     [Id] readonly Widget skipBtn = null!, continueBtn = null!, contentTxt = null!, addIntegralTxt = null!, maxIntegralTxt = null!, protectIntegralTxt = null!;
     [Id("QualifyingFinishView")] readonly Node stage = null!;
     [Id] readonly Node firstStarTxt = null!;
-    RankPicture picture = null!;
+    RankBadge picture = null!;
     RankChange change = null!;
     float badgeHeight;
 
@@ -25,10 +25,10 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     protected override void OnCreate()
     {
         picture = new(Widgets, App);
-        badgeHeight = picture.Badge.At.Y;
+        badgeHeight = picture.Badge.Position.Y;
         skipBtn.Clicked += OnSkinAnim;
         continueBtn.Clicked += next;
-        foreach (var way in (Widget[])[skipBtn, continueBtn]) way.Attach(new WayOut());
+        foreach (var way in (Widget[])[skipBtn, continueBtn]) way.Attach(new KeyShortcut());
         skipBtn.Visible = continueBtn.Visible = stage.Visible = false;
     }
 
@@ -44,8 +44,8 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         change = settled;
         var (before, tier) = (change.Before, Qualifying.TierOf(change.Before.Level)!);
         (stage.Visible, skipBtn.Visible) = (true, true);
-        maxIntegralTxt.Text = Numbers.Of(tier.maxIntegral);
-        protectIntegralTxt.Text = Numbers.Of(tier.protectIntegral) + Say("分=1次保星");
+        maxIntegralTxt.Text = Numbers.Format(tier.maxIntegral);
+        protectIntegralTxt.Text = Numbers.Format(tier.protectIntegral) + Say("分=1次保星");
         addIntegralTxt.Text = change.Earned is { } earned ? $"{Say("勇者积分")} +{earned}" : "";
         picture.EmptyRing();
         picture.ShowBadge(before.Level);
@@ -60,7 +60,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         }
     }
 
-    void After(float seconds, Action step) => App.Calls.After(stage, seconds, step);
+    void After(float seconds, Action step) => App.Scheduler.After(stage, seconds, step);
 
     void HideTexts()
     {
@@ -101,7 +101,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         GUISoundManager.Instance?.PlayPurplebadgeEntranceSound();
         var badge = picture.Badge;
         picture.HideStars();
-        App.Tweens.Run(badge, Fall, t => badge.At.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear, then: () =>
+        App.Tweens.Run(badge, Fall, t => badge.Position.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear, then: () =>
         {
             App.Tweens.Run(badge, BadgeBreaks, t => (badge.Scale, badge.Alpha) = (1 + .25f * MathF.Sin(t * 9) * t, 1 - Math.Max(0, t * 4 - 3)), Ease.Linear);
             After(BadgeBreaks, () => Enter(change.After.Level));
@@ -123,9 +123,9 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     /// <summary>Skips to the end of the animation.</summary>
     void OnSkinAnim()
     {
-        App.Calls.Cancel(stage);
+        App.Scheduler.Cancel(stage);
         App.Tweens.Kill(picture.Badge);
-        (picture.Badge.At.Y, picture.Badge.Scale, picture.Badge.Alpha) = (badgeHeight, 1, 1);
+        (picture.Badge.Position.Y, picture.Badge.Scale, picture.Badge.Alpha) = (badgeHeight, 1, 1);
         picture.ShowBadge(change.After.Level);
         picture.ShowStars(change.After.Level, change.After.Stars, Qualifying.TierOf(change.After.Level)?.maxStars ?? 0);
         picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);

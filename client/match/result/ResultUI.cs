@@ -47,17 +47,17 @@ public sealed class ResultUI(GameScene match) : Component
         // In solo matches, the last tower decides and no palace falls.
         if (!isSolo) TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0 ? palace1 : palace0);
         // The canvas stays, because it contains the announcements.
-        foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
+        foreach (var panel in match.Root.Children.Concat(match.Canvas.Children))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         title = App.Screens.Build(hasWon ? "victory" : "defeat");
         light = match.Root.Add(title.Find("dusk"));
         App.Tweens.Run(light, LightTime, t => light.Alpha = FirstLight * t);
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
-        App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, Show);
+        App.Scheduler.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, Show);
         // If settling the match fails, the player can still go on.
         end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching,
             App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
-        Faults.Spare(end, end.Settle);
+        ErrorReporter.RunGuarded(end, end.Settle);
     }
 
     // ---- who has won
@@ -70,21 +70,21 @@ public sealed class ResultUI(GameScene match) : Component
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
         if (IsPalaceLeft)
         {
-            foreach (var beside in title.Find("heroes").Kids.Append(logo).Append(title.Seek("rays"))) if (beside != null) beside.At.X *= -1;
+            foreach (var beside in title.Find("heroes").Children.Append(logo).Append(title.FindOrNull("rays"))) if (beside != null) beside.Position.X *= -1;
             if (light is Widget { Look: Glory } glory) glory.Look = GloryLeft;
         }
         PutHeroes(title.Find("heroes"));
-        title.Seek("rays")?.Attach(new Turning());
+        title.FindOrNull("rays")?.Attach(new Turning());
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
         var button = title.Find<Widget>("backButton");
         button.Clicked += ShowFinishView;
-        button.Attach(new WayOut());
+        button.Attach(new KeyShortcut());
         button.Visible = false;
-        App.Calls.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
-        if (hasWon) App.Calls.After(title, Fanfare, () => title.Attach(new Ambience("match/Cheer")));
+        App.Scheduler.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
+        if (hasWon) App.Scheduler.After(title, Fanfare, () => title.Attach(new Ambience("match/Cheer")));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
         App.Tweens.Run(light, DuskTime, t => light.Alpha = FirstLight + (1 - FirstLight) * t, wait: DuskFrom);
-        if (title.Seek("rays") is { } rays)
+        if (title.FindOrNull("rays") is { } rays)
         {
             float alpha = rays.Alpha;
             rays.Alpha = 0;
@@ -95,7 +95,7 @@ public sealed class ResultUI(GameScene match) : Component
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT),
                 this);
         });
-        App.Calls.After(title, CatsFrom, () =>
+        App.Scheduler.After(title, CatsFrom, () =>
         {
             button.Visible = true;
             App.Tweens.Run(button, .25f, t => button.Alpha = t);
@@ -111,7 +111,7 @@ public sealed class ResultUI(GameScene match) : Component
             for (int i = 0; i < EntityViews.Instance!.Count; i++)
                 if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } palace
                     && palace.Has<CharacterData>() && palace.Get<CharacterData>().IsDead)
-                    return match.World.ToCanvas(palace.Ground).X < match.World.Inner.X / 2;
+                    return match.World.ToCanvas(palace.Ground).X < match.World.LocalSize.X / 2;
             return false;
         }
     }
@@ -121,31 +121,32 @@ public sealed class ResultUI(GameScene match) : Component
     {
         var own = GameManager.GetLocalPlayer();
         var team = GameManager.Heroes.Where(hero => hero != own && !GameManager.EnemyHeroes.Contains(hero)).Prepend(own).ToArray();
-        for (int i = 0; places.Seek("hero" + i) is Widget still; i++)
+        for (int i = 0; places.FindOrNull("hero" + i) is Widget still; i++)
             if (i >= team.Length) still.Destroy();
-            else Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
+            else PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
         ShowFaces(places);
         // The stage appears first, then the local hero, then its team mates.
-        var comers = places.Kids.OrderBy(static kid => kid.Name).ToArray();
+        var comers = places.Children.OrderBy(static child => child.Name).ToArray();
         for (int i = 0; i < comers.Length; i++) App.Tweens.Enter(comers[i], CatTime, wait: CatsFrom + NextCat * i);
     }
 
     /// <summary>Moves team mates in front of the local hero if their faces would otherwise be hidden more than its own.</summary>
     internal static void ShowFaces(Node places)
     {
-        if (places.Seek("hero0") is not Figure own) return;
-        foreach (var friend in places.Kids.OfType<Figure>().ToArray())
+        if (places.FindOrNull("hero0") is not PuppetNode own) return;
+        foreach (var friend in places.Children.OfType<PuppetNode>().ToArray())
             if (friend != own && Hidden(friend, own) > Hidden(own, friend)) friend.ToFront();
     }
 
     /// <summary>Returns how much of a cat's face another cat would hide if it were drawn in front, in canvas units.</summary>
-    internal static float Hidden(Figure cat, Figure other) => Cover(cat, "face").Meet(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
+    internal static float Hidden(PuppetNode cat, PuppetNode other) =>
+        Cover(cat, "face").Intersect(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
 
-    static Box Cover(Figure cat, string parts = "")
+    static Box Cover(PuppetNode cat, string parts = "")
     {
-        var (box, scale) = (cat.Player.Look.Cover(cat.Player.Sequence, parts: parts), cat.Size.Y / Figure.Tall);
-        var feet = cat.At + cat.Size * (new Vector2(.5f, 1) - cat.Pivot);
-        return new(feet + box.At * scale, box.Size * scale);
+        var (box, scale) = (cat.Player.Puppet.GetBounds(cat.Player.Sequence, parts: parts), cat.Size.Y / PuppetNode.Tall);
+        var feet = cat.Position + cat.Size * (new Vector2(.5f, 1) - cat.Pivot);
+        return new(feet + box.Position * scale, box.Size * scale);
     }
 
     // ---- the results
@@ -160,12 +161,12 @@ public sealed class ResultUI(GameScene match) : Component
         if (isFirst) FadeTitle();
         if (isFirst && end!.Scores.Mode == MatchModeType.Qualifying && !end.IsWatching)
         {
-            ranks = Panel.AddTo(match, new QualifyingFinishView(end.Gains.Rank, ShowFinishView));
+            ranks = Panel.AddTo(match, new QualifyingFinishView(end.Rewards.Rank, ShowFinishView));
             ranks.Open();
             return;
         }
         ranks?.Close();
-        var view = Panel.Of<FinishView>(match);
+        var view = Panel.GetOrCreate<FinishView>(match);
         view.Leave = BackMainMenu;
         if (isFirst && end is { Scores.Mode: MatchModeType.LadderMatching, CountsForNobody: false }) view.ShowStakes(end, ShowFinishView);
         else view.Show(end!);
@@ -184,7 +185,7 @@ public sealed class ResultUI(GameScene match) : Component
     {
         if (isLeaving) return;
         isLeaving = true;
-        Afterglow.Lead(match, hasWon ? Morning : Night,
-            () => GameManager.Leave(App, isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null));
+        SceneTransition.FadeOver(match, hasWon ? Morning : Night,
+            () => GameManager.Leave(App, isBackTeamRoom ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null));
     }
 }

@@ -40,14 +40,14 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     public static void AddTo(GameScene scene)
     {
         if (MatchSimulation.Verified is { } frame && IsIn(frame)) AddTo(scene, new CharacterSelectionManager(), scene.Root.Add(new Node()));
-        WatchedChoice.AddTo(scene);
+        SpectatedHeroSelection.AddTo(scene);
     }
 
     protected override void OnCreate()
     {
         session = MatchSimulation.Session!;
         garden = App.Screens.Part("picker", "garden");
-        Scene.Root.Insert(Scene.Root.Kids.TakeWhile(kid => kid != ((GameScene)Scene).Canvas).Count() + 1, garden);
+        Scene.Root.Insert(Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count() + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
         if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (ChoseHero, OnCharacterSelectionChat);
@@ -68,7 +68,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         ref var global = ref frame.Global;
         switch (global.Status)
         {
-            case GamePlayStatus.ConfirmStartGame: GiveUp(frame); break;
+            case GamePlayStatus.ConfirmStartGame: LeaveAbortedMatch(frame); break;
             case GamePlayStatus.Lobby or GamePlayStatus.Prepare:
                 if (!hasBegun && CatchesUp(frame)) break;
                 if (!hasBegun) Begin(frame);
@@ -95,7 +95,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     }
 
     /// <summary>Leaves if a player wasn't ready and the match hasn't been ended.</summary>
-    void GiveUp(Frame frame)
+    void LeaveAbortedMatch(Frame frame)
     {
         if (isLeaving || frame.Global.GameTime < frame.Config.ConfirmTime + (Fp)Grace) return;
         isLeaving = true;
@@ -108,7 +108,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         MessagesUI.AddTo(Scene).Move(free);
         Arrange(frame.Global.isBanPick);
-        if (Scene.Root.Component<LineBand>() is { } band) band.Top = ClockHeight;          // where the clock was
+        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;          // where the clock was
         // A player who comes back has the hero from before.
         if (frame.GetPlayerData(Slot) is { HeroIndex: >= 0 and var hero }) ChoseHero(hero, isLock: true);
     }
@@ -118,7 +118,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         ref var global = ref frame.Global;
         tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have the same place
         bool isLast = global.Status == GamePlayStatus.Prepare;
-        TimeLeft.Visible = HintTitle.Visible = !Cloud.Line.IsMatchAway;          // outdated without a connection
+        TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;          // outdated without a connection
         if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄") && hint == LastTouch)
             GUISoundManager.Instance?.PlayFinalAdjustmentSound();
         int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime)) : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
@@ -147,9 +147,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void SelfDisable()
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
-        if (Scene.Root.Component<LineBand>() is { } band) band.Top = LineBand.Usual;
+        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ConnectionBanner.Usual;
         HideOffer();
-        Panel.DropQuestions(Scene);
+        Panel.HideQuestions(Scene);
         MessagesUI.AddTo(Scene).Move(null);
         garden.Destroy();
         TimeLeft.Destroy();

@@ -45,7 +45,7 @@ sealed class CharacterSelectionPlayer
     {
         if (ReferenceEquals(who, player)) return;
         if (player?.UserId != who.UserId || player?.Nickname != who.Nickname)
-            SetName(who.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Of(ladder) : RichText.Plain(who.Nickname ?? ""), isOwner);
+            SetName(who.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder) : RichText.Escape(who.Nickname ?? ""), isOwner);
         player = who;
         SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
         UpdateBanPick(isOwner, inTurns && who.IsBanPick, (int)who.BanPickTime);
@@ -55,7 +55,7 @@ sealed class CharacterSelectionPlayer
     {
         if (player == null && seat.Visible && bot.Hero == who.HeroIndex && bot.IsLocked == who.Lock && bot.Name.Equals(who.Nickname)) return;
         (player, bot) = (null, (who.HeroIndex, who.Lock, who.Nickname));
-        SetName("", RichText.Plain(who.Nickname.ToString()), isOwner: false);
+        SetName("", RichText.Escape(who.Nickname.ToString()), isOwner: false);
         SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
         UpdateBanPick(false, false, 0);
     }
@@ -77,7 +77,7 @@ sealed class CharacterSelectionPlayer
         HeroPortrait.Visible = has;
         heroNameText.Text = has ? MenuManager.Localization(GameData.Heroes[hero].HeroName) : "";
         if (!has) return;
-        HeroPortrait.Look = "bust/" + (HeroLooks.Of(prototype.Id) ?? GameData.Heroes[hero].Folder);
+        HeroPortrait.Look = "bust/" + (HeroLooks.FindDrawing(prototype.Id) ?? GameData.Heroes[hero].Folder);
         seat.Scene!.App.Tweens.Run(HeroPortrait, .25f, t => HeroPortrait.Scale = .8f + .2f * t, Ease.OutBack);
     }
 
@@ -92,7 +92,7 @@ sealed class CharacterSelectionPlayer
 
     public void ShowChatMessagesPopup(string text)
     {
-        var calls = seat.Scene!.App.Calls;
+        var calls = seat.Scene!.App.Scheduler;
         (chatMessagesPopup.Text, chatMessagesPopup.Visible) = (text, true);
         seat.ToFront();
         calls.Cancel(chatMessagesPopup);

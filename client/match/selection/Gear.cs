@@ -12,13 +12,14 @@ public sealed partial class CharacterSelectionManager
     void FindGear()
     {
         inheritPageObj.Visible = false;
-        var pages = Inside("InheritPageSelection", new InheritPageSelection(() => records.PageOf(HeroName), ChangeHeroInheritPage, UpdateInheritPageInfo));
+        var pages = AddWindow("InheritPageSelection", new InheritPageSelection(() => records.GetHeirloomSet(HeroName), ChangeHeroInheritPage,
+            UpdateInheritPageInfo));
         inheritPageObj.Clicked += pages.SetActive;
     }
 
     void ChangeHeroInheritPage(int page)
     {
-        records.UsePage(HeroName, page);
+        records.SelectHeirloomSet(HeroName, page);
         UpdateInheritPageInfo();
     }
 
@@ -26,7 +27,7 @@ public sealed partial class CharacterSelectionManager
     {
         inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;  // without heirlooms, all sets are empty
         if (!inheritPageObj.Visible) return;
-        var page = Player.Gear.inheritPageInfos[records.PageOf(HeroName)];
-        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), GearPage.NameOf(page));
+        var page = Player.Gear.inheritPageInfos[records.GetHeirloomSet(HeroName)];
+        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), HeirloomSets.NameOf(page));
     }
 }

@@ -10,9 +10,9 @@ sealed class HeroSelectButton
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
         (Info, this.own) = (info, own);
-        limitedExemption = mode != MatchModeType.LadderMatching && Wardrobe.IsFree(info)
+        limitedExemption = mode != MatchModeType.LadderMatching && HeroCollection.IsFree(info)
             || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
-        isOwned = mode == MatchModeType.Practice || Wardrobe.Has(info);
+        isOwned = mode == MatchModeType.Practice || HeroCollection.Owns(info);
     }
 
     public HeroInfo Info { get; }

@@ -24,9 +24,9 @@ sealed class HeroSheet
         IdAttribute.Bind(this, panel);
         stage = new(model);
         stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) =
-            (MenuManager.Localization(what[i]), Numbers.Of((int)Math.Round(ValueOf(i).ToDouble())));
+            (MenuManager.Localization(what[i]), Numbers.Format((int)Math.Round(ValueOf(i).ToDouble())));
         skills.Bind = (row, i) => row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero!, i);
-        skills.OnTap(Tell);
+        skills.OnTap(ShowSkillText);
         (nobody.Visible, somebody.Visible) = (true, false);
     }
 
@@ -40,10 +40,10 @@ sealed class HeroSheet
         (stats.Count, skills.Count) = (what.Length, hero.Skills.Length);
         stats.Refresh();
         skills.Refresh();
-        Tell(0);
+        ShowSkillText(0);
     }
 
-    void Tell(int skill) =>
+    void ShowSkillText(int skill) =>
         skillText.Text = $"<color=#FFD79A>{SkillTexts.Name(hero!.Skills[skill], skill < Passive ? Level : 0)}</color>\n"
             + SkillTexts.Describe(hero.Skills[skill], start, Level);
 

@@ -38,7 +38,7 @@ public sealed partial class CharacterSelectionManager
         {
             var button = (Widget)row;
             button.Text = MenuManager.Localization(roles[i].Term);
-            App.Screens.Dress(button, i == role ? "btn_gold_selected" : "btn_blue");
+            App.Screens.ApplyLook(button, i == role ? "btn_gold_selected" : "btn_blue");
         };
         toggles.OnTap(Filter);
         toggles.Count = roles.Length;
@@ -49,7 +49,7 @@ public sealed partial class CharacterSelectionManager
         (LockInButton.Visible, lockIn) = (false, LockInButton.Text);
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
-        field.Sent += _ => field.Say(Say);
+        field.Submitted += _ => field.SendText(Say);
     }
 
     void Filter(int chosen)
@@ -66,18 +66,18 @@ public sealed partial class CharacterSelectionManager
     void OnClicked(HeroSelectButton hero)
     {
         if (!isLock) sheet.Show(hero.Info);
-        if (!hero.isUnLock) Unlocking.Ask(Scene, Offer.OfHero(hero.Info), () =>
+        if (!hero.isUnLock) PurchaseDialog.Ask(Scene, Offer.OfHero(hero.Info), () =>
         {
             hero.OnUnLock();
             HeroesContainer.Refresh();
         });
-        else if (!isLock && !MayTake(hero.Info.Index)) TellWhoHas(hero.Info.Index);
+        else if (!isLock && !MayTake(hero.Info.Index)) ShowHeroIsTaken(hero.Info.Index);
         if (isLock || records.Of(Slot) is { Lock: true }) return;
         if (hero.isUnLock && MayTake(hero.Info.Index)) OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
         else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;         // it locks the chosen hero, not the one that the player looks at
     }
 
-    void TellWhoHas(int hero)
+    void ShowHeroIsTaken(int hero)
     {
         if (playersTeamA.Concat(playersTeamB).FirstOrDefault(seat => seat.HeroIndex == hero) is { } seat)
             MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("{0}已选了这只猫"), seat.ShownName), "", MessageLevel.None);
@@ -127,7 +127,7 @@ public sealed partial class CharacterSelectionManager
     /// <param name="hero">-1: none</param>
     void TakeBack(int hero)
     {
-        if (CurrentHeroIndex >= 0) TellWhoHas(CurrentHeroIndex);
+        if (CurrentHeroIndex >= 0) ShowHeroIsTaken(CurrentHeroIndex);
         (isSelectionHero, isLock, LockInButton.Enabled, LockInButton.Text) = (hero >= 0, false, true, lockIn);
         if (hero >= 0)
         {
@@ -142,7 +142,7 @@ public sealed partial class CharacterSelectionManager
     void ShowLine()
     {
         if (!isLock) return;
-        string state = MenuManager.Localization(Cloud.Line.IsAway && session.IsSendingRecord ? "正在发送" : "已锁定");
+        string state = MenuManager.Localization(Cloud.Connectivity.IsOffline && session.IsSendingRecord ? "正在发送" : "已锁定");
         if (LockInButton.Text != state) LockInButton.Text = state;
     }
 
@@ -159,15 +159,15 @@ public sealed partial class CharacterSelectionManager
 
     bool Say(string text)
     {
-        if (!GameLobby.Instance.HasLine()) return false;
-        RoomMessages.Say(InPlayer.SaysChoosing, text);
+        if (!GameLobby.Instance.RequireConnection()) return false;
+        RoomMessages.Say(PlayerProperties.HeroSelectionChatText, text);
         return true;
     }
 
     void OnCharacterSelectionChat(Online.RoomPlayer sender, string text)
     {
-        if (sender.Properties.Get(InPlayer.Side) != LocalTeam) return;
+        if (sender.Properties.Get(PlayerProperties.Side) != LocalTeam) return;
         foreach (var seat in playersTeamA)
-            if (seat.Nickname == sender.NickName) seat.ShowChatMessagesPopup(RichText.Plain(text));
+            if (seat.Nickname == sender.NickName) seat.ShowChatMessagesPopup(RichText.Escape(text));
     }
 }

@@ -31,7 +31,7 @@ public sealed partial class CharacterSelectionManager
     {
         isBanPickMatch = EnemyHeroSelection.Visible = inTurns;
         CharacterInfoUI.Visible = !inTurns;
-        if (inTurns) Content.At.X += BanShift;
+        if (inTurns) Content.Position.X += BanShift;
         HeroesContainer.Refresh();
     }
 

@@ -29,7 +29,7 @@ public sealed partial class CharacterSelectionManager
         stage = new(heroOrSkin);
         SkinParent.Bind = (row, i) =>
         {
-            row.Find<Widget>("portrait").Look = "bust/" + Wardrobe.Picture(Hero, i);
+            row.Find<Widget>("portrait").Look = "bust/" + HeroCollection.GetArtName(Hero, i);
             row.Find("unLockHero").Visible = !IsOwned(i) && !IsPractice;
             row.Find("selectedIndicator").Visible = i == worn;
         };
@@ -37,13 +37,13 @@ public sealed partial class CharacterSelectionManager
     }
 
     HeroInfo Hero => heroes[heroOnStage].Info;
-    bool IsOwned(int skin) => skin == 0 || Wardrobe.Has(Hero, skin);
+    bool IsOwned(int skin) => skin == 0 || HeroCollection.Owns(Hero, skin);
 
     /// <summary>Shows the hero in place of the list.</summary>
     void ShowHeroAndSkinsIcon(int hero)
     {
         heroOnStage = hero;
-        worn = Wardrobe.Worn(Hero);
+        worn = HeroCollection.GetSelectedSkin(Hero);
         Content.Visible = CharacterInfoUI.Visible = false;
         locked.Visible = true;
         HideOffer();
@@ -53,19 +53,19 @@ public sealed partial class CharacterSelectionManager
         ShowHeroOrSkinModel();
     }
 
-    void HideOffer() => Scene.Root.ComponentBelow<ShopBuyView>()?.Hide();
+    void HideOffer() => Scene.Root.GetComponentInChildren<ShopBuyView>()?.Hide();
 
-    void ShowHeroOrSkinModel() => stage.Show(Wardrobe.Picture(Hero, worn));
+    void ShowHeroOrSkinModel() => stage.Show(HeroCollection.GetArtName(Hero, worn));
 
     void OnSkinClicked(int skin)
     {
         GUISoundManager.Instance?.PlayHeroChoseClick();
         if (!IsOwned(skin) && !IsPractice)
         {
-            Unlocking.Ask(Scene, Offer.OfSkin(Hero, skin), SkinParent.Refresh);
+            PurchaseDialog.Ask(Scene, Offer.OfSkin(Hero, skin), SkinParent.Refresh);
             return;
         }
-        if (IsOwned(skin)) Wardrobe.Wear(Hero, skin);
+        if (IsOwned(skin)) HeroCollection.SelectSkin(Hero, skin);
         (worn, triedSkin) = (skin, skin);
         records.Choose(heroOnStage, isLock: true, skin);
         SkinParent.Refresh();

@@ -40,8 +40,8 @@ public sealed partial class NoviceGuidanceGameView
     protected override void OnUpdate(float time)
     {
         softMask.Visible = TutorialController.IsTutorialActive && !step3Mask.IsOpen && !step7Mask.IsOpen;
-        controls.StandsStill = softMask.Visible && step is Buy or Learn;
-        controls.LearnsFirst = !Progress.LearningSkill;
+        controls.IgnoresMovement = softMask.Visible && step is Buy or Learn;
+        controls.LearnsOnlyFirstSkill = !Progress.LearningSkill;
         ReadKeys();
         if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime) GoOn(Farm, 0);
         // Attacks should hit the minions that the lesson is about, not the creature that sleeps beside them.
@@ -79,7 +79,7 @@ public sealed partial class NoviceGuidanceGameView
     void ReadKeys()
     {
         Key? key = step switch { Learn => Key.D1, Attack => Key.Space, Cast => Key.Q, _ => null };
-        if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
+        if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.PressNext();
     }
 
     /// <summary>Whether the player fights or an announcement is shown. Lessons must not cover either.</summary>
@@ -102,8 +102,8 @@ public sealed partial class NoviceGuidanceGameView
         if (e.Target != localEntity || !e.IsImmunity) return;
         savedUntil = App.Time + SavedTime;
         tipsTxt.Text = MenuManager.Localization(Saved);
-        App.Calls.Cancel(tipsTxt);
-        App.Calls.After(tipsTxt, SavedTime, () => tipsTxt.Text = MenuManager.Localization(tip));
+        App.Scheduler.Cancel(tipsTxt);
+        App.Scheduler.After(tipsTxt, SavedTime, () => tipsTxt.Text = MenuManager.Localization(tip));
     }
 
     static Vector2 PlaceOf(Frame frame, EntityRef unit)

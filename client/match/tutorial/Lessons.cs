@@ -39,8 +39,8 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Calls an action later. It replaces the one that is still waiting.</summary>
     void After(float seconds, Action next)
     {
-        App.Calls.Cancel(Node);
-        App.Calls.After(Node, seconds, next);
+        App.Scheduler.Cancel(Node);
+        App.Scheduler.After(Node, seconds, next);
     }
 
     void ShowStep()
@@ -77,7 +77,7 @@ public sealed partial class NoviceGuidanceGameView
         if (IsBusy)
         {
             isBeside = true;
-            ShowTip(Teacher.LineOf(step));
+            ShowTip(Teacher.GetStepText(step));
             ShowStepAfter(RetryDelay);
             return;
         }
@@ -190,7 +190,7 @@ public sealed partial class NoviceGuidanceGameView
         isScoreShown = false;
         HideTutorial();
         Point(lesson);
-        ShowTip(Teacher.LineOf(lesson));
+        ShowTip(Teacher.GetStepText(lesson));
         After(3.5f, () =>
         {
             (stepTime, isBeside) = (App.Time, false);                  // gives the player time to get away
@@ -202,7 +202,7 @@ public sealed partial class NoviceGuidanceGameView
     void Point(int lesson)
     {
         foreach (var hands in (Node[])[handClick, handMoveRight])
-            foreach (var hand in hands.Kids) hand.Visible = hand.Name == "lesson" + lesson;
+            foreach (var hand in hands.Children) hand.Visible = hand.Name == "lesson" + lesson;
         handMoveLeft.Visible = lesson is TowerNear or TowerAims;
     }
 }

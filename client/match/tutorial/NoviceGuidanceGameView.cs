@@ -17,7 +17,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         handClick = null!, handMoveRight = null!, handMoveLeft = null!;
     SwipeMask step3Mask = null!, step7Mask = null!;
     AnalogStick eye = null!;
-    Lifeline lifeline = null!;
+    TutorialEmergencyButtons lifeline = null!;
     StatisticsView statisticsView = null!;
     InputManager controls = null!;
     EntityRef localEntity;
@@ -33,7 +33,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         var view = screen.Find("noviceGuidanceView");
         view.Visible = false;
         view.Attach(new NoviceGuidanceGameView());
-        scene.App.Soon.Panel(screen);
+        scene.App.Prerenderer.PreparePanel(screen);
     }
 
     protected override void OnCreate()
@@ -42,25 +42,25 @@ public sealed partial class NoviceGuidanceGameView : Component
         var screen = Node.Parent!;
         (arrow, tipsObj, tipsTxt) = (Node.Find("arrow"), Node.Find("tipsObj"), Node.Find<Widget>("tipsTxt"));
         (handClick, handMoveRight, handMoveLeft) = (Node.Find("handClick"), Node.Find("handMoveRight"), Node.Find("handMoveLeft"));
-        foreach (var hand in Node.FindAll<Widget>("tap")) Hands.Tap(hand);
-        foreach (var hand in Node.FindAll<Node>("swipe")) Hands.Swipe(hand);
-        Hands.Drift(arrow);
+        foreach (var hand in Node.FindAll<Widget>("tap")) GestureHints.Tap(hand);
+        foreach (var hand in Node.FindAll<Node>("swipe")) GestureHints.Swipe(hand);
+        GestureHints.Drift(arrow);
         softMask = screen.Find("softMask");
         softMask.Visible = false;
         step3Mask = screen.Find("step3Mask").Attach(new SwipeMask(controls.inputMove));
-        eye = Scene.Root.Find("cameraCornerMove").Component<AnalogStick>()!;
+        eye = Scene.Root.Find("cameraCornerMove").GetComponent<AnalogStick>()!;
         step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(eye));
         herald = Scene.Root.Find("KillMessage");
         lifeline = screen.Find("hiddenBtn").AddBehind(
-            new Lifeline(controls.recoveryButton.Node, controls.backToCityButton.Node, Scene.Root.Find("settingBtn")));
-        statisticsView = Scene.Root.ComponentBelow<StatisticsView>()!;
+            new TutorialEmergencyButtons(controls.recoveryButton.Node, controls.backToCityButton.Node, Scene.Root.Find("settingBtn")));
+        statisticsView = Scene.Root.GetComponentInChildren<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
         // The hole in the mask only passes on clicks. The touches themselves never reach the controls.
         Scene.Root.Find<Widget>("Atk0").Clicked += OnStepAttack;
         Scene.Root.Find<Widget>("Skill0").Clicked += OnStepReleaseSkill;
         Scene.Root.Find<Widget>("LevelUpSkill0").Clicked += OnStepSkillLevelUp;
-        Scene.Root.Find<Widget>("lessonSpot").Clicked += Scene.Root.ComponentBelow<Shop>()!.BuyOffered;
+        Scene.Root.Find<Widget>("lessonSpot").Clicked += Scene.Root.GetComponentInChildren<Shop>()!.BuyOffered;
     }
 
     protected override void OnStart()
@@ -69,8 +69,9 @@ public sealed partial class NoviceGuidanceGameView : Component
         MatchSimulation.Session!.Events.Subscribe<EventNoviceGuidanceStep>(this, e => OnNoviceGuidanceStep(e));
         MatchSimulation.Session.Events.Subscribe<EventChangesHealth>(this, e => OnChangesHealth(e));
         TutorialEvents.OnTutorialNext += OnTutorialNext;
-        Teacher.KeepsSeen = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj).Where(static hint => hint.IsShown)
-            .Select(static hint => hint.Place.Inside(-Sway, -Sway, -Sway, -Sway)).Append(FindHero());
+        Teacher.AreasToKeepVisible = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj)
+            .Where(static hint => hint.IsShown)
+            .Select(static hint => hint.Bounds.Shrink(-Sway, -Sway, -Sway, -Sway)).Append(FindHero());
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
 
@@ -93,7 +94,7 @@ public sealed partial class NoviceGuidanceGameView : Component
     {
         const float beside = 2.4f, below = .5f;
         if (GameManager.GetEntityTransform(localEntity) is not { } hero) return default;
-        var (world, feet) = (hero.World, hero.World.Place.At + hero.World.ToCanvas(hero.Ground));
+        var (world, feet) = (hero.World, hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground));
         return new(feet.X - beside * world.Unit, feet.Y - hero.Top, beside * 2 * world.Unit, hero.Top + below * world.Unit);
     }
 

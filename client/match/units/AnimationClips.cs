@@ -32,7 +32,7 @@ public sealed unsafe partial class AnimationSystem
             _ => (speed == 0 ? rateScale : speed.ToFloat()) * (1 + Fp.FromRaw(reductionFactor.Raw / 2).ToFloat()),
         };
         if (time != 0) animationTime = time;
-        if (Screen.Trace.IsOn && name is not ("idle" or "walk")) Screen.Trace.Line($"clip {clip.Look.Name} {name}");
+        if (Screen.Trace.IsOn && name is not ("idle" or "walk")) Screen.Trace.Line($"clip {clip.Puppet.Name} {name}");
     }
 
     bool IsRefused(string name, Fp time)

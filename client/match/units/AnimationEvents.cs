@@ -19,18 +19,18 @@ public sealed unsafe partial class AnimationSystem
 
     static readonly Random chance = Random.Shared;
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<AnimationSystem, EventStrike>(e => e.Target, (me, e) => me.OnStrike(e.Type));
-        events.To<AnimationSystem, EventStunned>(e => e.Target, (me, e) => me.OnStunned(e.StunnedTime));
-        events.To<AnimationSystem, EventHideHeroImage>(e => e.Owner, (me, e) => me.OnHideHeroImage(e.IsHide));
-        events.To<AnimationSystem, EventCharacterState>(e => e.Owner, (me, e) =>
+        events.Route<AnimationSystem, EventStrike>(e => e.Target, (me, e) => me.OnStrike(e.Type));
+        events.Route<AnimationSystem, EventStunned>(e => e.Target, (me, e) => me.OnStunned(e.StunnedTime));
+        events.Route<AnimationSystem, EventHideHeroImage>(e => e.Owner, (me, e) => me.OnHideHeroImage(e.IsHide));
+        events.Route<AnimationSystem, EventCharacterState>(e => e.Owner, (me, e) =>
         {
             if (me.isMortal) me.SetDead(e.IsDead, e.Type);               // the match removes it in the next tick
         });
-        events.To<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
-        events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
-        events.To<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
+        events.Route<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
+        events.Route<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
+        events.Route<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
         events.ToAll<AnimationSystem, EventGameEnded>((me, e) => me.OnGameEnded(e.VictoriousTeam));
     }
 
@@ -39,11 +39,11 @@ public sealed unsafe partial class AnimationSystem
     void OnStrike(StrikeEffectType type)
     {
         App.Tweens.Kill(this);
-        (View.Turn, View.Stretch) = (0, Vector2.One);                 // undoes a reaction that hasn't ended
+        (View.Rotation, View.Stretch) = (0, Vector2.One);                 // undoes a reaction that hasn't ended
         if (type == StrikeEffectType.Vibration)
             App.Tweens.Run(this, .5f, t => View.Stretch = Vector2.Lerp(new(1.25f, .75f), Vector2.One, t), Ease.OutElastic);
         else
-            App.Tweens.Run(this, 1.2f, t => View.Turn = Swing(t * 3 % 1) * 10 * MathF.PI / 180, Ease.Linear);
+            App.Tweens.Run(this, 1.2f, t => View.Rotation = Swing(t * 3 % 1) * 10 * MathF.PI / 180, Ease.Linear);
     }
 
     /// <summary>Swings to one side, to the other and back, in 0.1, 0.2 and 0.1 s.</summary>
@@ -69,10 +69,10 @@ public sealed unsafe partial class AnimationSystem
     void OnAbilityTriggered(in EventAbilityTriggered e)
     {
         if (isDead) return;
-        if (View.Turn != 0)
+        if (View.Rotation != 0)
         {
             App.Tweens.Kill(this);
-            (View.Turn, View.Stretch) = (0, Vector2.One);
+            (View.Rotation, View.Stretch) = (0, Vector2.One);
         }
         reductionFactor = e.ReductionFactor;
         if (View.Frame is not { } frame) return;
@@ -105,7 +105,7 @@ public sealed unsafe partial class AnimationSystem
     string ClipOf(AbilityType type, bool isSecond, FpVec2 aim) => type switch
     {
         AbilityType.Attack => isSecond && IsContains("skill_3_loop_attack") ? "skill_3_loop_attack"
-            : IsContains("attack") && IsContains("attack_2") ? Toss("attack_2", "attack") : Steep("attack", "60", "-60", aim),
+            : IsContains("attack") && IsContains("attack_2") ? PickRandomClip("attack_2", "attack") : Steep("attack", "60", "-60", aim),
         AbilityType.Skill_2 => IsContains("skill_2") ? Steep("skill_2", "_60", "_-60", aim) : "Skill_2",
         AbilityType.Skill_3 => FirstOf("skill_3", "Skill_3"),
         AbilityType.Attack_Strengthen => isSecond && IsContains("skill_3_loop_attack") ? "skill_3_loop_attack" : FirstOf("attack_strengthen", "attack"),
@@ -115,7 +115,7 @@ public sealed unsafe partial class AnimationSystem
     };
 
     string FirstOf(string name, string other) => IsContains(name) ? name : other;
-    static string Toss(string name, string other) => chance.NextSingle() > .5f ? name : other;
+    static string PickRandomClip(string name, string other) => chance.NextSingle() > .5f ? name : other;
 
     /// <summary>Some attacks have other clips when they are aimed steeply up or down the screen.</summary>
     string Steep(string name, string up, string down, FpVec2 aim)
@@ -130,7 +130,7 @@ public sealed unsafe partial class AnimationSystem
         if (IsContains("skill_1_run")) abilityDuration = e.AbilityDuration;
         if (!IsContains("skill_1")) PlayAnim("Skill_1", e.AnimationTime, false);
         else if (!IsContains("skill_1_walk"))
-            PlayAnim(IsContains("skill_1_variation") ? Toss("skill_1_variation", "skill_1") : "skill_1", e.AnimationTime, false);
+            PlayAnim(IsContains("skill_1_variation") ? PickRandomClip("skill_1_variation", "skill_1") : "skill_1", e.AnimationTime, false);
         else if (!ReadSpeed(CharacterProxy.Resolve(frame, View.Entity))) PlayAnim("skill_1", e.AnimationTime, false);
         else
         {
@@ -167,14 +167,14 @@ public sealed unsafe partial class AnimationSystem
         {
             case CompositeAnimationState.Start:
                 PlayAnim(FirstOf(skill + "_start", skill), e.AnimationTime, false);
-                App.Calls.After(View, .05f, () => View.BarLift = height);
+                App.Scheduler.After(View, .05f, () => View.BarLift = height);
                 break;
             case CompositeAnimationState.Loop:
                 if (!IsContains(skill + "_loop_move")) PlayAnim(skill + "_loop", e.AnimationTime, true);
                 break;
             case CompositeAnimationState.End:
                 if (e.AnimationTime != 0) PlayAnim(skill + "_end", e.AnimationTime, false);
-                App.Calls.After(View, IsInSecondForm ? e.AnimationTime.ToFloat() : 0, () => View.BarLift = height);
+                App.Scheduler.After(View, IsInSecondForm ? e.AnimationTime.ToFloat() : 0, () => View.BarLift = height);
                 break;
             case CompositeAnimationState.Attack:
                 PlayAnim(skill + "_attack", e.AnimationTime, false);
@@ -215,7 +215,7 @@ public sealed unsafe partial class AnimationSystem
             {
                 PlayAnim("explosion", 0, false);
                 if (!EntityViews.Instance!.HasJumped)
-                    App.Calls.After(View, Collapse, RaiseDust);
+                    App.Scheduler.After(View, Collapse, RaiseDust);
             }
             else
             {
@@ -232,11 +232,11 @@ public sealed unsafe partial class AnimationSystem
         if (PooledEntityViewUpdater.Instance is not { } views) return;
         views.ShowEffect("rubble", View.Ground, 0).SetRadius(TowerFoot);
         var behind = View.Ground + new Vector2(0, TowerFoot / 2);
-        float top = -Clip.Look.Cover().Y * View.LookScale / World.PixelsOfUnit;
+        float top = -Clip.Puppet.GetBounds().Y * View.LookScale / World.PixelsPerUnit;
         for (int i = 0; i < Clouds; i++)
         {
             var at = new Vector2(i % 2 == 0 ? -Broad : Broad, top * i / Clouds * Dense - TowerFoot / 2 * World.Depth);
-            App.Calls.After(View, NextCloud * i, () => views.ShowPuff("death_puff", behind, at, CloudSize));
+            App.Scheduler.After(View, NextCloud * i, () => views.ShowPuff("death_puff", behind, at, CloudSize));
         }
     }
 

@@ -25,7 +25,7 @@ public sealed unsafe partial class AnimationSystem : Component
     public bool playerCharacter { get; private set; }
 
     /// <summary>Whether an ability hides the hero.</summary>
-    public bool isHide { get => View.IsAway; private set => View.IsAway = value; }
+    public bool isHide { get => View.IsHiddenByAbility; private set => View.IsHiddenByAbility = value; }
     public bool isDead { get; private set; }
 
     /// <summary>Whether the unit disappears for good.</summary>
@@ -47,7 +47,7 @@ public sealed unsafe partial class AnimationSystem : Component
         {
             // The match removes it soon after its death, while its drawing still fades.
             View.IsKept = true;
-            View.Gone += () => isGone = true;
+            View.Unbound += () => isGone = true;
         }
         if (!playerCharacter) return;
         Node.Attach(new Listener(EventTypeName.SCREEN_VIEW, OnScreenView));
@@ -168,15 +168,15 @@ public sealed unsafe partial class AnimationSystem : Component
 
     bool IsSecondFormHero => IsContains("skill_3_loop_move");
 
-    bool IsInSecondForm => Clip.Look.Name.EndsWith("_form");
+    bool IsInSecondForm => Clip.Puppet.Name.EndsWith("_form");
 
     /// <summary>Shows the hero's current form. Both forms have a drawing of their own, with the same clips.</summary>
     void ShowForm(bool isSecond)
     {
         if (!IsSecondFormHero || isDead || isSecond == IsInSecondForm || Clip.Sequence == "skill_3_start") return;
-        string look = isSecond ? Clip.Look.Name + "_form" : Clip.Look.Name[..^"_form".Length];
-        if (!App.Looks.Exists(look)) return;
-        Clip.Look = App.Looks.Get(look);
+        string look = isSecond ? Clip.Puppet.Name + "_form" : Clip.Puppet.Name[..^"_form".Length];
+        if (!App.PuppetFiles.Exists(look)) return;
+        Clip.Puppet = App.PuppetFiles.Get(look);
         View.LookScale = isSecond ? EntityView.HeroScale * FormSize : EntityView.HeroScale;
     }
 

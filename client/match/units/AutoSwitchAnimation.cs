@@ -16,10 +16,10 @@ public sealed class AutoSwitchAnimation : Component
             loopTime = float.PositiveInfinity;
             Play("in");
         };
-        View.Gone += GoOut;
+        View.Unbound += PlayClosingClip;
     }
 
-    public void GoOut()
+    public void PlayClosingClip()
     {
         loopTime = 0;
         if (View.Player!.Sequence != "out" && !Play("out")) View.OnDestroyEntity();
@@ -36,7 +36,7 @@ public sealed class AutoSwitchAnimation : Component
         }
         if (clip.Sequence == "in" && clip.IsEnded && !Play("loop")) Play("idle");
         if (clip.Sequence == "in") return;
-        if (loopTime <= 0) GoOut();
+        if (loopTime <= 0) PlayClosingClip();
         else loopTime -= time;
     }
 

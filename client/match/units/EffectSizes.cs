@@ -21,9 +21,9 @@ static unsafe class EffectSizes
         float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor
             ?? (kind == EffectKind.Area ? ScaleWithCollider.OfArea : null);
         if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];
-        float radius = body->Radius.ToFloat(), most = radius + Growth(prototype);
-        var sizes = new List<float> { most * scale };
-        for (; radius < most; radius *= Step) sizes.Add(radius * scale);
+        float radius = body->Radius.ToFloat(), max = radius + Growth(prototype);
+        var sizes = new List<float> { max * scale };
+        for (; radius < max; radius *= Step) sizes.Add(radius * scale);
         return sizes;
     }
 

@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>Shows a hero whose passive skill makes it grow with every hundred points of health.</summary>
-public sealed class GolemGrowView : Lasting<Fp>
+public sealed class GolemGrowView : PolledStateView<Fp>
 {
     const float animScale = 1, BendFrom = 2.6f, BendBase = 2.2f;
 

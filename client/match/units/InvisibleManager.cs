@@ -11,7 +11,7 @@ public sealed class InvisibleManager : Component
 
     EntityView View => (EntityView)Node;
 
-    protected override void OnCreate() => animation = View.Component<AnimationSystem>();
+    protected override void OnCreate() => animation = View.GetComponent<AnimationSystem>();
 
     protected override void OnUpdate(float time)
     {

@@ -21,9 +21,9 @@ public sealed class RangeWarningUI : Component
 
     EntityView View => (EntityView)Node;
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<RangeWarningUI, EventShowRangeCircle>(e => e.Owner, (me, e) => me.OnShowRangeCircle(e));
+        events.Route<RangeWarningUI, EventShowRangeCircle>(e => e.Owner, (me, e) => me.OnShowRangeCircle(e));
         events.ToAll<RangeWarningUI, EventGameEnded>((me, _) => me.Circle = null);
     }
 

@@ -15,14 +15,14 @@ public sealed class StateEffects : Component
     EntityView View => (EntityView)Node;
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<StateEffects, EventChangesHealth>(e => e.Target, (me, e) =>
+        events.Route<StateEffects, EventChangesHealth>(e => e.Target, (me, e) =>
         {
             if (e.Amount < 0) me.striker = e.Owner;
         });
-        events.To<StateEffects, EventItemHit>(e => e.Target, (me, e) => me.ShowHit(e));
-        events.To<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
+        events.Route<StateEffects, EventItemHit>(e => e.Target, (me, e) => me.ShowHit(e));
+        events.Route<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
     }
 
     /// <summary>Shows the hit of an object that had no view, because it hit at once. Other objects play their own closing clip.</summary>
@@ -33,7 +33,7 @@ public sealed class StateEffects : Component
         if (look.Length > 0 && View.LookAlpha > 0) Views.ShowEffect(Views.InSkin(look, striker), View, 0);
     }
 
-    protected override void OnCreate() => View.Gone += End;
+    protected override void OnCreate() => View.Unbound += End;
 
     protected override void OnUpdate(float time)
     {
@@ -67,7 +67,7 @@ public sealed class StateEffects : Component
 
     void End()
     {
-        shown?.Component<AutoSwitchAnimation>()?.GoOut();
+        shown?.GetComponent<AutoSwitchAnimation>()?.PlayClosingClip();
         shown = null;
     }
 }

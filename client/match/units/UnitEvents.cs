@@ -13,37 +13,38 @@ public sealed class UnitEvents : Component
 
     protected override void OnCreate()
     {
-        AnimationSystem.Hear(this);
-        CharacterUIMain.Hear(this);
-        StateEffects.Hear(this);
-        Wince.Hear(this);
-        ItemRotation.Hear(this);
-        ItemBezierCurve.Hear(this);
-        Jump.Hear(this);
-        FadeOut.Hear(this);
-        ProjectileSize.Hear(this);
-        ItemSwitchImage.Hear(this);
-        ItemPlayMMFeedback.Hear(this);
-        CharacterSound.Hear(this);
-        PlayCommonSfx.Hear(this);
-        HitSounds.Hear(this);
-        ItemPlaySfx.Hear(this);
-        GoldEffect.Hear(this);
-        RangeWarningUI.Hear(this);
+        AnimationSystem.Subscribe(this);
+        CharacterUIMain.Subscribe(this);
+        StateEffects.Subscribe(this);
+        HitReaction.Subscribe(this);
+        ItemRotation.Subscribe(this);
+        ItemBezierCurve.Subscribe(this);
+        Jump.Subscribe(this);
+        FadeOut.Subscribe(this);
+        ProjectileSize.Subscribe(this);
+        ItemSwitchImage.Subscribe(this);
+        ItemPlayMMFeedback.Subscribe(this);
+        CharacterSound.Subscribe(this);
+        PlayCommonSfx.Subscribe(this);
+        HitSounds.Subscribe(this);
+        ItemPlaySfx.Subscribe(this);
+        GoldEffect.Subscribe(this);
+        RangeWarningUI.Subscribe(this);
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
-    internal void To<TPart, TEvent>(Func<TEvent, EntityRef> whose, Action<TPart, TEvent> tell) where TPart : Component where TEvent : unmanaged, IFrameEvent =>
+    internal void Route<TPart, TEvent>(Func<TEvent, EntityRef> whose, Action<TPart, TEvent> tell) where TPart : Component where TEvent : unmanaged,
+        IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>
         {
-            if (Views.Show(whose(e))?.Component<TPart>() is { } part) tell(part, e);
+            if (Views.Show(whose(e))?.GetComponent<TPart>() is { } part) tell(part, e);
         });
 
     internal void ToAll<TPart, TEvent>(Action<TPart, TEvent> tell) where TPart : Component where TEvent : unmanaged, IFrameEvent =>
         Events.Subscribe<TEvent>(this, e =>
         {
             for (int i = 0; i < Views.Count; i++)
-                if (Views[i].Component<TPart>() is { } part) tell(part, e);
+                if (Views[i].GetComponent<TPart>() is { } part) tell(part, e);
         });
 }

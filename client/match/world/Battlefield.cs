@@ -7,12 +7,12 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>An upright object on the battlefield. Nearer objects are drawn over farther ones.</summary>
-public interface IStanding
+public interface IDepthSorted
 {
     float SortingY { get; }
 
     /// <summary>The area in which it can hide units behind it, in canvas units of the window; empty for small objects.</summary>
-    Box Cover => default;
+    Box ScreenBounds => default;
     void DrawBody(Painter painter);
 }
 
@@ -32,42 +32,43 @@ public sealed class Battlefield
     Picture? light;
     int edition = -1;
 
-    sealed class Piece(World world, Part part, Vector2 at, float scale) : IStanding
+    sealed class Piece(World world, ArtworkPart part, Vector2 at, float scale) : IDepthSorted
     {
         public float X => at.X;
         public float SortingY => at.Y;
 
         // Drawn for the size after the opening zoom, and stretched while the camera zooms: a new picture for each size would take too long.
-        public Picture Picture(Painter painter) => painter.Book.Whole(part, Math.Abs(scale) * world.RestUnit / World.PixelsOfUnit * painter.K);
+        public Picture Picture(Painter painter) =>
+            painter.LookCache.Whole(part, Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit);
 
         bool IsFlipped => scale < 0 != world.IsMirrored;
 
-        public Box Cover
+        public Box ScreenBounds
         {
             get
             {
-                float size = Math.Abs(scale) * world.Unit / World.PixelsOfUnit;
+                float size = Math.Abs(scale) * world.Unit / World.PixelsPerUnit;
                 var box = part.Rect!.Value;
-                var pivot = part.Pivot!.Value - box.At;
-                var foot = world.Place.At + world.ToCanvas(at);
+                var pivot = part.Pivot!.Value - box.Position;
+                var foot = world.Bounds.Position + world.ToCanvas(at);
                 return new(foot.X - (IsFlipped ? box.Width - pivot.X : pivot.X) * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
             }
         }
 
         public void DrawBody(Painter painter)
         {
-            var place = Cover;
-            if (painter.Sees(place)) painter.Picture(Picture(painter), place, Color.White, IsFlipped);
+            var place = ScreenBounds;
+            if (painter.IsVisible(place)) painter.DrawPicture(Picture(painter), place, Color.White, IsFlipped);
         }
     }
 
     public Battlefield(World world, ArtFiles art)
     {
         (this.world, this.art) = (world, art);
-        using var places = JsonDocument.Parse(art.Apart("battle/beyond").Notes);
+        using var places = JsonDocument.Parse(art.ReadParts("battle/beyond").Notes);
         foreach (var sheet in places.RootElement.EnumerateObject())
         {
-            var parts = art.Apart("battle/" + sheet.Name).Parts.ToDictionary(p => p.Id);
+            var parts = art.ReadParts("battle/" + sheet.Name).Parts.ToDictionary(p => p.Id);
             foreach (var piece in sheet.Value.EnumerateArray())
             {
                 string name = piece[0].GetString()!;
@@ -81,16 +82,16 @@ public sealed class Battlefield
     }
 
     /// <summary>Adds the scenery near the visible area, which is drawn among the units.</summary>
-    public void Collect(List<IStanding> standing)
+    public void Collect(List<IDepthSorted> objects)
     {
-        float half = world.Inner.X / 2 / world.Unit + 10;
+        float half = world.LocalSize.X / 2 / world.Unit + 10;
         foreach (var piece in upright)
-            if (Math.Abs(piece.X - world.Center.X) < half) standing.Add(piece);
+            if (Math.Abs(piece.X - world.Center.X) < half) objects.Add(piece);
     }
 
     public void DrawBelow(Painter painter)
     {
-        if (edition != painter.Book.Edition) (edition, light) = (painter.Book.Edition, null);
+        if (edition != painter.LookCache.Edition) (edition, light) = (painter.LookCache.Edition, null);
         if (light == null) grounds.Clear();
         painter.Clear(lawn);
         foreach (var strip in map.Ground) DrawStrip(painter, strip);
@@ -99,29 +100,30 @@ public sealed class Battlefield
 
     void DrawStrip(Painter painter, GroundStrip strip)
     {
-        var picture = art.Whole(strip.Drawing);
-        float size = world.Unit / World.PixelsOfUnit;
-        float a = world.Place.X + world.ToCanvas(new(strip.From, map.Axis)).X, b = world.Place.X + world.ToCanvas(new(strip.To, map.Axis)).X;
-        float top = world.Place.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * size;
+        var picture = art.ReadWhole(strip.Drawing);
+        float size = world.Unit / World.PixelsPerUnit;
+        float a = world.Bounds.X + world.ToCanvas(new(strip.From, map.Axis)).X, b = world.Bounds.X + world.ToCanvas(new(strip.To, map.Axis)).X;
+        float top = world.Bounds.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * size;
         var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);
-        if (!painter.Sees(place)) return;
-        painter.Picture(Ground(painter, strip.Drawing), place, Color.White, b < a);
+        if (!painter.IsVisible(place)) return;
+        painter.DrawPicture(Ground(painter, strip.Drawing), place, Color.White, b < a);
     }
 
     Picture Ground(Painter painter, string file) =>
-        grounds.TryGetValue(file, out var drawn) ? drawn : grounds[file] = Draw(painter, art.Whole(file).Picture, art.Whole(file).Size, painter.K);
+        grounds.TryGetValue(file, out var drawn) ? drawn
+            : grounds[file] = Draw(painter, art.ReadWhole(file).Picture, art.ReadWhole(file).Size, painter.PixelsPerUnit);
 
     /// <summary>Loads the drawings of the garden. Can run on any thread.</summary>
     public void Read()
     {
-        foreach (var strip in map.Ground) art.Whole(strip.Drawing);
+        foreach (var strip in map.Ground) art.ReadWhole(strip.Drawing);
     }
 
     /// <summary>Prepares the pictures of the whole garden before play begins.</summary>
-    public void Prepare(Preparations soon)
+    public void Prepare(Prerenderer soon)
     {
-        foreach (var strip in map.Ground) soon.Do(painter => Ground(painter, strip.Drawing));
-        foreach (var piece in flat.Concat(upright)) soon.Do(painter => piece.Picture(painter));
+        foreach (var strip in map.Ground) soon.Enqueue(painter => Ground(painter, strip.Drawing));
+        foreach (var piece in flat.Concat(upright)) soon.Enqueue(painter => piece.Picture(painter));
     }
 
     static Picture Draw(Painter painter, SKPicture picture, Vector2 size, float scale) =>
@@ -137,9 +139,9 @@ public sealed class Battlefield
         light ??= painter.Atlas.Draw(480, 270, canvas =>
         {
             canvas.Scale(.25f);
-            foreach (var part in art.Apart("battle/light").Parts)
+            foreach (var part in art.ReadParts("battle/light").Parts)
                 if (part.Id is "sun" or "vignette") canvas.DrawPicture(part.Picture);
         });
-        painter.Picture(light, world.Place, Color.White);
+        painter.DrawPicture(light, world.Bounds, Color.White);
     }
 }

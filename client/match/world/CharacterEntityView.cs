@@ -14,7 +14,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     public UnitType Type { get; } = MatchSimulation.Predicted?.Get<CharacterData>(entity).Type ?? default;
 
     /// <summary>The unit's position in the match, and the offset from there at which it is drawn.</summary>
-    internal Vector2 Spot, Aside;
+    internal Vector2 MatchPosition, DisplayOffset;
 
     /// <summary>Where the hero is drawn after the end of the match; null to draw it where it is.</summary>
     internal Vector2? Post;
@@ -25,8 +25,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     public override void ApplyTransform(in EntityTransform to)
     {
         if (!IsAlive) return;
-        Spot = Has<CharacterData>() && Get<CharacterData>().IsTeleport ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
-        Ground = Spot + Aside;
+        MatchPosition = Has<CharacterData>() && Get<CharacterData>().IsTeleport ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
+        Ground = MatchPosition + DisplayOffset;
         Arrived = Arrival();
         Fallen = Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>() is { IsDead: true } unit
             ? Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1) : 0;
@@ -56,11 +56,11 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     Contour? contour;
 
     internal override Contour? Contour =>
-        contour = IsOwn && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen ? contour ?? new(this) : null;
+        contour = IsOwn && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen ? contour ?? new(this) : null;
 
     public override void DrawBody(Painter painter)
     {
-        if (!isHidden) contour?.Draw(painter, Feet, Seen);
+        if (!isHidden) contour?.Draw(painter, Feet, FigureAlpha);
         base.DrawBody(painter);
     }
 
@@ -69,42 +69,43 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// <summary>Opacity of a hero behind an obstacle, and of the local hero there.</summary>
     const float Glimpsed = .75f, OwnGlimpsed = .92f;
 
-    Glimpse? glimpse;
+    Silhouette? glimpse;
     Box look;
     bool isHidden;
     float? place;
 
     /// <summary>Only heroes and the local hero's target are shown through obstacles. Other units would be clutter.</summary>
-    internal bool MayShineThrough =>
-        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen;
+    internal bool ShowsSilhouette =>
+        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden
+            && !HasFallen;
 
     internal override bool IsHidden => isHidden;
 
     /// <summary>Returns whether an object in front covers enough of the body. Hidden feet alone don't matter.</summary>
-    internal bool IsHiddenBy(IStanding thing) => thing.SortingY < SortingY && IsUnder(thing.Cover, .4f);
+    internal bool IsHiddenBy(IDepthSorted thing) => thing.SortingY < SortingY && IsUnder(thing.ScreenBounds, .4f);
 
     bool IsUnder(Box cover, float share)
     {
         var body = new Box(Feet + new Vector2(-.6f, -1.9f) * World.Unit, new Vector2(1.2f, 1.9f) * World.Unit);
-        var hidden = cover.Meet(body);
+        var hidden = cover.Intersect(body);
         return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * share;
     }
 
     /// <summary>Opponents who meet in a bush see each other, so their heads are drawn clearly there. Invisible heroes stay pale all over.</summary>
-    internal override float HeadSeen => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0 ? LookAlpha : 0;
+    internal override float HeadAlpha => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0 ? LookAlpha : 0;
 
     /// <summary>Eyes, nose and mouth, by which players recognise a hero, in canvas units of the window.</summary>
     internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale, new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
 
-    public override Box Cover => IsBuilding ? Figure : default;
+    public override Box ScreenBounds => IsBuilding ? Figure : default;
 
     internal Box Figure
     {
         get
         {
             if (Player == null) return default;
-            if (look.IsEmpty) look = Player.Look.Cover();
-            return new(Feet + look.At * Density, look.Size * Density);
+            if (look.IsEmpty) look = Player.Puppet.GetBounds();
+            return new(Feet + look.Position * Density, look.Size * Density);
         }
     }
 
@@ -136,12 +137,12 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// <summary>Returns the share of the other unit's face that this unit covers when it is drawn in front.</summary>
     float Covering(CharacterEntityView other)
     {
-        var (face, hidden) = (other.Face, Figure.Meet(other.Face));
+        var (face, hidden) = (other.Face, Figure.Intersect(other.Face));
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
     /// <param name="cover">sorting position of the nearest object that hides the unit; the unit's own if there is none</param>
-    internal IStanding? Hide(float cover)
+    internal IDepthSorted? Hide(float cover)
     {
         isHidden = cover < SortingY;
         if (!isHidden) return null;
@@ -150,13 +151,13 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return glimpse;
     }
 
-    sealed class Glimpse(CharacterEntityView unit) : IStanding
+    sealed class Silhouette(CharacterEntityView unit) : IDepthSorted
     {
         public float SortingY { get; set; }
         public void DrawBody(Painter painter)
         {
-            unit.contour?.Draw(painter, unit.Feet, unit.Seen);
-            unit.DrawAsOne(painter, unit.IsPale ? unit.Seen : unit.contour != null ? OwnGlimpsed : Glimpsed);
+            unit.contour?.Draw(painter, unit.Feet, unit.FigureAlpha);
+            unit.DrawAsOne(painter, unit.IsTranslucent ? unit.FigureAlpha : unit.contour != null ? OwnGlimpsed : Glimpsed);
         }
     }
 
@@ -167,16 +168,16 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     bool IsInBush => Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>().InTheGrass;
 
     /// <summary>Draws the rings of a hero in a bush on top of the leaves, which would hide them.</summary>
-    sealed class RingOnLeaves(CharacterEntityView unit) : IStanding
+    sealed class RingOnLeaves(CharacterEntityView unit) : IDepthSorted
     {
         public float SortingY => unit.World.LeavesBefore(unit.Ground) - .01f;
         public void DrawBody(Painter painter) => unit.DrawRings(painter);
     }
 
-    internal override void Collect(List<IStanding> standing)
+    internal override void Collect(List<IDepthSorted> objects)
     {
-        base.Collect(standing);
-        if (IsInBush) standing.Add(ringOnLeaves ??= new(this));
+        base.Collect(objects);
+        if (IsInBush) objects.Add(ringOnLeaves ??= new(this));
     }
 
     internal override void DrawGround(Painter painter)
@@ -191,7 +192,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (LookAlpha <= 0 || Player!.Alpha <= 0 || !Has<CharacterData>()) return;
         ref readonly var unit = ref Get<CharacterData>();
         if (unit.IsDead) return;
-        if (IsBuilding) Component<RangeWarningUI>()?.Draw(painter);
+        if (IsBuilding) GetComponent<RangeWarningUI>()?.Draw(painter);
         var colours = UISettings.Default;
         if (World.Target == Entity)
             DrawRing(painter, "foot_ring", colours.TargetColor,
@@ -210,9 +211,10 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     void DrawRing(Painter painter, string name, Color tint, float scale)
     {
-        if (painter.Book.Piece(name) is not { } piece) return;
-        var size = piece.Rect!.Value.Size * (World.Unit / World.PixelsOfUnit * scale);
-        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(World.ToCanvas(Ground) + World.Place.At - size / 2, size), tint * LookAlpha);
+        if (painter.LookCache.FindPart(name) is not { } piece) return;
+        var size = piece.Rect!.Value.Size * (World.Unit / World.PixelsPerUnit * scale);
+        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit), new Box(World.ToCanvas(Ground) + World.Bounds.Position - size / 2, size),
+            tint * LookAlpha);
     }
 }
 

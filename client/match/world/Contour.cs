@@ -20,16 +20,16 @@ sealed class Contour(EntityView hero)
 
     float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / Largest);
 
-    internal void DrawApart(Painter painter)
+    internal void DrawSeparately(Painter painter)
     {
         before = group;
-        group = painter.NextGroup(out var at);
+        group = painter.BeginFigure(out var at);
         if (group < 0) return;
         float whole = hero.LookScale;
         hero.LookScale /= Size;
         hero.DrawSolid(painter, at + EntityView.FeetInGroup(hero.World), hasShadow: false);
         hero.LookScale = whole;
-        painter.Veil(at, Color.White);
+        painter.TintFigure(at, Color.White);
     }
 
     /// <summary>Draws the hero's silhouette behind it, shifted in all directions.</summary>
@@ -37,7 +37,7 @@ sealed class Contour(EntityView hero)
     {
         if (before < 0) return;
         feet -= EntityView.FeetInGroup(hero.World) * Size;
-        foreach (var way in round) painter.PutGroup(before, feet + way * Ink, ink * alpha, room, Size);
-        foreach (var way in round) painter.PutGroup(before, feet + way * Gold, gold * alpha, room, Size);
+        foreach (var way in round) painter.DrawFigure(before, feet + way * Ink, ink * alpha, room, Size);
+        foreach (var way in round) painter.DrawFigure(before, feet + way * Gold, gold * alpha, room, Size);
     }
 }

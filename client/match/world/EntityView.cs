@@ -11,7 +11,7 @@ public readonly record struct EntityTransform(Vector2 Position, Vector2 Uninterp
 /// <summary>
 /// Shows one entity of the match. Components add its behaviour. Widgets above its head are child nodes, positioned from the point where it stands.
 /// </summary>
-public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IStanding
+public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IDepthSorted
 {
     /// <summary>The farthest that any drawing reaches from the middle of its body, in drawing units.</summary>
     const float Reach = 480;
@@ -58,10 +58,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public bool IsInside;
 
     /// <summary>Whether an ability hides the unit for a moment, with everything attached to it.</summary>
-    public bool IsAway;
+    public bool IsHiddenByAbility;
 
     /// <summary>Whether the player has hidden their own hero in the practice settings.</summary>
-    public bool IsBodyOff;
+    public bool IsBodyHidden;
 
     /// <summary>Effects attached to this view.</summary>
     public readonly List<PooledEntityView> Effects = [];
@@ -76,12 +76,12 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public bool FaceRight = true;
 
     /// <summary>Rotation in radians, clockwise on the screen, and scale factors for squash and stretch.</summary>
-    public float Turn;
+    public float Rotation;
     public Vector2 Stretch = Vector2.One;
     public float LookAlpha = 1;
 
     /// <summary>Strength of the latest hit, 0 to 1. Negative if it came from the right on the ground.</summary>
-    public float Blow;
+    public float HitStrength;
 
     /// <summary>Brightness of the flash after a hit, 0 to 1.</summary>
     internal float Flash;
@@ -97,10 +97,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public bool HasShadow = true;
 
     /// <summary>Raised when the view gets an entity, and when that entity has gone. Views are reused, so reset their state in Bound.</summary>
-    public event Action? Bound, Gone;
+    public event Action? Bound, Unbound;
 
     internal void OnBound() => Bound?.Invoke();
-    internal void OnGone() => Gone?.Invoke();
+    internal void OnGone() => Unbound?.Invoke();
 
     /// <summary>Whether the view stays after its entity has gone, for a closing clip or a death, until somebody destroys it.</summary>
     public bool IsKept;
@@ -115,7 +115,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     public World World => (World)Parent!;
     public virtual float SortingY => Ground.Y - SortingOffset;
-    public virtual Box Cover => default;
+    public virtual Box ScreenBounds => default;
 
     public Frame? Frame => MatchSimulation.Predicted;
     public bool IsAlive => Frame?.Exists(Entity) ?? false;
@@ -135,26 +135,26 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public virtual float BodyAlpha => LookAlpha;
 
     /// <summary>Position of the feet in canvas units of the window.</summary>
-    protected Vector2 Feet => World.ToCanvas(Ground, Height) + World.Place.At;
+    protected Vector2 Feet => World.ToCanvas(Ground, Height) + World.Bounds.Position;
 
     /// <summary>Canvas units per drawing unit.</summary>
-    protected float Density => LookScale * World.Unit / World.PixelsOfUnit;
+    protected float Density => LookScale * World.Unit / World.PixelsPerUnit;
 
-    internal void Follow() => (Anchor, At) = (Vector2.Zero, World.ToCanvas(Ground, Height));
+    internal void Follow() => (Anchor, Position) = (Vector2.Zero, World.ToCanvas(Ground, Height));
 
     /// <summary>Adds what stands upright to the list, which is sorted and drawn from back to front.</summary>
-    internal virtual void Collect(List<IStanding> standing) => standing.Add(this);
+    internal virtual void Collect(List<IDepthSorted> objects) => objects.Add(this);
 
     /// <summary>Draws what lies on the ground, below all units.</summary>
     internal virtual void DrawGround(Painter painter) { }
 
     public virtual void DrawBody(Painter painter)
     {
-        if (Player == null || BodyAlpha <= 0 || IsInside || IsBodyOff) return;
-        if (Height > 0 && HasShadow) World.DrawShade(painter, Ground, LookScale, BodyAlpha * Player.Alpha);
-        if (!IsApart) group = before = -1;
-        if (!IsPale || before < 0) Draw(painter, Feet, BodyAlpha);
-        else if (!IsHidden) DrawAsOne(painter, Seen);
+        if (Player == null || BodyAlpha <= 0 || IsInside || IsBodyHidden) return;
+        if (Height > 0 && HasShadow) World.DrawShadow(painter, Ground, LookScale, BodyAlpha * Player.Alpha);
+        if (!IsDrawnSeparately) group = before = -1;
+        if (!IsTranslucent || before < 0) Draw(painter, Feet, BodyAlpha);
+        else if (!IsHidden) DrawAsOne(painter, FigureAlpha);
     }
 
     void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
@@ -162,10 +162,10 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         float size = Density * Arrived;
         Player!.Flip = FaceRight == World.IsMirrored;
         Player.Shadow = shadow && HasShadow && Height <= 0;
-        Player.Tint = Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow) * Redness);
+        Player.Tint = HitStrength == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(HitStrength) * Redness);
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
-        float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -Blow : Blow;           // buildings don't lean
-        if (Turn != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Turn + lean * Lean);
+        float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -HitStrength : HitStrength;           // buildings don't lean
+        if (Rotation != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Rotation + lean * Lean);
         feet.X += lean * Push * World.Unit;
         to *= Matrix3x2.CreateTranslation(feet);
         Player.Draw(painter, to, alpha: alpha);
@@ -182,32 +182,32 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Whether something stands in front, through which the view has to be seen.</summary>
     internal virtual bool IsHidden => false;
 
-    internal bool IsApart => IsPale || IsHidden;
+    internal bool IsDrawnSeparately => IsTranslucent || IsHidden;
     internal virtual Contour? Contour => null;
-    internal bool IsPale => Player != null && !IsInside && LookScale <= HeroScale && Seen is > 0 and < 1;
+    internal bool IsTranslucent => Player != null && !IsInside && LookScale <= HeroScale && FigureAlpha is > 0 and < 1;
 
     /// <summary>Opacity of a translucent figure.</summary>
-    protected float Seen => LookAlpha * Player!.Alpha * (1 - Fallen * (1 - Faint));
+    protected float FigureAlpha => LookAlpha * Player!.Alpha * (1 - Fallen * (1 - Faint));
 
     /// <summary>Opacity of a translucent figure's head, if that is higher.</summary>
-    internal virtual float HeadSeen => 0;
+    internal virtual float HeadAlpha => 0;
 
     /// <summary>Height of a hero's chin above the feet, in ground units.</summary>
     const float Chin = .9f;
 
     /// <summary>Returns the size of a square in which any hero fits in any pose, in canvas units.</summary>
-    internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / World.PixelsOfUnit;
+    internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / World.PixelsPerUnit;
 
     internal static Vector2 FeetInGroup(World world) => new Vector2(.5f, .75f) * GroupSize(world);
 
-    internal void DrawApart(Painter painter)
+    internal void DrawSeparately(Painter painter)
     {
         before = group;
-        group = painter.NextGroup(out var at);
+        group = painter.BeginFigure(out var at);
         if (group < 0) return;
         feetInGroup = FeetInGroup(World);
-        DrawSolid(painter, at + feetInGroup, IsPale && Fallen == 0);
-        if (Fallen > 0) painter.Veil(at, ghost * Fallen);
+        DrawSolid(painter, at + feetInGroup, IsTranslucent && Fallen == 0);
+        if (Fallen > 0) painter.TintFigure(at, ghost * Fallen);
     }
 
     internal void DrawSolid(Painter painter, Vector2 feet, bool hasShadow)
@@ -220,7 +220,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     protected void DrawAsOne(Painter painter, float alpha)
     {
-        if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, alpha, HeadSeen, feetInGroup.Y - Chin * World.Unit);
+        if (before >= 0) painter.DrawFigure(before, Feet - feetInGroup, alpha, HeadAlpha, feetInGroup.Y - Chin * World.Unit);
     }
 
     /// <summary>Draws what floats above all units.</summary>

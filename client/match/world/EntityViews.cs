@@ -18,7 +18,7 @@ public abstract class EntityViews : Component
     int tick = -1, passed;
     EntityRef eyes;
 
-    static readonly Living<EntityViews> own = new();
+    static readonly SingletonComponent<EntityViews> own = new();
     public static EntityViews? Instance { get => own.Value; private set => own.Value = value; }
 
     sealed class Shown
@@ -72,7 +72,7 @@ public abstract class EntityViews : Component
     /// Whether the entity was mispredicted. Objects can come and go before a verified tick shows them,
     /// so they are trusted until then. No unit lives that briefly.
     /// </summary>
-    static bool NeverWas(Shown shown) => !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
+    static bool WasMispredicted(Shown shown) => !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
 
     /// <summary>Returns whether a view still fits its entity. After a misprediction, another entity may have the same reference.</summary>
     protected abstract bool IsTrue(Frame frame, EntityView view);
@@ -88,7 +88,7 @@ public abstract class EntityViews : Component
         passed = frame.Tick - tick;
         tick = frame.Tick;
         var hero = GameManager.GetLocalPlayer();
-        HasJumped = MatchSimulation.Session!.IsHurrying || passed is < 0 or > Missed || hero != eyes;
+        HasJumped = MatchSimulation.Session!.IsFastForwarding || passed is < 0 or > Missed || hero != eyes;
         eyes = hero;
         foreach (var shown in all) shown.IsSeen = false;
         // Units come first, because the effects on them look for their views.
@@ -162,7 +162,7 @@ public abstract class EntityViews : Component
         all.RemoveAt(all.Count - 1);
         spare.Push(shown);
         Destroyed?.Invoke(view);
-        if (NeverWas(shown)) view.Vanish();
+        if (WasMispredicted(shown)) view.Vanish();
         else
         {
             view.OnGone();

@@ -10,10 +10,11 @@ public sealed class FogEffect : Node
     {
         protected override void OnCreate()
         {
-            string[] kinds = [.. Directory.GetFiles(Screen.Storage.DataPath.Of("art", "weather"), "*.svg").Select(f => Path.GetFileNameWithoutExtension(f)!)
+            string[] kinds = [.. Directory.GetFiles(Screen.Storage.DataPath.Combine("art", "weather"), "*.svg")
+                .Select(f => Path.GetFileNameWithoutExtension(f)!)
                 .Order()];
             var wind = (FogEffect)Node;
-            wind.player = new(App.Looks.Get("weather/" + kinds[Random.Shared.Next(kinds.Length)]), "loop");
+            wind.player = new(App.PuppetFiles.Get("weather/" + kinds[Random.Shared.Next(kinds.Length)]), "loop");
             wind.player.Play("loop", Random.Shared.Next(wind.player.FrameCount));
         }
 
@@ -28,5 +29,5 @@ public sealed class FogEffect : Node
         Attach(new Blowing());
     }
 
-    protected override void Draw(Painter painter) => player?.Draw(painter, Place.Middle, Math.Max(Place.Width / 1920, Place.Height / 1080));
+    protected override void Draw(Painter painter) => player?.Draw(painter, Bounds.Middle, Math.Max(Bounds.Width / 1920, Bounds.Height / 1080));
 }

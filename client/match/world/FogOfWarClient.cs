@@ -22,12 +22,12 @@ public sealed class FogOfWarClient : Component
     public static void Dismiss(Func<CharacterEntityView, bool> hides)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && hides(unit) && unit.Component<FogOfWarClient>() is { } seen)
+            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && hides(unit) && unit.GetComponent<FogOfWarClient>() is { } seen)
                 seen.isDismissed = true;
     }
 
     /// <summary>The position in the match counts for the fog, not the one where the unit is drawn.</summary>
-    Vector2 Spot => View is CharacterEntityView unit ? unit.Spot : View.Ground;
+    Vector2 Spot => View is CharacterEntityView unit ? unit.MatchPosition : View.Ground;
 
     public bool IsVisibleForLocals() =>
         ForOfWar.Instance is not { } fog
@@ -48,6 +48,6 @@ public sealed class FogOfWarClient : Component
         float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
         View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
         hasLooked = true;
-        View.IsBodyOff = Setting.Instance is { settingInfo.isShowPlayer: false } && GameManager.IsLocalPlayer(View.Entity, true);
+        View.IsBodyHidden = Setting.Instance is { settingInfo.isShowPlayer: false } && GameManager.IsLocalPlayer(View.Entity, true);
     }
 }

@@ -9,7 +9,7 @@ public sealed class ForOfWar : Component
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
     const int Reach = 7;
 
-    static readonly Living<ForOfWar> own = new();
+    static readonly SingletonComponent<ForOfWar> own = new();
     public static ForOfWar? Instance { get => own.Value; private set => own.Value = value; }
 
     public readonly bool[] Visible = new bool[VisibleWidthNum * VisibleHeightNum];

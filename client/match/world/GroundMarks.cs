@@ -11,9 +11,10 @@ static class GroundMarks
 
     public static void DrawRing(this World world, Painter painter, string ring, Vector2 ground, float radius, Color tint, float height = 0)
     {
-        if (painter.Book.Piece(ring) is not { } piece) return;
+        if (painter.LookCache.FindPart(ring) is not { } piece) return;
         var size = new Vector2(1, World.Depth) * (radius * 2 * world.Unit * EdgeOf(ring));
-        painter.Picture(painter.Book.Whole(piece, painter.K), new Box(world.ToCanvas(ground, height) + world.Place.At - size / 2, size), tint);
+        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit),
+            new Box(world.ToCanvas(ground, height) + world.Bounds.Position - size / 2, size), tint);
     }
 
     /// <param name="way">direction on the ground</param>
@@ -21,10 +22,11 @@ static class GroundMarks
     /// <param name="size">length and width, in units</param>
     public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 way, float from, Vector2 size, float height = 0)
     {
-        var pixels = size * world.RestUnit * painter.K;                              // one picture serves all zoom levels
-        if (painter.Book.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.K, LookDetail.None) is not { } picture) return;
+        var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;                              // one picture serves all zoom levels
+        if (painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit, LookDetail.None) is not { } picture) return;
         float angle = MathF.Atan2(-way.Y, world.IsMirrored ? -way.X : way.X);
-        painter.Picture(picture, Matrix3x2.CreateTranslation(from / size.X, -.5f) * Matrix3x2.CreateScale(size * world.Unit) * Matrix3x2.CreateRotation(angle)
-            * Matrix3x2.CreateScale(1, World.Depth) * Matrix3x2.CreateTranslation(world.ToCanvas(ground, height) + world.Place.At), Color.White);
+        painter.DrawPicture(picture,
+            Matrix3x2.CreateTranslation(from / size.X, -.5f) * Matrix3x2.CreateScale(size * world.Unit) * Matrix3x2.CreateRotation(angle)
+            * Matrix3x2.CreateScale(1, World.Depth) * Matrix3x2.CreateTranslation(world.ToCanvas(ground, height) + world.Bounds.Position), Color.White);
     }
 }

@@ -9,7 +9,7 @@ public sealed class FlatView : EntityView
 {
     public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => IsKept = true;
 
-    internal override void Collect(List<IStanding> standing) { }
+    internal override void Collect(List<IDepthSorted> objects) { }
 
     internal override void DrawGround(Painter painter)
     {
@@ -28,7 +28,7 @@ public sealed class BushView : EntityView
 
     public BushView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype)
     {
-        (back, front) = (new(this, Layer.Below, Thick), new(this, Layer.Above, -Thick));
+        (back, front) = (new(this, EffectLayer.Below, Thick), new(this, EffectLayer.Above, -Thick));
         count = Has<PhysicsCollider2D>() ? Math.Max(1, (int)(Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 / Wide)) : 1;
     }
 
@@ -36,7 +36,7 @@ public sealed class BushView : EntityView
 
     internal bool Holds(Vector2 at) => Vector2.Abs(at - Ground) - new Vector2(Wide * count / 2 + 1, 2) is { X: < 0, Y: < 0 };
 
-    sealed class Leaves(BushView bush, Layer layer, float behind) : IStanding
+    sealed class Leaves(BushView bush, EffectLayer layer, float behind) : IDepthSorted
     {
         public float SortingY => bush.Ground.Y + behind;
 
@@ -45,14 +45,14 @@ public sealed class BushView : EntityView
             for (int i = 0; i < bush.count; i++)
             {
                 var at = bush.Ground + new Vector2((i - (bush.count - 1) / 2f) * Wide, 0);
-                bush.Player!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Place.At, bush.Density, layer: layer);
+                bush.Player!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density, layer: layer);
             }
         }
     }
 
-    internal override void Collect(List<IStanding> standing)
+    internal override void Collect(List<IDepthSorted> objects)
     {
-        standing.Add(back);
-        standing.Add(front);
+        objects.Add(back);
+        objects.Add(front);
     }
 }

@@ -34,7 +34,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     const float Chest = .85f, LineLength = 280, MarkStep = 44;
 
-    Shade? behind;
+    Shadow? behind;
 
     public EffectKind Kind;
 
@@ -53,7 +53,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>The units that a line connects, in this order, starting from the view itself.</summary>
-    public readonly List<EntityView> Ends = [];
+    public readonly List<EntityView> LinkedUnits = [];
 
     /// <summary>Direction of a shot on the ground, and how much it rises on the way.</summary>
     public Vector2 Way = new(1, 0);
@@ -69,7 +69,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     public void OnDestroyEntity()
     {
         Carrier = null;
-        Ends.Clear();
+        LinkedUnits.Clear();
         PooledEntityViewUpdater.Instance?.StoreOnPool(this);
     }
 
@@ -83,7 +83,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     /// <summary>Sets the default size for its kind. An effect on a unit then takes the unit's size.</summary>
     public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, EffectKind.Thing => .34f, _ => .5f };
 
-    public void SetRadius(float units) => LookScale = units * World.PixelsOfUnit / AreaRadius;
+    public void SetRadius(float units) => LookScale = units * World.PixelsPerUnit / AreaRadius;
 
     public void FollowCarrier()
     {
@@ -102,32 +102,32 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     float Middle => Carrier?.SortingY ?? Ground.Y;
 
-    internal override void Collect(List<IStanding> standing)
+    internal override void Collect(List<IDepthSorted> objects)
     {
-        if (Kind is EffectKind.OnUnit) standing.Add(behind ??= new(this));
-        if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line or EffectKind.Thing) standing.Add(this);
+        if (Kind is EffectKind.OnUnit) objects.Add(behind ??= new(this));
+        if (Kind is EffectKind.OnUnit or EffectKind.Shot or EffectKind.Line or EffectKind.Thing) objects.Add(this);
     }
 
-    sealed class Shade(PooledEntityView view) : IStanding
+    sealed class Shadow(PooledEntityView view) : IDepthSorted
     {
         public float SortingY => view.Middle + .01f;
-        public void DrawBody(Painter painter) => view.Draw(painter, Layer.Below);
+        public void DrawBody(Painter painter) => view.Draw(painter, EffectLayer.Below);
     }
 
     internal override void DrawGround(Painter painter)
     {
-        if (Kind == EffectKind.Area) Draw(painter, Layer.Below);
+        if (Kind == EffectKind.Area) Draw(painter, EffectLayer.Below);
     }
 
-    public override void DrawBody(Painter painter) => Draw(painter, Kind == EffectKind.OnUnit ? Layer.Above : Layer.All);
+    public override void DrawBody(Painter painter) => Draw(painter, Kind == EffectKind.OnUnit ? EffectLayer.Above : EffectLayer.All);
 
     internal override void DrawAbove(Painter painter)
     {
-        if (Kind == EffectKind.Area) Draw(painter, Layer.Above);
-        if (Kind == EffectKind.Mark) Draw(painter, Layer.All);
+        if (Kind == EffectKind.Area) Draw(painter, EffectLayer.Above);
+        if (Kind == EffectKind.Mark) Draw(painter, EffectLayer.All);
     }
 
-    void Draw(Painter painter, Layer layer)
+    void Draw(Painter painter, EffectLayer layer)
     {
         if (Player == null || LookAlpha <= 0) return;
         float size = Density;
@@ -140,14 +140,14 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
                 Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X,
-                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
-                if (Height > 0 && !Entity.IsNone) World.DrawShade(painter, Ground, LookScale / 3, LookAlpha);
+                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Rotation), at - chest, layer);
+                if (Height > 0 && !Entity.IsNone) World.DrawShadow(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
                 var from = at - chest;
-                foreach (var end in Ends)
+                foreach (var end in LinkedUnits)
                 {
-                    var to = World.ToCanvas(end.Ground, end.Height) + World.Place.At - chest;
+                    var to = World.ToCanvas(end.Ground, end.Height) + World.Bounds.Position - chest;
                     var along = to - from;
                     Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)),
                         from, layer);
@@ -159,7 +159,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                     Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
                 break;
             default:
-                if (Kind == EffectKind.Thing && Height > 0) World.DrawShade(painter, Ground, LookScale / 2, LookAlpha);
+                if (Kind == EffectKind.Thing && Height > 0) World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
                 Put(painter, Matrix3x2.CreateScale(size * Stretch.X, size * Stretch.Y), at, layer);
                 break;
         }
@@ -175,8 +175,9 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Draws the effect, unless its unit is hidden.</summary>
-    void Put(Painter painter, in Matrix3x2 to, Vector2 at, Layer layer)
+    void Put(Painter painter, in Matrix3x2 to, Vector2 at, EffectLayer layer)
     {
-        if (Carrier is not { IsAway: true }) Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
+        if (Carrier is not { IsHiddenByAbility: true })
+            Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
     }
 }

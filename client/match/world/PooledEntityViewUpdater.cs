@@ -49,7 +49,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             SetSide(frame, known, look);
             return known;
         }
-        if (!App.Looks.Exists(look)) { Log.Error($"{prototype} stays invisible: drawing {look} is missing"); return null; }
+        if (!App.PuppetFiles.Exists(look)) { Log.Error($"{prototype} stays invisible: drawing {look} is missing"); return null; }
         EntityView view = isUnit ? new CharacterEntityView(entity, prototype)
             : look == "battle/fountain" ? new FlatView(entity, prototype) : look == "battle/bush" ? new BushView(entity, prototype)
             : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
@@ -59,7 +59,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => EntityView.HeroScale, UnitType.Minion => .26f, _ => .5f }
             : look.StartsWith("battle/", StringComparison.Ordinal) ? ScaleOf(look) : .5f;
         Node.Add(view);
-        MatchParts.AttachTo(view);
+        MatchComponents.AttachTo(view);
         return view;
     }
 
@@ -78,16 +78,16 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog || fog.teamID == side) return;
         side = fog.teamID;
         for (int i = 0; i < Count; i++)
-            if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Look.Name.TrimEnd('!'));
+            if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
     }
 
     /// <summary>Sets the drawing for the entity's team: what belongs to the opponents is red, except their heroes.</summary>
     void SetSide(Frame frame, EntityView view, string look)
     {
         int team = view.Team = TeamOf(frame, view.Entity);
-        var puppet = App.Looks.Get(team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity) ? look + "!" : look);
+        var puppet = App.PuppetFiles.Get(team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity) ? look + "!" : look);
         if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
-        else view.Player.Look = puppet;
+        else view.Player.Puppet = puppet;
     }
 
     protected override void DestroyEntityView(EntityView view)
@@ -96,7 +96,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>
-    /// Shows an effect that isn't an object of the match, such as for a state, a hit or a kill. <see cref="AutoSwitchAnimation.GoOut"/> ends it.
+    /// Shows an effect that isn't an object of the match, such as for a state, a hit or a kill. <see cref="AutoSwitchAnimation.PlayClosingClip"/> ends it.
     /// </summary>
     /// <param name="seconds">seconds until it ends by itself; 0 plays only its closing clip</param>
     public PooledEntityView ShowEffect(string look, EntityView on, float seconds = float.PositiveInfinity)
@@ -113,13 +113,13 @@ public sealed class PooledEntityViewUpdater : EntityViews
         var view = (PooledEntityView?)_viewPool.GetPooledObject(id);
         if (view == null)
         {
-            view = new(EntityRef.None, null) { AssetId = id, Player = new SpriteClipPlayer(App.Looks.Get("fx/" + look)) };
+            view = new(EntityRef.None, null) { AssetId = id, Player = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look)) };
             Node.Add(view);
-            MatchParts.AttachTo(view);
+            MatchComponents.AttachTo(view);
         }
         view.OnBound();
         view.Ground = at;
-        view.Component<AutoSwitchAnimation>()!.loopTime = seconds;
+        view.GetComponent<AutoSwitchAnimation>()!.loopTime = seconds;
         return view;
     }
 
@@ -137,14 +137,14 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// <summary>Returns the name of the drawing in data/art that shows a prototype; empty if it is never visible.</summary>
     string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
-        if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.Of(prototype.Id) ?? "cat");
+        if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.FindDrawing(prototype.Id) ?? "cat");
         string look = prototype.Note("Look");
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
         var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
         if (HasNoEffect(frame, item)) return "";
-        return App.Looks.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
+        return App.PuppetFiles.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
     }
 
     /// <summary>
@@ -165,5 +165,5 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     /// <summary>Returns the variant of an effect that matches its owner's skin, if there is one.</summary>
     public string InSkin(string effect, EntityRef owner) =>
-        HeroLooks.SkinOf(HeroLooks.FolderOf(owner)) is { Length: > 0 } skin && App.Looks.Exists("fx/" + effect + skin) ? effect + skin : effect;
+        HeroLooks.SkinOf(HeroLooks.FolderOf(owner)) is { Length: > 0 } skin && App.PuppetFiles.Exists("fx/" + effect + skin) ? effect + skin : effect;
 }

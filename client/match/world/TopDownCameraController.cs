@@ -10,7 +10,7 @@ public sealed class TopDownCameraController : Component
 {
     const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
 
-    static readonly Living<TopDownCameraController> own = new();
+    static readonly SingletonComponent<TopDownCameraController> own = new();
     public static TopDownCameraController? Instance { get => own.Value; private set => own.Value = value; }
 
     public float InterpolationSpeed = 6;
@@ -40,7 +40,7 @@ public sealed class TopDownCameraController : Component
 
     World World => (World)Node;
 
-    float targetOrthographicSize => Math.Min(World.RestSize + Farther, World.MostSize);
+    float targetOrthographicSize => Math.Min(World.DefaultSize + Farther, World.MaxSize);
 
     protected override void OnCreate() => Instance = this;
 
@@ -65,16 +65,16 @@ public sealed class TopDownCameraController : Component
         if (gameEnded) Move(cameraMovedPos, time * SlowInterpolationSpeed);
         else
         {
-            SeeHeights(time);
+            UpdateFighterHeights(time);
             FollowCharacter(time);
             if (isMovingCamera) Move(cameraMovedPos, time * CameraMoveInterpolationSpeed);
             else if (!hasLookedAround && FindFight() is { } fight)
             {
-                Move(Over(fight), time * SlowInterpolationSpeed);
+                Move(FindCameraCenter(fight), time * SlowInterpolationSpeed);
                 cameraMovedPos = World.Center;
             }
         }
-        World.Center = World.Inside(World.Center);
+        World.Center = World.ClampCenter(World.Center);
     }
 
     void RunOpening(Frame frame, float time)
@@ -83,7 +83,7 @@ public sealed class TopDownCameraController : Component
         else
         {
             ZoomIn(time);
-            if (hasAnnounceWelcome || MatchSimulation.Session!.IsHurrying) return;
+            if (hasAnnounceWelcome || MatchSimulation.Session!.IsFastForwarding) return;
             hasAnnounceWelcome = true;
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, EventAnnounceParam.WELCOME), this);
         }
@@ -105,21 +105,22 @@ public sealed class TopDownCameraController : Component
     public void FollowCharacter(float time)
     {
         if (!followCharacter || Target == null) return;
-        var aim = Over(Target.Ground);
+        var aim = FindCameraCenter(Target.Ground);
         if (Math.Abs(Target.Ground.X - World.Center.X) > MaxHorizontalOffset) World.Center = aim;
         else Move(aim, time * InterpolationSpeed);
     }
 
-    Vector2 Over(Vector2 ground)
+    Vector2 FindCameraCenter(Vector2 ground)
     {
         var aim = ground + BaseOffset;
-        float half = World.Inner.Y / 2;
-        float least = highest - ((half - Band) / World.RestUnit - Ears) / World.Depth, most = lowest + ((half - Herald) / World.RestUnit + Chin) / World.Depth;
-        most = Math.Clamp(most, NearestLook, FarthestLook);
-        return new(aim.X, Math.Clamp(aim.Y, Math.Clamp(least, NearestLook, most), most));
+        float half = World.LocalSize.Y / 2;
+        float min = highest - ((half - Band) / World.DefaultUnit - Ears) / World.Depth,
+        max = lowest + ((half - Herald) / World.DefaultUnit + Chin) / World.Depth;
+        max = Math.Clamp(max, NearestLook, FarthestLook);
+        return new(aim.X, Math.Clamp(aim.Y, Math.Clamp(min, NearestLook, max), max));
     }
 
-    void SeeHeights(float time)
+    void UpdateFighterHeights(float time)
     {
         float high = UpperLane, low = LowerLane;
         foreach (var hero in GameManager.Heroes)
@@ -141,16 +142,16 @@ public sealed class TopDownCameraController : Component
     {
         if (Target == null || MatchSimulation.IsWatching || !Target.Has<CharacterData>()
             || Target.Get<CharacterData>() is not { IsDead: true } own || own.TimeSinceCooldown.ToFloat() < Fall) return null;
-        var (fight, least) = ((Vector2?)null, float.MaxValue);
+        var (fight, min) = ((Vector2?)null, float.MaxValue);
         foreach (var mate in GameManager.Heroes)
         {
             if (GameManager.EnemyHeroes.Contains(mate) || Fighter(mate) is not { } one) continue;
-            foreach (var foe in GameManager.EnemyHeroes)
+            foreach (var opponent in GameManager.EnemyHeroes)
             {
-                if (Fighter(foe) is not { } other || Vector2.Distance(one.Ground, other.Ground) > Reach) continue;
+                if (Fighter(opponent) is not { } other || Vector2.Distance(one.Ground, other.Ground) > Reach) continue;
                 var middle = (one.Ground + other.Ground) / 2;
                 float way = Vector2.Distance(middle, World.Center);
-                if (way < least && Math.Abs(middle.X - Target.Ground.X) < Near) (fight, least) = (middle, way);
+                if (way < min && Math.Abs(middle.X - Target.Ground.X) < Near) (fight, min) = (middle, way);
             }
         }
         return fight;
@@ -175,14 +176,14 @@ public sealed class TopDownCameraController : Component
         }
         var aim = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale
             : lastCornerCameraPos + new Vector2(x, y) * CornerCameraMoveScale;
-        cameraMovedPos = World.Inside(aim);
+        cameraMovedPos = World.ClampCenter(aim);
     }
 
     public void StartScreenMoveCamera()
     {
         if (gameEnded) return;
         (followCharacter, isMovingCamera, hasLookedAround) = (true, false, false);
-        lastScreenCameraPos = cameraMovedPos = Target == null ? World.Center : Over(Target.Ground);
+        lastScreenCameraPos = cameraMovedPos = Target == null ? World.Center : FindCameraCenter(Target.Ground);
     }
 
     public void EndScreenMoveCamera()

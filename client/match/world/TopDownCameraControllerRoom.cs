@@ -3,7 +3,7 @@ namespace Velmora.Client.Match;
 /// <summary>The camera for a garden without a match. It follows a unit; the C key stops and restarts it.</summary>
 public sealed class TopDownCameraControllerRoom : Component
 {
-    static readonly Living<TopDownCameraControllerRoom> own = new();
+    static readonly SingletonComponent<TopDownCameraControllerRoom> own = new();
     public static TopDownCameraControllerRoom? Instance { get => own.Value; private set => own.Value = value; }
 
     /// <summary>Share of the remaining distance that the camera covers per second.</summary>
@@ -20,6 +20,6 @@ public sealed class TopDownCameraControllerRoom : Component
         if (App.Keys.IsPressed(Key.C)) Enabled = !Enabled;
         if (!Enabled || Target == null) return;
         var world = (World)Node;
-        world.Center = world.Inside(Vector2.Lerp(world.Center, Target.Ground + BaseOffset, Math.Clamp(time * InterpolationSpeed, 0, 1)));
+        world.Center = world.ClampCenter(Vector2.Lerp(world.Center, Target.Ground + BaseOffset, Math.Clamp(time * InterpolationSpeed, 0, 1)));
     }
 }

@@ -47,13 +47,13 @@ public sealed class UnitSpacing : Component
         Gather();
         for (int round = 0; round < Rounds; round++)
             for (int i = 0; i < units.Count; i++)
-                for (int k = i + 1; k < units.Count; k++) Part(i, k);
+                for (int k = i + 1; k < units.Count; k++) SeparateUnits(i, k);
         for (int i = 0; i < units.Count; i++)
         {
-            var aside = places[i] - units[i].Spot;
+            var aside = places[i] - units[i].MatchPosition;
             if (aside.Length() > MaxOffset) aside *= MaxOffset / aside.Length();
-            if (units[i].Post is { } post) units[i].Aside = post - units[i].Spot;
-            else units[i].Aside += (aside - units[i].Aside) * Math.Min(1, time * CatchUpRate);
+            if (units[i].Post is { } post) units[i].DisplayOffset = post - units[i].MatchPosition;
+            else units[i].DisplayOffset += (aside - units[i].DisplayOffset) * Math.Min(1, time * CatchUpRate);
         }
     }
 
@@ -68,11 +68,12 @@ public sealed class UnitSpacing : Component
         crowd.Clear();
         foreach (var unit in units)
         {
-            places.Add(unit.Spot + unit.Aside * Memory);
+            places.Add(unit.MatchPosition + unit.DisplayOffset * Memory);
             int others = 0;
             if (unit.Type == UnitType.Hero)
                 foreach (var other in units)
-                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.Spot, other.Spot) < Nearby) others++;
+                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.MatchPosition, other.MatchPosition) < Nearby)
+                        others++;
             crowd.Add(Math.Max(0, others - 1) * MoreRoom);
         }
     }
@@ -81,7 +82,7 @@ public sealed class UnitSpacing : Component
 
     static bool IsSeen(CharacterEntityView unit) => unit is { LookAlpha: > 0, Player.Alpha: > 0, HasFallen: false };
 
-    void Part(int i, int k)
+    void SeparateUnits(int i, int k)
     {
         var (one, other) = (units[i], units[k]);
         bool areHeroes = one.Type == UnitType.Hero && other.Type == UnitType.Hero;
@@ -94,7 +95,7 @@ public sealed class UnitSpacing : Component
         if (apart >= room) return;
         // The target stays in front of the hero, even if the hero turns to attack it.
         bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;
-        bool isBehind = way.X > 0 != isRight && Vector2.Distance(one.Spot, other.Spot) < TooClose;
+        bool isBehind = way.X > 0 != isRight && Vector2.Distance(one.MatchPosition, other.MatchPosition) < TooClose;
         if (apart < TooClose || isBehind) way = isRight ? first : -first;
         way = Vector2.Normalize(way) * (isBehind ? room + apart : room - apart) * new Vector2(1, Depth);
         float share = IsOwn(one) ? 0 : one.Type == other.Type ? .5f : one.Type == UnitType.Hero ? 0 : 1;

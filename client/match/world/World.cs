@@ -14,13 +14,13 @@ public sealed class World : Node
     public const float Depth = .707f;
 
     /// <summary>Drawing units per ground unit, for a drawing in its full size.</summary>
-    public const float PixelsOfUnit = 62;
+    public const float PixelsPerUnit = 62;
 
     /// <summary>How far outside the window an object may stand and still be visible, in ground units.</summary>
     const float Margin = 8;
 
     readonly List<EntityView> views = [];
-    readonly List<IStanding> standing = [];
+    readonly List<IDepthSorted> standing = [];
 
     /// <summary>Indices into <see cref="standing"/>, the farthest object first. Objects at the same distance keep their order.</summary>
     readonly List<(float SortingY, int Index)> order = [];
@@ -36,20 +36,20 @@ public sealed class World : Node
     public bool IsMirrored;
 
     /// <summary>Canvas units per ground unit.</summary>
-    public float Unit => Inner.Y / (2 * OrthographicSize);
+    public float Unit => LocalSize.Y / (2 * OrthographicSize);
 
     /// <summary>
     /// The size after the opening zoom. It shows no more than the garden's height in narrow windows, and at least both lanes in wide ones.
     /// </summary>
-    public float RestSize => Math.Clamp(Inner.Y * 2.2f / Inner.X * 7, LeastSize, MostSize);
+    public float DefaultSize => Math.Clamp(LocalSize.Y * 2.2f / LocalSize.X * 7, LeastSize, MaxSize);
 
     const float LeastSize = 6.4f;
 
     /// <summary>The size that shows the whole height of the garden.</summary>
-    public static float MostSize => (GameData.Map.Top - GameData.Map.Bottom) * Depth / 2;
+    public static float MaxSize => (GameData.Map.Top - GameData.Map.Bottom) * Depth / 2;
 
     /// <summary>Canvas units per ground unit after the opening zoom.</summary>
-    public float RestUnit => Inner.Y / (2 * RestSize);
+    public float DefaultUnit => LocalSize.Y / (2 * DefaultSize);
 
     public Battlefield? Ground { get; set; }
 
@@ -57,9 +57,9 @@ public sealed class World : Node
     public EntityRef Target;
 
     /// <summary>Returns the nearest camera centre from which only the garden is visible.</summary>
-    public Vector2 Inside(Vector2 center)
+    public Vector2 ClampCenter(Vector2 center)
     {
-        float high = OrthographicSize / Depth, wide = OrthographicSize * Inner.X / Inner.Y;
+        float high = OrthographicSize / Depth, wide = OrthographicSize * LocalSize.X / LocalSize.Y;
         return new(Within(center.X, GameData.Map.Left, GameData.Map.Right, wide), Within(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
     }
 
@@ -69,54 +69,54 @@ public sealed class World : Node
     public Vector2 ToCanvas(Vector2 at, float height = 0)
     {
         var from = at - Center;
-        return Inner / 2 + new Vector2(IsMirrored ? -from.X : from.X, -from.Y * Depth - height) * Unit;
+        return LocalSize / 2 + new Vector2(IsMirrored ? -from.X : from.X, -from.Y * Depth - height) * Unit;
     }
 
     internal Vector2 ToGround(Vector2 canvas)
     {
-        var from = (canvas - Inner / 2) / Unit;
+        var from = (canvas - LocalSize / 2) / Unit;
         return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);
     }
 
     /// <summary>Returns where a sound comes from for the viewer, who may see the map mirrored.</summary>
-    public Vector2 Heard(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
+    public Vector2 ToSoundPosition(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
 
     /// <summary>Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, only its end can be.</summary>
-    public bool IsHeard(Vector2 ground) =>
-        (MatchSimulation.Session is { IsHurrying: false } || MatchSimulation.Verified?.Global.Status == GamePlayStatus.Finished)
-            && Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.Far * Scene.App.Sound.Far;
+    public bool IsAudible(Vector2 ground) =>
+        (MatchSimulation.Session is { IsFastForwarding: false } || MatchSimulation.Verified?.Global.Status == GamePlayStatus.Finished)
+            && Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.MaxDistance * Scene.App.Sound.MaxDistance;
 
     /// <summary>Draws the shadow of a unit in the air.</summary>
-    internal void DrawShade(Painter painter, Vector2 ground, float scale, float alpha)
+    internal void DrawShadow(Painter painter, Vector2 ground, float scale, float alpha)
     {
-        shade ??= new(Scene!.App.Looks.Get("fx/lob_shadow"), "loop");
-        shade.Draw(painter, ToCanvas(ground) + Place.At, scale * Unit / PixelsOfUnit, alpha: alpha);
+        shade ??= new(Scene!.App.PuppetFiles.Get("fx/lob_shadow"), "loop");
+        shade.Draw(painter, ToCanvas(ground) + Bounds.Position, scale * Unit / PixelsPerUnit, alpha: alpha);
     }
 
     public override void DrawAll(Painter painter)
     {
         views.Clear();
         standing.Clear();
-        float half = Inner.X / 2 / Unit + Margin;
-        painter.Parts.Zoom = RestUnit / Unit;
-        foreach (var kid in Kids)
-            if (kid is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half) views.Add(view);
+        float half = LocalSize.X / 2 / Unit + Margin;
+        painter.Parts.Zoom = DefaultUnit / Unit;
+        foreach (var child in Children)
+            if (child is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half) views.Add(view);
         foreach (var view in views) view.Collect(standing);
         Ground?.Collect(standing);
         FindHidden();
         DrawApart(painter);
         Ground?.DrawBelow(painter);
-        Order();
+        SortByDepth();
         foreach (var view in views) view.DrawGround(painter);
         foreach (var (_, index) in order) standing[index].DrawBody(painter);
         foreach (var view in views) view.DrawAbove(painter);
         Ground?.DrawAbove(painter);
         painter.Parts.Zoom = 1;
-        foreach (var kid in Kids)
-            if (kid.Visible) kid.DrawAll(painter);
+        foreach (var child in Children)
+            if (child.Visible) child.DrawAll(painter);
     }
 
-    void Order()
+    void SortByDepth()
     {
         order.Clear();
         for (int i = 0; i < standing.Count; i++) order.Add((standing[i].SortingY, i));
@@ -132,7 +132,7 @@ public sealed class World : Node
         {
             if (view is not CharacterEntityView unit) continue;
             float cover = unit.SortingY;
-            if (unit.MayShineThrough)
+            if (unit.ShowsSilhouette)
                 for (int i = 0; i < count; i++)
                     if (standing[i].SortingY < cover && unit.IsHiddenBy(standing[i])) cover = standing[i].SortingY;
             if (unit.Hide(cover) is { } glimpse) standing.Add(glimpse);
@@ -154,12 +154,12 @@ public sealed class World : Node
         foreach (var view in views)
         {
             var contour = view.Contour;
-            if (!view.IsApart && contour == null) continue;
-            if (!hasBegun) painter.BeginGroups(EntityView.GroupSize(this));
+            if (!view.IsDrawnSeparately && contour == null) continue;
+            if (!hasBegun) painter.BeginFigures(EntityView.GroupSize(this));
             hasBegun = true;
-            contour?.DrawApart(painter);
-            if (view.IsApart) view.DrawApart(painter);
+            contour?.DrawSeparately(painter);
+            if (view.IsDrawnSeparately) view.DrawSeparately(painter);
         }
-        if (hasBegun) painter.EndGroups();
+        if (hasBegun) painter.EndFigures();
     }
 }

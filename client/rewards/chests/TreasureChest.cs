@@ -7,10 +7,10 @@ public static class TreasureChest
 {
     static readonly PerPlayer<Task> opening = new(static () => Task.CompletedTask);
 
-    public static ChestStage Now => ChestStage.Of(UserManager.Instance.Gear);
+    public static ChestStage CurrentStage => ChestStage.Of(UserManager.Instance.Gear);
 
     /// <summary>Number of chests that can be opened: the small ones that the player has keys for, and the big one of a full stage.</summary>
-    public static int Waiting => Now.Keys / ChestStage.KeysOfChest + (Now.IsFull ? 1 : 0);
+    public static int OpenableCount => CurrentStage.Keys / ChestStage.KeysPerChest + (CurrentStage.IsFull ? 1 : 0);
 
     public static bool IsBusy => !opening.Value.IsCompleted;
 
@@ -19,10 +19,11 @@ public static class TreasureChest
     public static async Task<(Outcome Outcome, IReadOnlyList<RewardInfo>? Got)> Open()
     {
         if (IsBusy) return (Outcome.Refused, null);
-        var doing = TapDataStorage.Instance.Do(new OpenChests(Now.Stage, Now.Opened));
+        var doing = TapDataStorage.Instance.Execute(new OpenChests(CurrentStage.Stage, CurrentStage.Opened));
         opening.Value = doing;
         var (outcome, got) = await doing;
         return (outcome, got == null
-            ? null : [RewardInfo.Tickets(got.Tickets), .. got.Parts.Select(static part => RewardInheritInfo.Of(GearPage.Piece(part.Id)!, part.Count))]);
+            ? null : [RewardInfo.Tickets(got.Tickets),
+                .. got.Parts.Select(static part => RewardInheritInfo.Of(HeirloomSets.FindHeirloom(part.Id)!, part.Count))]);
     }
 }

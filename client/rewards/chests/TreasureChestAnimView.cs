@@ -24,7 +24,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
 
     protected override void OnCreate()
     {
-        (place, chestPlace, lidPlace) = (card.At, opened.At, chestLid.At);
+        (place, chestPlace, lidPlace) = (card.Position, opened.Position, chestLid.Position);
         opening.Clicked += LeapOut;
         collectBtn.Clicked += () =>
         {
@@ -32,22 +32,22 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
             else Complete();
         };
         collectAllBtn.Clicked += Complete;
-        Exit = collectAllBtn;
+        CloseButton = collectAllBtn;
     }
 
     public void Show(TreasureChestType chest, IReadOnlyList<RewardInfo> rewards, Action onComplete)
     {
         (this.rewards, this.onComplete, index) = (rewards, onComplete, 0);
         (chestBase.Look, chestLid.Look) = (TreasureChestView.PictureOf(chest, "base_"), TreasureChestView.PictureOf(chest, "lid_"));
-        (opened.At, opened.Scale, opened.Alpha, chestLid.At, chestLid.Turn, chestLid.Alpha) = (chestPlace, 1, 1, lidPlace, 0, 1);
+        (opened.Position, opened.Scale, opened.Alpha, chestLid.Position, chestLid.Rotation, chestLid.Alpha) = (chestPlace, 1, 1, lidPlace, 0, 1);
         ShowCards(false);
         Open();
-        Lid.Shake(opened, LeapOut);
+        ChestOpening.Shake(opened, LeapOut);
     }
 
     void ShowCards(bool areThere)
     {
-        opening.Visible = opening.Solid = !areThere;
+        opening.Visible = opening.TakesTouches = !areThere;
         foreach (var part in (Node[])[card, remaining, collectBtn, collectAllBtn]) part.Visible = areThere;
     }
 
@@ -59,8 +59,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         ShowCards(true);
         opening.Visible = true;
         GUISoundManager.Instance?.PlayOpenChestSound();
-        Lid.Fly(opened, chestLid, () => opening.Visible = false);
-        Turn(below: Mouth, wait: Lid.Flying / 5);
+        ChestOpening.Fly(opened, chestLid, () => opening.Visible = false);
+        Turn(below: Mouth, wait: ChestOpening.Flying / 5);
     }
 
     /// <summary>Shows the current card at once, even if the last one is still moving.</summary>
@@ -71,10 +71,10 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         var reward = rewards[index];
         var piece = reward as RewardInheritInfo;
         (card.Look, cardIcon.Look, nameTxt.Text) = (RewardRow.CellOf(reward), reward.icon, MenuManager.Localization(reward.name));
-        (countTxt.Text, remainingTxt.Text) = ("x" + Numbers.Of(reward.count), "x" + Numbers.Of(rewards.Count - index - 1));
+        (countTxt.Text, remainingTxt.Text) = ("x" + Numbers.Format(reward.count), "x" + Numbers.Format(rewards.Count - index - 1));
         remaining.Visible = index + 1 < rewards.Count;
         (qualityTxt.Visible, inheritObj.Visible, cashObj.Visible) = (piece != null, piece != null, piece == null);
-        if (piece == null) cashCount.Text = Numbers.Of(UserManager.Instance.Cash);
+        if (piece == null) cashCount.Text = Numbers.Format(UserManager.Instance.Cash);
         else
         {
             var (name, quality) = InheritItem.Colours(piece.quality);
@@ -84,7 +84,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         }
         App.Tweens.Kill(card);
         card.Alpha = 0;
-        App.Tweens.Run(card, .3f, t => (card.At, card.Scale, card.Alpha) = (place + new Vector2(0, below * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
+        App.Tweens.Run(card, .3f, t => (card.Position, card.Scale, card.Alpha) =
+            (place + new Vector2(0, below * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
             Ease.OutBack, wait: wait);
     }
 

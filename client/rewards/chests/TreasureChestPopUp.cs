@@ -13,7 +13,7 @@ sealed class TreasureChestPopUp() : Panel("", "treasureChestPopUp")
         var info = TreasureChestInfo.Of(type);
         (nameTxt.Text, icon.Look, cashTxt2.Text) =
             (MenuManager.Localization(info.name), TreasureChestView.PictureOf(type, isLarge: true), $"{info.cashRange[0]}-{info.cashRange[1]}");
-        cards2.Text = "x" + Numbers.Of(info.cardCounts.Sum());
+        cards2.Text = "x" + Numbers.Format(info.cardCounts.Sum());
         for (int i = 0; i < cardTxts.Length; i++)
             (cardTxts[i].Visible, cardTxts[i].Text) =
                 (info.cardCounts[i] > 0, $"x{info.cardCounts[i]} {MenuManager.Localization(TreasureChestInfo.Qualities[i])}");

@@ -16,8 +16,8 @@ public sealed class TreasureChestView()
     [Id] readonly ScrollList way = null!, cardSlots = null!;
 
     /// <summary>All chests on the path. The big chest of a stage comes after its small ones.</summary>
-    static readonly (int Stage, int Step)[] places = [.. ChestStage.Way.SelectMany(
-        static (big, stage) => Enumerable.Range(0, TreasureChestInfo.Of(big).After + 1).Select(step => (stage, step)))];
+    static readonly (int Stage, int Step)[] places = [.. ChestStage.BigChests.SelectMany(
+        static (big, stage) => Enumerable.Range(0, TreasureChestInfo.Of(big).SmallChestsNeeded + 1).Select(step => (stage, step)))];
 
     /// <summary>The visible small chests, each with its index on the path.</summary>
     readonly Dictionary<Node, int> steps = [];
@@ -32,11 +32,11 @@ public sealed class TreasureChestView()
     /// </summary>
     public static void ShowOn(Widget button)
     {
-        var now = TreasureChest.Now;
-        button.Find<Widget>("chestIcon").Look = PictureOf(now.Big);
-        button.Find<Widget>("chestProgress").Text = $"{MenuManager.Localization(TreasureChestInfo.Of(now.Big).name)} {now.Opened}/{now.Need}";
-        int chests = TreasureChest.Waiting;
-        (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
+        var now = TreasureChest.CurrentStage;
+        button.Find<Widget>("chestIcon").Look = PictureOf(now.BigChest);
+        button.Find<Widget>("chestProgress").Text = $"{MenuManager.Localization(TreasureChestInfo.Of(now.BigChest).name)} {now.Opened}/{now.SmallChestsNeeded}";
+        int chests = TreasureChest.OpenableCount;
+        (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.FormatForDot(chests));
     }
 
     public static string PictureOf(TreasureChestType type, bool isLarge = false) => PictureOf(type, isLarge ? "big_" : "");
@@ -46,46 +46,47 @@ public sealed class TreasureChestView()
 
     protected override void OnCreate()
     {
-        treasureChestPopUp = Inside("treasureChestPopUp", new TreasureChestPopUp());
-        treasureChestAnimView = Inside("treasureChestAnimView", new TreasureChestAnimView());
+        treasureChestPopUp = AddWindow("treasureChestPopUp", new TreasureChestPopUp());
+        treasureChestAnimView = AddWindow("treasureChestAnimView", new TreasureChestAnimView());
         (way.Bind, way.Count) = (ShowPlace, places.Length);
-        way.OnTap(i => treasureChestPopUp.Show(ChestStage.Way[places[i].Stage]), "big");
+        way.OnTap(i => treasureChestPopUp.Show(ChestStage.BigChests[places[i].Stage]), "big");
         cardSlots.Bind = ShowSlot;
-        openSmallTreasureChestBtn.OnTap(OpenChest);
-        openBigTreasureChestBtn.OnTap(OpenChest);
+        openSmallTreasureChestBtn.OnTapAsync(OpenChest);
+        openBigTreasureChestBtn.OnTapAsync(OpenChest);
     }
 
     protected override void OnShow()
     {
         UpdateUI();
-        way.Offset = way.Step.X * Array.IndexOf(places, (TreasureChest.Now.Stage, 0));  // scrolls to the player's position if the path is wider than the window
+        way.Offset = way.Step.X * Array.IndexOf(places,
+            (TreasureChest.CurrentStage.Stage, 0));  // scrolls to the player's position if the path is wider than the window
     }
 
-    protected override void OnNews() => UpdateUI();
+    protected override void OnDataChanged() => UpdateUI();
 
     void UpdateUI()
     {
-        var now = TreasureChest.Now;
-        keyTxt.Text = Numbers.Of(now.Keys);
+        var now = TreasureChest.CurrentStage;
+        keyTxt.Text = Numbers.Format(now.Keys);
         way.Refresh();
 
-        offered = TreasureChestInfo.Of(now.Next);
+        offered = TreasureChestInfo.Of(now.NextChest);
         (iconImg.Look, chestNameTxt.Text, cashCountTxt.Text) =
-            (PictureOf(now.Next, isLarge: true), MenuManager.Localization(offered.name), $"{offered.cashRange[0]}-{offered.cashRange[1]}");
+            (PictureOf(now.NextChest, isLarge: true), MenuManager.Localization(offered.name), $"{offered.cashRange[0]}-{offered.cashRange[1]}");
         cardSlots.Count = offered.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();
 
         (slider.Fill, keyProgressBarValueTxt.Text) =
-            (Math.Min(1, (float)now.Keys / ChestStage.KeysOfChest), $"{now.Keys}/{ChestStage.KeysOfChest}");
+            (Math.Min(1, (float)now.Keys / ChestStage.KeysPerChest), $"{now.Keys}/{ChestStage.KeysPerChest}");
         (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!now.IsFull, !now.IsFull, now.IsFull);
-        App.Screens.Dress(openSmallTreasureChestBtn, now.Openable > 0 ? "btn_gold" : "btn_disabled");  // a grey button still says what is missing
-        (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (now.Openable > 0, Numbers.OnDot(now.Openable));
+        App.Screens.ApplyLook(openSmallTreasureChestBtn, now.Openable > 0 ? "btn_gold" : "btn_disabled");  // a grey button still says what is missing
+        (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (now.Openable > 0, Numbers.FormatForDot(now.Openable));
     }
 
     void ShowPlace(Node row, int i)
     {
-        var (now, (stage, step)) = (TreasureChest.Now, places[i]);
-        var (type, need) = (ChestStage.Way[stage], TreasureChestInfo.Of(ChestStage.Way[stage]).After);
+        var (now, (stage, step)) = (TreasureChest.CurrentStage, places[i]);
+        var (type, need) = (ChestStage.BigChests[stage], TreasureChestInfo.Of(ChestStage.BigChests[stage]).SmallChestsNeeded);
         int opened = stage < now.Stage ? need : stage == now.Stage ? now.Opened : 0;
         bool isBig = step == need, isBehind = stage < now.Stage || step < opened;
         (row.Find("walked").Visible, row.Find("small").Visible, row.Find("big").Visible, row.Find("progressTxt").Visible) = (isBehind, !isBig, isBig, isBig);
@@ -99,15 +100,15 @@ public sealed class TreasureChestView()
     {
         var quality = (InheritQuality)(i + 1);
         row.Find<Widget>("cell").Look = RewardRow.CellOf(quality);
-        row.Find<Widget>("icon").Look = InheritItem.Picture(GearPage.PiecesOf(quality).First());
-        row.Find<Widget>("cardCountTxt").Text = "x" + Numbers.Of(offered.cardCounts[i]);
+        row.Find<Widget>("icon").Look = InheritItem.Picture(HeirloomSets.GetHeirlooms(quality).First());
+        row.Find<Widget>("cardCountTxt").Text = "x" + Numbers.Format(offered.cardCounts[i]);
     }
 
     /// <summary>Lets the small chests that the player has keys for pulse one after the other, or the big chest if it can be opened.</summary>
     protected override void OnUpdate(float passed)
     {
         time += passed;
-        var now = TreasureChest.Now;
+        var now = TreasureChest.CurrentStage;
         foreach (var (small, i) in steps)
             small.Scale = places[i].Stage == now.Stage && places[i].Step - now.Opened is >= 0 and var next && next < now.Openable
                 ? 1 + PulseSize * Pulse(time - next * PulseTime, now.Openable * PulseTime + 1) : 1;
@@ -118,18 +119,18 @@ public sealed class TreasureChestView()
 
     async Task OpenChest()
     {
-        if (TreasureChest.Now is { Openable: 0, IsFull: false })
+        if (TreasureChest.CurrentStage is { Openable: 0, IsFull: false })
         {
-            Say("钥匙不足");
+            ShowToast("钥匙不足");
             return;
         }
-        App.Tweens.Run(iconImg, .4f, t => iconImg.Turn = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0, Screen.Motion.Ease.Linear);
-        var chest = TreasureChest.Now.Next;
+        App.Tweens.Run(iconImg, .4f, t => iconImg.Rotation = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0, Screen.Motion.Ease.Linear);
+        var chest = TreasureChest.CurrentStage.NextChest;
         var (outcome, got) = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
-        foreach (var reward in got ?? []) Flight.Hold(Scene, reward);
-        if (got == null) Say(outcome.Why(Wanted.Chest));
-        else treasureChestAnimView.Show(chest, got, () => Of<ClaimRewardsView>(Scene).Show(got));
+        foreach (var reward in got ?? []) RewardFlight.DelayBalance(Scene, reward);
+        if (got == null) ShowToast(outcome.GetFailureText(FailureTexts.Chest));
+        else treasureChestAnimView.Show(chest, got, () => GetOrCreate<ClaimRewardsView>(Scene).Show(got));
     }
 }

@@ -32,10 +32,10 @@ sealed class BattlePass
         var left = pass.Season.seasonEndTime - DateTimeUtil.GetWorldTime();
         if (left < TimeSpan.Zero) left = default;
         timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);
-        var next = pass.Gained(levels: 1).FirstOrDefault();
+        var next = pass.GetRewardsOfNextLevels(levels: 1).FirstOrDefault();
         nextImg.Visible = nextTxt.Visible = next != null;
-        if (next != null) (nextImg.Look, nextTxt.Text) = (next.icon, "+" + Numbers.Of(next.count));
+        if (next != null) (nextImg.Look, nextTxt.Text) = (next.icon, "+" + Numbers.Format(next.count));
         int waiting = pass.CanClaimLevelRewardsCount();
-        (greenDot.Visible, greenDotCountTxt.Text) = (waiting > 0, Numbers.OnDot(waiting));
+        (greenDot.Visible, greenDotCountTxt.Text) = (waiting > 0, Numbers.FormatForDot(waiting));
     }
 }

@@ -17,11 +17,11 @@ public sealed class BattlePassManager
     /// the player signs in again, and while a purchase window for it is open.
     /// </summary>
     public SeasonPass Season =>
-        buying is ({ IsOpen: true }, var wanted) && Player.Season.Numbered(wanted) is { } held ? held
-            : Player.Season.Numbered(Rules.Season.At(Player.Begun).Id) is { Waiting: > 0 } own ? own : Player.Season;
+        buying is ({ IsOpen: true }, var wanted) && Player.Season.FindSeason(wanted) is { } held ? held
+            : Player.Season.FindSeason(Rules.Season.At(Player.SignedInAt).Id) is { UnclaimedLevels: > 0 } own ? own : Player.Season;
 
     /// <summary>Makes purchases in this window count for the season that is shown now, until the window closes.</summary>
-    public void SellIn(Panel window) => buying = (window, Season.seasonId);
+    public void SellCurrentSeasonIn(Panel window) => buying = (window, Season.seasonId);
 
     /// <summary>Whether the season has ended. Its rewards can still be claimed, but nothing more is sold for it.</summary>
     public bool IsOver => Season.seasonEndTime <= DateTimeUtil.GetWorldTime();
@@ -30,13 +30,13 @@ public sealed class BattlePassManager
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
 
     /// <summary>Whether the signed-in player's season has loaded.</summary>
-    public bool IsKnown => Store.Own(SeasonPass.Class) != null;
+    public bool IsKnown => Store.GetOwn(SeasonPass.Class) != null;
 
     /// <summary>Whether an action is in progress. Further presses are ignored until it has ended.</summary>
     public bool IsBusy => !busy.IsCompleted;
 
     /// <summary>Waits until the current action has ended, successfully or not.</summary>
-    public async Task Rest()
+    public async Task WaitUntilIdle()
     {
         while (IsBusy) await busy.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
     }
@@ -44,13 +44,13 @@ public sealed class BattlePassManager
     public bool IsExistReward() => CanClaimLevelRewardsCount() > 0;
 
     /// <summary>Returns the number of levels with unclaimed rewards.</summary>
-    public int CanClaimLevelRewardsCount() => IsKnown ? Season.Waiting : 0;
+    public int CanClaimLevelRewardsCount() => IsKnown ? Season.UnclaimedLevels : 0;
 
     /// <summary>All rewards that can be claimed, free ones first.</summary>
     public BattlePassRewardInfo[] Open => [.. Config.ordinary.Concat(Config.elite).Where(reward => Season.IsClaimable(reward.level, reward.isElite))];
 
     /// <summary>Returns the rewards that the next levels would bring.</summary>
-    public List<RewardInfo> Gained(int levels) =>
+    public List<RewardInfo> GetRewardsOfNextLevels(int levels) =>
         Merge(Config.ordinary.Concat(Season.isBuyElite ? Config.elite : [])
             .Where(reward => reward.level > Season.level && reward.level <= Season.level + levels).Select(BattlePassRewards.Shown));
 
@@ -59,10 +59,10 @@ public sealed class BattlePassManager
 
     // ---- actions
 
-    async Task<(Outcome, T?)> RunAlone<T>(Deed<T> deed)
+    async Task<(Outcome, T?)> RunAlone<T>(PlayerAction<T> deed)
     {
         if (IsBusy || !IsKnown) return (Outcome.Failed, default);
-        var doing = Store.Do(deed);
+        var doing = Store.Execute(deed);
         busy = doing;
         return await doing;
     }
@@ -77,15 +77,15 @@ public sealed class BattlePassManager
                 .ToLookup(static reward => reward.isElite, static reward => reward.level));
         var (outcome, got) = others.Count == 0
             ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))
-                ? Outcome.Done : Outcome.Already, []) : await RunAlone(new ClaimLevels(Season.seasonId, [.. others[false]], [.. others[true]]));
+                ? Outcome.Done : Outcome.AlreadyDone, []) : await RunAlone(new ClaimSeasonRewards(Season.seasonId, [.. others[false]], [.. others[true]]));
         return (outcome, outcome != Outcome.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
     }
 
     /// <summary>Claims the player's choice from the hero chest.</summary>
     /// <param name="hero">name of the hero; "" for coins</param>
-    public async Task<Outcome> TakeChest(string hero) => (await RunAlone(new ChooseHero(Season.seasonId, hero))).Item1;
+    public async Task<Outcome> ClaimChest(string hero) => (await RunAlone(new ClaimHeroChest(Season.seasonId, hero))).Item1;
 
-    public async Task<Outcome> Signin() => (await RunAlone(new SignInWeek(Season.seasonId))).Item1;
+    public async Task<Outcome> Signin() => (await RunAlone(new ClaimWeeklyExperience(Season.seasonId))).Item1;
 
     public async Task<Outcome> BuyElite(int price) => (await RunAlone(new BuyElite(Season.seasonId, price))).Item1;
 

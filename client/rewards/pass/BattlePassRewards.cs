@@ -7,11 +7,11 @@ namespace Velmora.Client.Rewards;
 static class BattlePassRewards
 {
     static readonly Lazy<Row> shipped = new(static () => new(new(BattlePassRewardConfig.Class, "", 0, 0,
-        JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(DataPath.Of("online", "season.json")), Edition.Comments)!)));
+        JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(DataPath.Combine("online", "season.json")), Edition.JsonOptions)!)));
 
     /// <summary>The rewards of the current server; before the sign-in, those that come with the client.</summary>
     public static BattlePassRewardConfig Shipped =>
-        (TapDataStorage.Instance.Everybodys(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value).As<BattlePassRewardConfig>();
+        (TapDataStorage.Instance.GetGlobalRows(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value).As<BattlePassRewardConfig>();
 
     /// <summary>The hero or skin among this season's rewards, and the level that it needs.</summary>
     public static (RewardHeroInfo Reward, int Level)? Look =>
@@ -20,5 +20,5 @@ static class BattlePassRewards
 
     public static RewardInfo Shown(BattlePassRewardInfo reward) =>
         reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest")
-            : RewardInfo.Of(Shipped.GiftOf(reward, BattlePassManager.Instance.Season.seasonId));
+            : RewardInfo.Of(Shipped.GetReward(reward, BattlePassManager.Instance.Season.seasonId));
 }

@@ -27,11 +27,11 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         scrollRect.Bind = (cell, i) => ShowLevel(cell, i + 1);
         foreach (var (lane, isElite) in ((string, bool)[])[("ordinaryReward", false), ("eliteReward", true)])
         {
-            scrollRect.OnPress(i => ClaimRewards(Config.Of(i + 1, isElite)), lane);
-            grandPrize.Find<Widget>(lane).OnTap(() => ClaimRewards(Config.Of(currentGrandPrizeLevel, isElite)));
+            scrollRect.OnTapAsync(i => ClaimRewards(Config.Of(i + 1, isElite)), lane);
+            grandPrize.Find<Widget>(lane).OnTapAsync(() => ClaimRewards(Config.Of(currentGrandPrizeLevel, isElite)));
         }
         scrollRect.Count = SeasonPass.maxLevel;
-        allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
+        allCollectionBtn.OnTapAsync(() => ClaimRewards(Pass.Open));
         stage = new(starCat);
         star.Clicked += () => scrollRect.Offset = (BattlePassRewards.Look!.Value.Level - 2) * scrollRect.Step.X;
         buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
@@ -59,7 +59,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     {
         ShowSeasonLook();
         (levelText.Text, xpText.Text, xpFill.Fill) =
-            (Numbers.Of(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
+            (Numbers.Format(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
         (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) =
             (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel && !Pass.IsOver);
         if (Pass.Season.level != scrolledTo) ScrollToLevel();
@@ -70,7 +70,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     /// <summary>Shows the next big reward beyond the visible part of the path.</summary>
     protected override void OnUpdate(float time)
     {
-        float seen = scrollRect.Offset + scrollRect.Inner.X;
+        float seen = scrollRect.Offset + scrollRect.LocalSize.X;
         int next = Math.Min(((int)(seen / (scrollRect.Step.X * PrizeEvery)) + 1) * PrizeEvery, SeasonPass.maxLevel);
         if (next != currentGrandPrizeLevel) ShowLevel(grandPrize, currentGrandPrizeLevel = next);
     }
@@ -78,7 +78,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     void ShowLevel(Node cell, int level)
     {
         bool isPrize = cell == grandPrize, isReached = level <= Pass.Season.level;
-        cell.Find<Widget>("levelText").Text = isPrize ? Numbers.Level(level) : Numbers.Of(level);
+        cell.Find<Widget>("levelText").Text = isPrize ? Numbers.Level(level) : Numbers.Format(level);
         if (!isPrize) (cell.Find<Widget>("path").Look, cell.Find<Widget>("node").Look) =
             (isReached ? ReachedLook : UnreachedLook, isReached ? "node_on" : "node_off");
         ShowReward(cell.Find("ordinaryReward"), Config.Of(level, isElite: false), isReached);
@@ -95,29 +95,29 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         (icon.Visible, cat.Visible) = (shown is not RewardHeroInfo, shown is RewardHeroInfo);
         if (shown is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
         else icon.Look = shown.icon;
-        place.Find<Widget>("rewardCountText").Text = shown is RewardHeroInfo ? MenuManager.Localization("皮肤") : Numbers.Of(shown.count);
+        place.Find<Widget>("rewardCountText").Text = shown is RewardHeroInfo ? MenuManager.Localization("皮肤") : Numbers.Format(shown.count);
         (place.Find("claimBtn").Visible, place.Find("notUnlocked").Visible, place.Find("received").Visible) = (isOpen, !isUnlocked, isUnlocked && !isOpen);
     }
 
     /// <summary>Claims rewards, after the previous claim has ended, because that may have included some of them.</summary>
     async Task ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
-        await Pass.Rest();
+        await Pass.WaitUntilIdle();
         BattlePassRewardInfo[] rewards = [.. wanted.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
         if (rewards.Length == 0) return;
         var (outcome, got) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
         changed();
-        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.Why(Wanted.Reward), "", MessageLevel.None);
-        else Panel.Of<ClaimRewardsView>(Scene).Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
+        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
+        else Panel.GetOrCreate<ClaimRewardsView>(Scene).Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
     }
 
     async Task<bool> Choose(string name)
     {
-        var outcome = await Pass.TakeChest(name);
+        var outcome = await Pass.ClaimChest(name);
         if (IsDestroyed) return true;
         changed();
-        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.Why(Wanted.Reward), "", MessageLevel.None);
+        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
         return outcome == Outcome.Done;
     }
 }

@@ -24,7 +24,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
         tasks.Bind = ShowTask;
         leftArrow.Clicked += () => OnChangeCycle(-1);
         rightArrow.Clicked += () => OnChangeCycle(1);
-        signin.OnTap(OnSignin);
+        signin.OnTapAsync(OnSignin);
     }
 
     protected override void OnShow()
@@ -42,8 +42,8 @@ public sealed class BattlePassTaskView(Action changed) : Component
     public void Refresh()
     {
         var week = Pass.Season.GetWeeklyTasks(cycle);
-        levelTxt.Text = Numbers.Of(Pass.Season.level);
-        levelNameTxt.Text = MenuManager.Localization("战令等级") + Numbers.Of(Pass.Season.level);
+        levelTxt.Text = Numbers.Format(Pass.Season.level);
+        levelNameTxt.Text = MenuManager.Localization("战令等级") + Numbers.Format(Pass.Season.level);
         expOnlineTxt.Text = $"{MenuManager.Localization("本周经验上限")}{Yellow}{week.exp}</color>/{SeasonPass.canGainedMaxExp}";
         cycleTxt.Text = string.Format(MenuManager.Localization("第{0}周任务"), cycle);
         var left = Pass.Season.thisWeekEndTime - DateTimeUtil.GetWorldTime();
@@ -61,7 +61,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
         var task = Pass.Season.GetWeeklyTasks(cycle).taskInfos[i];
         if (BattlePassTasks.GetBattlePassTask(task.id, out bool isWeekly) is not { } rules) return;
         row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";                   // once a week, or repeatable
-        row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
+        row.Find<Widget>("expTxt").Text = Numbers.Format(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
         string what = string.Format(MenuManager.Localization(rules.content), rules.maxProgress);
         row.Find<Widget>("titleTxt").Text = $"{what} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
         row.Find<Widget>("resultTxt").Text = cycle < Current ? MenuManager.Localization("已结束")
@@ -75,7 +75,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
         var outcome = await Pass.Signin();
         if (IsDestroyed) return;
         changed();
-        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.Why(Wanted.Reward), "", MessageLevel.None);
-        else Panel.Of<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(worth));
+        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
+        else Panel.GetOrCreate<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(worth));
     }
 }

@@ -17,7 +17,7 @@ public sealed class BattlePassView()
         rewardsView = Widgets.Find("rewardsView").Attach(new BattlePassRewardsView(Refresh));
         taskView = Widgets.Find("taskView").Attach(new BattlePassTaskView(Refresh));
         pages = new(Widgets, ["toggle0", "toggle1"], ["rewardsView", "taskView"]);
-        rewardsView.AddWindows(Inside("BuyBattlePassView", new BuyBattlePassView(Refresh)), Inside("buyElitePassView", new BuyElitePassView(Refresh)));
+        rewardsView.AddWindows(AddWindow("BuyBattlePassView", new BuyBattlePassView(Refresh)), AddWindow("buyElitePassView", new BuyElitePassView(Refresh)));
     }
 
     /// <summary>Does nothing before the season has loaded.</summary>
@@ -30,11 +30,11 @@ public sealed class BattlePassView()
         rewardsView.ScrollToLevel();
     }
 
-    protected override void OnNews() => Refresh();
+    protected override void OnDataChanged() => Refresh();
 
     void Refresh()
     {
-        seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Of(Pass.Season.seasonId));
+        seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Format(Pass.Season.seasonId));
         endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {DateTimeUtil.ShortDate(DateTimeUtil.Local(Pass.Season.seasonEndTime))}";
         signInRedDots.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
         rewardsView.Refresh();

@@ -25,18 +25,19 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         slider.Changed += share => Choose(1 + (int)MathF.Round(share * (MaxLevels - 1)), isDragged: true);
         minus.Clicked += () => Step(-1);
         plus.Clicked += () => Step(1);
-        buy.OnTap(OnBuyLevel);
-        previews.Bind = (row, i) => (row.Find<Widget>("iconImg").Look, row.Find<Widget>("countText").Text) = (shown[i].icon, "x" + Numbers.Of(shown[i].count));
+        buy.OnTapAsync(OnBuyLevel);
+        previews.Bind = (row, i) => (row.Find<Widget>("iconImg").Look, row.Find<Widget>("countText").Text) =
+            (shown[i].icon, "x" + Numbers.Format(shown[i].count));
     }
 
     public override void Open()
     {
         if (Pass.IsOver)
         {
-            Say("已结束");
+            ShowToast("已结束");
             return;
         }
-        Pass.SellIn(this);
+        Pass.SellCurrentSeasonIn(this);
         Choose(1);
         base.Open();
     }
@@ -47,7 +48,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         changed();
     }
 
-    protected override void OnNews() => Choose(Math.Max(buyLevel, 1));
+    protected override void OnDataChanged() => Choose(Math.Max(buyLevel, 1));
 
     void Step(int step) => Choose(Math.Clamp(buyLevel + step, 1, MaxLevels));
 
@@ -56,9 +57,9 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         buyLevel = Math.Min(count, MaxLevelsNow);
         if (!isDragged) slider.Set((buyLevel - 1f) / (MaxLevels - 1), silent: true);
         tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>", $"{Gold}{Pass.Season.level + buyLevel}</color>");
-        priceText.Text = Numbers.Of(buyLevel * SeasonPass.unitPrice);
-        PriceTag.Dress(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
-        shown = Pass.Gained(buyLevel);
+        priceText.Text = Numbers.Format(buyLevel * SeasonPass.unitPrice);
+        PriceTag.ApplyStyle(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
+        shown = Pass.GetRewardsOfNextLevels(buyLevel);
         previews.Count = shown.Count;
         previews.Size.X = shown.Count * previews.Step.X - (previews.Step.X - 176);
         previews.Refresh();
@@ -68,19 +69,19 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     {
         if (Pass.IsBusy)
         {
-            Say("请勿重复点击");
+            ShowToast("请勿重复点击");
             return;
         }
         // From here on, changes of the slider belong to the next purchase.
         var outcome = await Pass.BuyLevels(buyLevel);
-        if (!IsDestroyed) Tell(this, outcome);
+        if (!IsDestroyed) ShowOutcome(this, outcome);
     }
 
     /// <summary>Shows the outcome of a purchase. If the player has got the item, the page closes.</summary>
-    internal static void Tell(Panel page, Outcome outcome)
+    internal static void ShowOutcome(Panel page, Outcome outcome)
     {
         if (outcome == Outcome.Done) GUISoundManager.Instance?.PlayPurchaseSound();
-        MessagesUI.AddTo(page.Scene).AddMessage(outcome == Outcome.Done ? "购买成功" : outcome.Why(Wanted.Pass), "", MessageLevel.None);
-        if (outcome is Outcome.Done or Outcome.Already) page.Close();
+        MessagesUI.AddTo(page.Scene).AddMessage(outcome == Outcome.Done ? "购买成功" : outcome.GetFailureText(FailureTexts.Pass), "", MessageLevel.None);
+        if (outcome is Outcome.Done or Outcome.AlreadyDone) page.Close();
     }
 }

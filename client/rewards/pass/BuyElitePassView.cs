@@ -10,33 +10,33 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
 
     protected override void OnCreate()
     {
-        place = (elite.At.X, (elite.At.X + eliteMore.At.X) / 2);
-        (elitePrice.Text, eliteMorePrice.Text) = (Numbers.Of(SeasonPass.ElitePrice), Numbers.Of(SeasonPass.EliteLevelsPrice));
-        elite.OnTap(() => OnBuyElitePass(SeasonPass.ElitePrice));
-        eliteMore.OnTap(() => OnBuyElitePass(SeasonPass.EliteLevelsPrice));
+        place = (elite.Position.X, (elite.Position.X + eliteMore.Position.X) / 2);
+        (elitePrice.Text, eliteMorePrice.Text) = (Numbers.Format(SeasonPass.ElitePrice), Numbers.Format(SeasonPass.EliteLevelsPrice));
+        elite.OnTapAsync(() => OnBuyElitePass(SeasonPass.ElitePrice));
+        eliteMore.OnTapAsync(() => OnBuyElitePass(SeasonPass.EliteLevelsPrice));
     }
 
     public override void Open()
     {
-        if (Pass.Season.isBuyElite) Say("已购买精英战令");
-        else if (Pass.IsOver) Say("已结束");
+        if (Pass.Season.isBuyElite) ShowToast("已购买精英战令");
+        else if (Pass.IsOver) ShowToast("已结束");
         else
         {
             if (BattlePassRewards.Look is { } look) prize.Look = $"cat/{look.Reward.Look}:show";
-            OnNews();
-            Pass.SellIn(this);
+            OnDataChanged();
+            Pass.SellCurrentSeasonIn(this);
             base.Open();
         }
     }
 
-    protected override void OnNews()
+    protected override void OnDataChanged()
     {
         int levels = Pass.Season.EliteLevels;
         eliteMore.Visible = levels * SeasonPass.unitPrice >= SeasonPass.EliteLevelsPrice - SeasonPass.ElitePrice;
-        elite.At.X = eliteMore.Visible ? place.Beside : place.Alone;
+        elite.Position.X = eliteMore.Visible ? place.Beside : place.Alone;
         eliteLevels.Text = $"+{levels} {MenuManager.Localization("Lv").Trim()}";
-        PriceTag.Dress(elite, "btn_blue", SeasonPass.ElitePrice <= UserManager.Instance.Voucher);
-        PriceTag.Dress(eliteMore, "btn_gold", SeasonPass.EliteLevelsPrice <= UserManager.Instance.Voucher);
+        PriceTag.ApplyStyle(elite, "btn_blue", SeasonPass.ElitePrice <= UserManager.Instance.Voucher);
+        PriceTag.ApplyStyle(eliteMore, "btn_gold", SeasonPass.EliteLevelsPrice <= UserManager.Instance.Voucher);
     }
 
     public override void Close()
@@ -49,10 +49,10 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
     {
         if (Pass.IsBusy)
         {
-            Say("请勿重复点击");
+            ShowToast("请勿重复点击");
             return;
         }
         var outcome = await Pass.BuyElite(price);
-        if (!IsDestroyed) BuyBattlePassView.Tell(this, outcome);
+        if (!IsDestroyed) BuyBattlePassView.ShowOutcome(this, outcome);
     }
 }

@@ -11,7 +11,7 @@ sealed class FirstWeekRewardsView
     [Id] readonly Widget tipsTxt = null!, receiveBtn = null!;
 
     readonly Node panel;
-    SignInDays days = null!;
+    SignInProgress days = null!;
     RewardInfo?[] gifts = [];
     (int Day, RewardHeroInfo Look)[] shown = [];
 
@@ -21,25 +21,25 @@ sealed class FirstWeekRewardsView
         IdAttribute.Bind(this, panel);
         var cross = panel.Find<Widget>("close");
         cross.Clicked += close;
-        cross.Attach(new WayOut());
+        cross.Attach(new KeyShortcut());
         receiveBtn.Clicked += () => claim(receiveBtn);
         rewardsItems.Bind = ShowGift;
-        rewardsItems.OnTap(day => { if (day == days.Next) claim((Widget)rewardsItems.Kids[day]); });
+        rewardsItems.OnTap(day => { if (day == days.NextReward) claim((Widget)rewardsItems.Children[day]); });
         displayRewardsItems.Bind = ShowLook;
     }
 
     public bool IsShown { set => panel.Visible = value; }
 
-    public void Show(SignInDays days)
+    public void Show(SignInProgress days)
     {
         this.days = days;
-        gifts = [.. Enumerable.Range(0, SignInDays.Length).Select(day => days.GiftOf(day) is { } gift ? RewardInfo.Of(gift) : null)];
+        gifts = [.. Enumerable.Range(0, SignInProgress.Length).Select(day => days.GetReward(day) is { } gift ? RewardInfo.Of(gift) : null)];
         shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo).Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
-        tipsTxt.Text = days.Period is var (from, to)
+        tipsTxt.Text = days.EventPeriod is var (from, to)
             ? string.Format(CultureInfo.InvariantCulture, "{0}{1:yyyy.MM.dd}~{2:yyyy.MM.dd}", MenuManager.Localization("活动时间")
                 + LocalizationUtil.Colon, DateTimeUtil.Local(from), DateTimeUtil.Local(to)) : "";
-        receiveBtn.Enabled = days.Next != null;
-        (rewardsItems.Count, displayRewardsItems.Count) = (SignInDays.Length, shown.Length);
+        receiveBtn.Enabled = days.NextReward != null;
+        (rewardsItems.Count, displayRewardsItems.Count) = (SignInProgress.Length, shown.Length);
         rewardsItems.Refresh();
         displayRewardsItems.Refresh();
     }
@@ -52,20 +52,21 @@ sealed class FirstWeekRewardsView
     {
         var gift = gifts[day];
         // Highlight today's reward, whether it is waiting or has been claimed.
-        bool isClaimed = day < days.Claimed, isToday = day == (days.Next ?? days.Claimed - 1);
+        bool isClaimed = day < days.ClaimedCount, isToday = day == (days.NextReward ?? days.ClaimedCount - 1);
         (row.Find("checkMark").Visible, row.Find("lightObj").Visible) = (isClaimed, isToday);
         row.Find<Widget>("face").Look = isToday ? "row_own" : "row";
         row.Find("heroImg").Alpha = isClaimed ? .35f : 1;
         row.Find<Widget>("titleTxt").Text = Title(day);
         row.Find<Widget>("heroImg").Look = gift?.icon ?? "";
-        row.Find<Widget>("contentTxt").Text = gift is RewardHeroInfo ? MenuManager.Localization(gift.name) : gift == null ? "" : Numbers.Of(gift.count);
+        row.Find<Widget>("contentTxt").Text = gift is RewardHeroInfo ? MenuManager.Localization(gift.name) : gift == null ? "" : Numbers.Format(gift.count);
     }
 
     void ShowLook(Node row, int i)
     {
         var (day, look) = shown[i];
         row.Find<Widget>("titleTxt").Text = Title(day);
-        if (row.Seek("image") is Widget still) Figure.InPlaceOf(still, row.Scene!.App.Looks.Get("puppets/" + look.Look)).Player.Play("idle", loops: true);
-        else row.Find<Figure>("image").Player.Look = row.Scene!.App.Looks.Get("puppets/" + look.Look);
+        if (row.FindOrNull("image") is Widget still)
+            PuppetNode.Replace(still, row.Scene!.App.PuppetFiles.Get("puppets/" + look.Look)).Player.Play("idle", loops: true);
+        else row.Find<PuppetNode>("image").Player.Puppet = row.Scene!.App.PuppetFiles.Get("puppets/" + look.Look);
     }
 }

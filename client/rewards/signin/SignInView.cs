@@ -9,12 +9,12 @@ public sealed class SignInView()
     [Id] readonly Node content = null!;
     [Id] readonly Widget[] signInItems = null!;
     FirstWeekRewardsView firstWeek = null!;
-    SignInDays days = null!;
+    SignInProgress days = null!;
     bool isClaiming;
 
     /// <summary>Null before the player has come in.</summary>
-    public static SignInDays? Days => TapDataStorage.Instance is var store && store.Own(Account.Class) is { } account && store.IsKnown<SignInRewards>()
-        ? new(account.As<Account>(), account.CreatedAt, store.Own<SignInRewards>(), DateTimeUtil.GetBeiJingTime()) : null;
+    public static SignInProgress? Days => TapDataStorage.Instance is var store && store.GetOwn(Account.Class) is { } account && store.IsKnown<SignInRewards>()
+        ? new(account.As<Account>(), account.CreatedAt, store.GetOwn<SignInRewards>(), DateTimeUtil.GetBeiJingTime()) : null;
 
     protected override void OnCreate()
     {
@@ -32,15 +32,15 @@ public sealed class SignInView()
     }
 
     /// <summary>Another device may have claimed today's present, or the next day has begun.</summary>
-    protected override void OnNews()
+    protected override void OnDataChanged()
     {
         if (IsOpen) Open();
     }
 
-    public void Show(SignInDays days)
+    public void Show(SignInProgress days)
     {
         // Players get no rewards before they have completed the tutorial match.
-        if (IsDestroyed || !NoviceGuidanceView.LeavesHimAlone) return;
+        if (IsDestroyed || !NoviceGuidanceView.AllowsPopUps) return;
         this.days = days;
         (content.Visible, firstWeek.IsShown) = (!days.IsFirstWeek, days.IsFirstWeek);
         if (days.IsFirstWeek) firstWeek.Show(days);
@@ -48,31 +48,31 @@ public sealed class SignInView()
         base.Open();
     }
 
-    static void ShowDay(Widget tile, SignInDays days, int day)
+    static void ShowDay(Widget tile, SignInProgress days, int day)
     {
-        bool isClaimed = day < days.Claimed, isToday = day == days.Next;
-        tile.Find<Widget>("valueTxt").Text = Numbers.Of(days.GiftOf(day)!.Count);
+        bool isClaimed = day < days.ClaimedCount, isToday = day == days.NextReward;
+        tile.Find<Widget>("valueTxt").Text = Numbers.Format(days.GetReward(day)!.Count);
         (tile.Find("mask").Visible, tile.Find("done").Visible, tile.Find("tips").Visible) = (isClaimed, isClaimed, isToday);
         tile.Find<Widget>("face").Look = isToday ? "row_own" : "row";
     }
 
     /// <param name="from">the widget of the reward</param>
-    void Claim(Widget from) => _ = Press.Run(from, async () =>
+    void Claim(Widget from) => _ = PressHandler.Run(from, async () =>
     {
-        if (isClaiming || days.Next is not { } day) return;
+        if (isClaiming || days.NextReward is not { } day) return;
         isClaiming = true;
         try
         {
-            var wanted = days.GiftOf(day);
-            var (outcome, got) = await Waiting.For(Node, TapDataStorage.Instance.Do(new ClaimDay(day)));
+            var wanted = days.GetReward(day);
+            var (outcome, got) = await LoadingOverlay.For(Node, TapDataStorage.Instance.Execute(new ClaimSignInReward(day)));
             if (IsDestroyed) return;
-            if (outcome is not (Outcome.Done or Outcome.Already))
+            if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
             {
-                Say(outcome.Why(Wanted.Reward));
+                ShowToast(outcome.GetFailureText(FailureTexts.Reward));
                 return;
             }
             Widgets.Visible = false;
-            if (got == null) Say("已领取");
+            if (got == null) ShowToast("已领取");
             else Celebrate(from, RewardInfo.Of(wanted!), RewardInfo.Of(got));
         }
         finally { isClaiming = false; }
@@ -80,11 +80,11 @@ public sealed class SignInView()
 
     void Celebrate(Widget from, RewardInfo wanted, RewardInfo got)
     {
-        if (got is RewardHeroInfo look) Of<ClaimRewardsView>(Scene).ShowNew(look);
+        if (got is RewardHeroInfo look) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
         else
         {
-            Say(Present.Says(wanted, got));
-            Flight.Unwrap(Scene, got, from.Place.Middle);
+            ShowToast(RewardTexts.GetMessage(wanted, got));
+            RewardFlight.Unwrap(Scene, got, from.Bounds.Middle);
         }
     }
 }

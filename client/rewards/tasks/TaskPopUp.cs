@@ -15,14 +15,14 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
 
     protected override void OnCreate()
     {
-        aside = confirmLabel.At.X;
+        aside = confirmLabel.Position.X;
         title.Text = MenuManager.Localization("已领取物品");
         cancelLabel.Clicked += () =>
         {
             GUISoundManager.Instance?.PlayBackReturnSound();
             Close();
         };
-        confirmLabel.OnTap(async () =>
+        confirmLabel.OnTapAsync(async () =>
         {
             var take = confirmAction;
             if (take != null) await take();
@@ -45,9 +45,9 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         (coinTxt2.Text, voucherTxt2.Text, xpTxt.Text) = ($"+{coins}", $"+{vouchers}", $"+{xp}");
         (coinGain.Visible, voucherGain.Visible, xpGain.Visible) = (coins > 0, vouchers > 0, xp > 0);
         var shown = new[] { coinGain, voucherGain, xpGain }.Where(static gain => gain.Visible).ToArray();
-        for (int i = 0; i < shown.Length; i++) shown[i].At.X = (i - (shown.Length - 1) / 2f) * Gap;
+        for (int i = 0; i < shown.Length; i++) shown[i].Position.X = (i - (shown.Length - 1) / 2f) * Gap;
         cancelLabel.Visible = confirmed != null;
-        (confirmLabel.Text, confirmLabel.At.X) = (MenuManager.Localization(confirmed != null ? "领取" : "确定"), confirmed != null ? aside : 0);
+        (confirmLabel.Text, confirmLabel.Position.X) = (MenuManager.Localization(confirmed != null ? "领取" : "确定"), confirmed != null ? aside : 0);
         Open();
     }
 }

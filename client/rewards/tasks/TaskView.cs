@@ -13,11 +13,11 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     protected override void OnCreate()
     {
-        taskPopUp = Inside("taskPopUp", new TaskPopUp());
-        Purse.AddTo(Widgets);
+        taskPopUp = AddWindow("taskPopUp", new TaskPopUp());
+        BalanceBar.AddTo(Widgets);
         itemParent.Bind = ShowTask;
         itemParent.OnTap(i => Ask(todaysChallenges[i]), "receiveButton");
-        receiveAllBtn.OnTap(ReceivedAllReward);
+        receiveAllBtn.OnTapAsync(ReceivedAllReward);
     }
 
     protected override void OnShow()
@@ -26,7 +26,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         Refresh();
     }
 
-    protected override void OnNews() => Refresh();
+    protected override void OnDataChanged() => Refresh();
 
     void Refresh()
     {
@@ -42,12 +42,12 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     {
         var task = todaysChallenges[i];
         (((Widget)row).Look, row.Alpha) = (task.IsWaiting ? "row_own" : "row", task.rewardReceived ? .45f : 1);
-        row.Find<Widget>("title").Text = MenuManager.Localization(task.name).Replace("{0}", Numbers.Of((int)task.maxProgress));
+        row.Find<Widget>("title").Text = MenuManager.Localization(task.name).Replace("{0}", Numbers.Format((int)task.maxProgress));
         var bar = row.Find<Widget>("bar");
         (bar.Fill, bar.Visible) = (Math.Clamp(task.progress / task.maxProgress, 0, 1), task.progress > 0);
         row.Find<Widget>("progress").Text = $"{task.progress}/{task.maxProgress}";
         row.Find<Widget>("coin").Look = task.rewardId == "coin" ? "coin" : "voucher";
-        row.Find<Widget>("coinNum").Text = Numbers.Of(task.rewardAmount);
+        row.Find<Widget>("coinNum").Text = Numbers.Format(task.rewardAmount);
         row.Find("receiveButton").Visible = task.IsWaiting;
         var state = row.Find<Widget>("receivedText");
         (state.Text, state.Visible) = (MenuManager.Localization(task.completed ? "已完成" : "未完成"), !task.IsWaiting);
@@ -61,40 +61,40 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     async Task Take(DailyChallenge task)
     {
-        var (outcome, gain) = await TapDataStorage.Instance.Do(new TakeTasks(day, task.challengeId));
+        var (outcome, gain) = await TapDataStorage.Instance.Execute(new ClaimTaskRewards(day, task.challengeId));
         if (!IsDestroyed) Tell(outcome, gain);
     }
 
     async Task ReceivedAllReward()
     {
         receiveAllBtn.Enabled = false;                          // until it is known what is left to claim
-        var (outcome, gain) = await TapDataStorage.Instance.Do(
-            new TakeTasks(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
+        var (outcome, gain) = await TapDataStorage.Instance.Execute(
+            new ClaimTaskRewards(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
         if (gain == null) Tell(outcome, gain);
         else
         {
             Refresh();
             GUISoundManager.Instance?.PlayReceivingRewardSound();
-            foreach (var got in Of(gain)) Flight.Hold(Scene, got);
+            foreach (var got in Of(gain)) RewardFlight.DelayBalance(Scene, got);
             taskPopUp.Show(gain.Coins, gain.Vouchers, gain.Xp, left: () => Fly(gain));
         }
     }
 
-    void Tell(Outcome outcome, TaskGain? gain)
+    void Tell(Outcome outcome, TaskRewards? gain)
     {
         Refresh();
-        Say(outcome == Outcome.Done ? "领取成功" : outcome.Why(Wanted.Reward));
+        ShowToast(outcome == Outcome.Done ? "领取成功" : outcome.GetFailureText(FailureTexts.Reward));
         if (gain == null) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         Fly(gain);
     }
 
-    void Fly(TaskGain gain)
+    void Fly(TaskRewards gain)
     {
-        foreach (var got in Of(gain)) Flight.Send(Scene, got, Widgets.Place.Middle);
+        foreach (var got in Of(gain)) RewardFlight.Send(Scene, got, Widgets.Bounds.Middle);
     }
 
-    static IEnumerable<RewardInfo> Of(TaskGain gain) =>
+    static IEnumerable<RewardInfo> Of(TaskRewards gain) =>
         ((RewardInfo[])[RewardInfo.Coins(gain.Coins), RewardInfo.Vouchers(gain.Vouchers), RewardInfo.Experience(gain.Xp)]).Where(static got => got.count > 0);
 }

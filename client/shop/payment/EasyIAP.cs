@@ -10,6 +10,6 @@ public sealed class EasyIAP : StoreIAP
     public static EasyIAP Instance => own.Value;
 
     /// <summary>Delivers only one old purchase at each start.</summary>
-    protected override IEnumerable<StorePurchase> Late(IReadOnlyList<StorePurchase> undelivered) =>
+    protected override IEnumerable<StorePurchase> SelectLatePurchases(IReadOnlyList<StorePurchase> undelivered) =>
         undelivered.OrderBy(static purchase => Array.IndexOf(order, purchase.product)).Take(1).ToArray();
 }

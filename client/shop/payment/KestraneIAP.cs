@@ -19,7 +19,7 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
 
     static async Task<GatewaySettings?> Settings() =>
         Cloud.Edition.Gateway is { Submit.Length: > 0 } sold
-            ? sold : Cloud.Edition.HasStandIns ? GatewaySettings.OnTrial(await Cloud.Connection.Address()) : null;
+            ? sold : Cloud.Edition.HasStandIns ? GatewaySettings.ForTests(await Cloud.Connection.GetAddress()) : null;
 
     protected override async Task<bool> IsOpen() => Game != null && await Settings() != null;
 
@@ -33,7 +33,7 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
             new("name", UserManager.Instance.ObjectId), new("money", FormattableString.Invariant($"{product.price}")), new("param", product.id)
         ];
         string query = string.Join('&', parameters.Select(static pair => $"{pair.Key}={pair.Value}"));
-        Game!.Browse($"{gateway.Submit}?{query}&sign={GatewaySettings.GetSign(parameters, gateway.Key)}&sign_type=MD5");
+        Game!.OpenWebPage($"{gateway.Submit}?{query}&sign={GatewaySettings.GetSign(parameters, gateway.Key)}&sign_type=MD5");
         return await QueryPaymentResult(order);
     }
 

@@ -27,7 +27,7 @@ public abstract class OrderIAP(string channel) : PaymentChannel
     protected static async Task<string?> Receive(ProductInfo product)
     {
         var due = await TapCloud.Instance.CollectPaid();
-        await Cloud.OrNone(async () => await TapDataStorage.Instance.GetVoucher());
+        await Cloud.OrDefault(async () => await TapDataStorage.Instance.GetVoucher());
         await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
         return product.Key == Rules.Products.NoviceGiftPack && due?.Contains(product.Key) != false ? Unknown : null;
     }

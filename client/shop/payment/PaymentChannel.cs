@@ -18,7 +18,7 @@ public abstract class PaymentChannel
     /// <summary>The payment in progress. There is only one at a time.</summary>
     static readonly PerGame<object?> open = new();
 
-    /// <summary>The ID of this client's attempt to buy the starter pack, see <see cref="BeginPack"/>.</summary>
+    /// <summary>The ID of this client's attempt to buy the starter pack, see <see cref="BeginStarterPackPurchase"/>.</summary>
     static readonly PerGame<string> attempt = new(NewAttempt);
 
     static readonly PerGame<Func<int, Task>> own = new(static () => Task.Delay);
@@ -27,7 +27,7 @@ public abstract class PaymentChannel
     public static Func<int, Task> Wait { get => own.Value; set => own.Value = value; }
 
     /// <summary>Pauses between the checks whether a payment has arrived, in milliseconds.</summary>
-    protected static IReadOnlyList<int> Patience { get; } = [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
+    protected static IReadOnlyList<int> CheckDelays { get; } = [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
 
     public static PaymentChannel Current => UserManager.Instance.iapMode switch
     {
@@ -52,15 +52,15 @@ public abstract class PaymentChannel
     protected virtual bool MayPayLate => false;
 
     /// <summary>Prepares payments for the player who signs in. The store may have old purchases to deliver.</summary>
-    public static void Init(Preferences device)
+    public static void Init(Preferences preferences)
     {
         bool isOpen = Cloud.Edition.HasStandIns && (UserManager.Instance.iapMode != IapMode.tap || !Cloud.Edition.IsRegionCN);
-        Leave();
-        if (Current is StoreIAP shop) shop.Use(isOpen ? new TrialStore(device) : null);
+        StopWaiting();
+        if (Current is StoreIAP shop) shop.Connect(isOpen ? new SimulatedStore(preferences) : null);
     }
 
     /// <summary>Stops waiting for the payment in progress, so that the next player can pay.</summary>
-    public static void Leave() => open.Value = null;
+    public static void StopWaiting() => open.Value = null;
 
     /// <summary>Asks the player for the payment, and waits until the goods have arrived.</summary>
     /// <param name="title">name of the product on the screen</param>
@@ -90,8 +90,8 @@ public abstract class PaymentChannel
     async Task<string?> BuyPack(ProductInfo pack, string title)
     {
         string current = attempt.Value;
-        var (outcome, _) = await TapDataStorage.Instance.Do(new BeginPack(current));
-        if (outcome != Outcome.Done) return outcome.Why(Wanted.StarterPack);
+        var (outcome, _) = await TapDataStorage.Instance.Execute(new BeginStarterPackPurchase(current));
+        if (outcome != Outcome.Done) return outcome.GetFailureText(FailureTexts.StarterPack);
         attempt.Value = NewAttempt();
         string? failure = await BuyProduct(pack, title);
         if (failure == NotOpen || failure == Failed && !MayPayLate) attempt.Value = current;
@@ -104,7 +104,7 @@ public abstract class PaymentChannel
     static void Show() => MenuManager.Instance?.UpdateVoucher();
 
     /// <summary>Announces a payment that has arrived after the client stopped waiting for it.</summary>
-    protected static void TellLate()
+    protected static void AnnounceLatePayment()
     {
         Show();
         if (MenuManager.Instance is { IsDestroyed: false } menu) MessagesUI.AddTo(menu.Scene).AddMessage("充值成功", "", MessageLevel.None);

@@ -29,7 +29,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
     protected override bool MayPayLate => staysOpen;
 
     /// <summary>The publisher's program; null if there is none.</summary>
-    static Action<string, string[]>? Program => Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? TrialPublisher.Call : null);
+    static Action<string, string[]>? Program => Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? SimulatedPublisher.Call : null);
 
     protected override Task<bool> IsOpen() => Task.FromResult(Program != null);
 
@@ -38,7 +38,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         var payment = new Payment(product, order);
         payments.Add(payment);
         Program!("ShowChargeView" + name, Arguments(product, order));
-        _ = Cloud.Alone(() => PollingPaymentResults(payment));
+        _ = Cloud.RunAndLogErrors(() => PollingPaymentResults(payment));
         return payment.Answer.Task;
     }
 
@@ -46,7 +46,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
 
     async Task PollingPaymentResults(Payment payment)
     {
-        foreach (int pause in Patience)
+        foreach (int pause in CheckDelays)
         {
             await Wait(pause);
             if (!payment.IsWatched) return;
@@ -75,7 +75,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         if (!await TapDataStorage.Instance.IsPaid(payment.Order) || payment.IsPaid) return payment.IsPaid;
         payment.IsPaid = true;
         if (payment.Answer.TrySetResult(null)) return true;
-        if (await Receive(payment.Product) == null) TellLate();
+        if (await Receive(payment.Product) == null) AnnounceLatePayment();
         return true;
     }
 

@@ -20,7 +20,7 @@ public abstract class StoreIAP : PaymentChannel
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Store;
 
     /// <summary>Connects to this store and disconnects from the previous one.</summary>
-    public void Use(IStore? store)
+    public void Connect(IStore? store)
     {
         if (Store != null)
         {
@@ -31,29 +31,29 @@ public abstract class StoreIAP : PaymentChannel
         if (store == null) return;
         store.Purchased += Deliver;
         store.PurchaseFailed += OnPurchaseFailed;
-        foreach (var purchase in Late(store.Undelivered)) Deliver(purchase);
+        foreach (var purchase in SelectLatePurchases(store.Undelivered)) Deliver(purchase);
     }
 
     /// <summary>Chooses which purchases of earlier runs to deliver now.</summary>
-    protected virtual IEnumerable<StorePurchase> Late(IReadOnlyList<StorePurchase> undelivered) => undelivered.ToArray();
+    protected virtual IEnumerable<StorePurchase> SelectLatePurchases(IReadOnlyList<StorePurchase> undelivered) => undelivered.ToArray();
 
     protected override async Task<string?> BuyProduct(ProductInfo product, string title)
     {
         if (Store is not { } store) return NotOpen;
         string order = await Order(product, title);
         if (store != Store) return Failed;                              // another player has signed in, who would be asked for the money
-        int had = Server.HandedOut(product.Key);
+        int had = Server.CountDelivered(product.Key);
         var answer = new TaskCompletionSource<bool>();
         onBuyProductCallback = (product.id, answer);
         store.Buy(product.id, order);
-        foreach (int pause in Patience)
+        foreach (int pause in CheckDelays)
         {
             await Task.WhenAny(answer.Task, Wait(pause));
             bool? isPaid = answer.Task.IsCompleted ? answer.Task.Result : null;
             for (int look = isPaid == true ? 0 : Looks - 1; look < Looks; look++)
             {
                 await Server.CollectPaid();
-                if (Server.HandedOut(product.Key) > had) return null;
+                if (Server.CountDelivered(product.Key) > had) return null;
                 if (look < Looks - 1) await Wait(Pause);
             }
             if (isPaid != null) return isPaid == true ? Unknown : Failed;
@@ -65,22 +65,22 @@ public abstract class StoreIAP : PaymentChannel
     /// <summary>Creates an order on the server, if this store uses orders.</summary>
     protected virtual Task<string> Order(ProductInfo product, string title) => Task.FromResult("");
 
-    void Deliver(StorePurchase purchase) => _ = Cloud.Alone(() => ProcessPurchase(purchase));
+    void Deliver(StorePurchase purchase) => _ = Cloud.RunAndLogErrors(() => ProcessPurchase(purchase));
 
     /// <summary>Completes a purchase only when the goods have arrived. Otherwise the store reports it again after the next start.</summary>
     async Task ProcessPurchase(StorePurchase purchase)
     {
-        if (Products.FirstOrDefault(product => product.id == purchase.product) is not { } product || !await LoginManager.Record) return;
+        if (Products.FirstOrDefault(product => product.id == purchase.product) is not { } product || !await LoginManager.PlayerLoaded) return;
         bool isAwaited = onBuyProductCallback is { } asked && asked.Product == purchase.product;
         if (isAwaited)
         {
             onBuyProductCallback!.Value.IsPaid.TrySetResult(true);
             onBuyProductCallback = null;
         }
-        int had = Server.HandedOut(product.Key);
+        int had = Server.CountDelivered(product.Key);
         if (await Server.CollectPaid() is not { } due || due.Contains(product.Key)) return;
         Store?.Complete(purchase);
-        if (!isAwaited && Server.HandedOut(product.Key) > had) TellLate();
+        if (!isAwaited && Server.CountDelivered(product.Key) > had) AnnounceLatePayment();
     }
 
     void OnPurchaseFailed(string product)

@@ -14,14 +14,14 @@ public static class AssetFill
     /// <param name="others">field names that the caller reads itself, so they aren't reported as unknown</param>
     public static T Into<T>(IDataReader reader, T target, DataNode data, params ReadOnlySpan<string> others) where T : class
     {
-        if (!data.IsObject) reader.Complain(data, $"a {target.GetType().Name} is written {{ … }}");
+        if (!data.IsObject) reader.ReportError(data, $"a {target.GetType().Name} is written {{ … }}");
         foreach (var (name, value) in data.Fields)
             if (others.Contains(name)) continue;
             else if (target.GetType().GetField(name, Public) is { } field && IsSetting(field))
                 Set(value, field.FieldType, made => field.SetValue(target, made));
             else if (target.GetType().GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
                 Set(value, property.PropertyType, made => property.SetValue(target, made));
-            else reader.Complain(value,
+            else reader.ReportError(value,
                 $"{target.GetType().Name} has no \"{name}\"; it has {string.Join(", ", NamesOf(target.GetType()).Union([.. others]).Order())}");
         return target;
 
@@ -55,7 +55,7 @@ public static class AssetFill
         if (type.IsEnum && data.IsText)
         {
             if (Enum.IsDefined(type, data.Text)) return Enum.Parse(type, data.Text);
-            reader.Complain(data, $"{type.Name} has no \"{data.Text}\"; it has {string.Join(", ", Enum.GetNames(type))}");
+            reader.ReportError(data, $"{type.Name} has no \"{data.Text}\"; it has {string.Join(", ", Enum.GetNames(type))}");
             return null;
         }
         if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
@@ -71,7 +71,7 @@ public static class AssetFill
             return all;
         }
         if (type.IsClass && type != typeof(string) && data.IsObject) return Into(reader, Activator.CreateInstance(type)!, data);
-        reader.Complain(data, $"{Describe(type)} is wanted here");
+        reader.ReportError(data, $"{Describe(type)} is wanted here");
         return null;
     }
 

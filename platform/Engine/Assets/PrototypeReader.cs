@@ -16,7 +16,7 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
     {
         if (assets.Find<EntityPrototype>(name) is { } old)
         {
-            reader.Complain(data, $"there is a {name} already; give this one another name");
+            reader.ReportError(data, $"there is a {name} already; give this one another name");
             return old;
         }
         var prototype = assets.Add(name, new EntityPrototype(assets));
@@ -29,7 +29,7 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
     /// Finds where a value of a prototype is written. The path consists of field
     /// names and list indexes. Inherited values are found in the base.
     /// </summary>
-    public DataNode Where(EntityPrototype prototype, params ReadOnlySpan<string> path)
+    public DataNode FindSource(EntityPrototype prototype, params ReadOnlySpan<string> path)
     {
         for (; path.Length > 0; path = path[..^1])
             for (EntityPrototype? at = prototype; at != null; at = sources[at][Base] is { } named ? FindBase(named) : null)
@@ -48,7 +48,7 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
         if (data[Base] is { } named && FindBase(named) is { } start)
         {
             if (!waiting.ContainsKey(start) && !start.IsFilled)
-                reader.Complain(named, $"{start} is based on {prototype}, too; remove \"base\" from one of them");
+                reader.ReportError(named, $"{start} is based on {prototype}, too; remove \"base\" from one of them");
             Fill(start);
             prototype.StartFrom(start);
         }
@@ -56,7 +56,7 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
             if (kinds.TryGetValue(name, out var kind)) prototype.Fill(reader, kind, value);
             else if (notes.Contains(name) && value.IsText) prototype.SetNote(name, value.Text);
             else if (name != Base)
-                reader.Complain(value, $"a prototype has no \"{name}\"; it can have {string.Join(", ", kinds.Keys.Concat(notes).Order())}");
+                reader.ReportError(value, $"a prototype has no \"{name}\"; it can have {string.Join(", ", kinds.Keys.Concat(notes).Order())}");
         prototype.IsFilled = true;
     }
 

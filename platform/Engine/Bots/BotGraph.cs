@@ -4,7 +4,7 @@ namespace Velmora.Engine;
 public sealed class BotGraph : Asset
 {
     /// <summary>A transition to another state. It is taken when its event has occurred, its delay has passed and all its conditions hold.</summary>
-    public sealed class Way
+    public sealed class Transition
     {
         /// <summary>Index of the new state; -1 returns to the state left last.</summary>
         public required int To { get; init; }
@@ -27,11 +27,11 @@ public sealed class BotGraph : Asset
         public int Start { get; init; } = -1;
         public BotAction[] Enter { get; init; } = [];
         public BotAction[] Do { get; init; } = [];
-        public Way[] Ways { get; init; } = [];
+        public Transition[] Transitions { get; init; } = [];
         public int Depth { get; internal set; }
     }
 
-    public const int MostDepth = 10, MostKeys = 10;
+    public const int MaxDepth = 10, MaxKeys = 10;
 
     public State[] States { get; }
     public int Start { get; }
@@ -44,9 +44,9 @@ public sealed class BotGraph : Asset
         Start = start;
         Events = events;
         Keys = keys;
-        if (events.Length > 32 || keys.Length > MostKeys) throw new ArgumentException($"a bot can have at most 32 events and {MostKeys} keys");
+        if (events.Length > 32 || keys.Length > MaxKeys) throw new ArgumentException($"a bot can have at most 32 events and {MaxKeys} keys");
         foreach (var state in states)
             for (int outer = state.Parent; outer >= 0; outer = states[outer].Parent)
-                if (++state.Depth >= MostDepth) throw new ArgumentException($"{state.Name} is nested too deeply, or inside itself");
+                if (++state.Depth >= MaxDepth) throw new ArgumentException($"{state.Name} is nested too deeply, or inside itself");
     }
 }

@@ -52,17 +52,17 @@ public static class HFSM
         agent.Heard = 0;
     }
 
-    static BotGraph.Way? FindWay(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph)
+    static BotGraph.Transition? FindWay(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph)
     {
-        Span<int> chain = stackalloc int[BotGraph.MostDepth];
+        Span<int> chain = stackalloc int[BotGraph.MaxDepth];
         for (int state = agent.State; state >= 0; state = graph.States[state].Parent) chain[graph.States[state].Depth] = state;
         for (int depth = 0; depth <= graph.States[agent.State].Depth; depth++)
-            foreach (var way in graph.States[chain[depth]].Ways)
+            foreach (var way in graph.States[chain[depth]].Transitions)
                 if (IsOpen(frame, entity, ref agent, way, agent.Entered[depth])) return way;
         return null;
     }
 
-    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Way way, int entered)
+    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition way, int entered)
     {
         if (way.Event >= 0 && (agent.Heard >> way.Event & 1) == 0) return false;
         Fp after = way.AfterKey >= 0 ? (int)agent.Blackboard[way.AfterKey] : way.After;

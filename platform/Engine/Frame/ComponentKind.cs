@@ -15,16 +15,16 @@ public abstract unsafe class ComponentKind
 
     internal int At;
 
-    public static ComponentKind Of<T>() where T : unmanaged => Kind<T>.Instance;
+    public static ComponentKind Of<T>() where T : unmanaged => TypedComponentKind<T>.Instance;
 
     internal abstract void RaiseAdded(Frame frame, EntityRef entity, void* component);
     internal abstract void RaiseRemoved(Frame frame, EntityRef entity, void* component);
     internal abstract void SetPlace(int number, int at);
 }
 
-sealed unsafe class Kind<T> : ComponentKind where T : unmanaged
+sealed unsafe class TypedComponentKind<T> : ComponentKind where T : unmanaged
 {
-    public static readonly Kind<T> Instance = new();
+    public static readonly TypedComponentKind<T> Instance = new();
 
     // Static, so that accessing a component needs no lookup. Different games in one process can therefore only share the engine's own
     // components, which come first in every frame.

@@ -6,7 +6,7 @@ namespace Velmora.Engine;
 
 public sealed unsafe partial class Frame
 {
-    Bits culled;   // entities that this predicted tick skips; not part of the state
+    EntityBits culled;   // entities that this predicted tick skips; not part of the state
 
     internal int Top => head->Top;
 
@@ -17,7 +17,7 @@ public sealed unsafe partial class Frame
 
     public EntityRef Create()
     {
-        int index = Bits.LowestFree(head->Alive, head->Resting);
+        int index = EntityBits.LowestFree(head->Alive, head->Resting);
         if (index < 0)
         {
             Log.Error($"entity not created: there are {MaxEntities} already");
@@ -72,17 +72,17 @@ public sealed unsafe partial class Frame
 
     public ref T Add<T>(EntityRef entity, in T value = default) where T : unmanaged
     {
-        var component = (T*)Place(Kind<T>.Instance, entity);
+        var component = (T*)Place(TypedComponentKind<T>.Instance, entity);
         *component = value;
-        Kind<T>.Instance.RaiseAdded(this, entity, component);
+        TypedComponentKind<T>.Instance.RaiseAdded(this, entity, component);
         return ref *component;
     }
 
     public void Remove<T>(EntityRef entity) where T : unmanaged
     {
         if (!Has<T>(entity)) return;
-        Kind<T>.Instance.RaiseRemoved(this, entity, FindRaw(Kind<T>.Instance, entity.Index));
-        Drop(Kind<T>.Instance, entity.Index);
+        TypedComponentKind<T>.Instance.RaiseRemoved(this, entity, FindRaw(TypedComponentKind<T>.Instance, entity.Index));
+        Drop(TypedComponentKind<T>.Instance, entity.Index);
     }
 
     /// <summary>Adds a zeroed component without sending a signal. <see cref="RaiseAdded"/> sends the signals when all components are there.</summary>
@@ -91,7 +91,7 @@ public sealed unsafe partial class Frame
         if (!Exists(entity)) throw new InvalidOperationException($"{entity} doesn't exist and can't get a {kind.Name}");
         var pool = Pool(kind);
         if (pool->Has.Has(entity.Index)) return Component(kind, pool->Places[entity.Index] - 1);
-        int place = Bits.LowestFree(pool->Taken, pool->Resting);
+        int place = EntityBits.LowestFree(pool->Taken, pool->Resting);
         pool->Taken.Set(place);
         pool->Top = Math.Max(pool->Top, place + 1);
         pool->Has.Set(entity.Index);
@@ -141,7 +141,7 @@ public sealed unsafe partial class Frame
     PoolHead* Pool(ComponentKind kind) => (PoolHead*)(block + kind.At);
 
     [MethodImpl(MethodImplOptions.AggressiveInlining)]
-    PoolHead* Pool<T>() where T : unmanaged => (PoolHead*)(block + Kind<T>.Offset);
+    PoolHead* Pool<T>() where T : unmanaged => (PoolHead*)(block + TypedComponentKind<T>.Offset);
 
     byte* Component(ComponentKind kind, int place) => block + kind.At + sizeof(PoolHead) + (long)place * kind.Size;
 
@@ -149,25 +149,25 @@ public sealed unsafe partial class Frame
 
     // ---- queries
 
-    public EntityWalk All() => Walk(Alive, Alive, Alive, Alive, Alive, Alive);
-    public EntityWalk With<A>() where A : unmanaged => Walk(Of<A>(), Alive, Alive, Alive, Alive, Alive);
-    public EntityWalk With<A, B>() where A : unmanaged where B : unmanaged =>
+    public EntityQuery All() => Walk(Alive, Alive, Alive, Alive, Alive, Alive);
+    public EntityQuery With<A>() where A : unmanaged => Walk(Of<A>(), Alive, Alive, Alive, Alive, Alive);
+    public EntityQuery With<A, B>() where A : unmanaged where B : unmanaged =>
         Walk(Of<A>(), Of<B>(), Alive, Alive, Alive, Alive);
-    public EntityWalk With<A, B, C>() where A : unmanaged where B : unmanaged where C : unmanaged =>
+    public EntityQuery With<A, B, C>() where A : unmanaged where B : unmanaged where C : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Alive, Alive, Alive);
-    public EntityWalk With<A, B, C, D>() where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
+    public EntityQuery With<A, B, C, D>() where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Alive, Alive);
-    public EntityWalk With<A, B, C, D, E>()
+    public EntityQuery With<A, B, C, D, E>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Alive);
-    public EntityWalk With<A, B, C, D, E, F>()
+    public EntityQuery With<A, B, C, D, E, F>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged where F : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Of<F>());
 
     ulong* Alive => head->Alive.Word;
     ulong* Of<T>() where T : unmanaged => Pool<T>()->Has.Word;
 
-    EntityWalk Walk(ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f) => new(this, a, b, c, d, e, f);
+    EntityQuery Walk(ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f) => new(this, a, b, c, d, e, f);
 
     // ---- culling
 
@@ -176,5 +176,5 @@ public sealed unsafe partial class Frame
 
     internal bool IsCulled(int index) => IsPredicted && culled.Has(index);
 
-    internal ref Bits Culled => ref culled;
+    internal ref EntityBits Culled => ref culled;
 }

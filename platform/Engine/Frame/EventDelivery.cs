@@ -31,7 +31,7 @@ public sealed unsafe class EventDelivery
     }
 
     /// <summary>The delivered events of one unverified tick.</summary>
-    sealed class Shown
+    sealed class DeliveredTick
     {
         public readonly List<(int Id, int Hash, int At)> Events = [];   // At: offset in Data
         public readonly List<bool> RaisedAgain = [];                    // raised again by the current run of the tick
@@ -46,8 +46,8 @@ public sealed unsafe class EventDelivery
         }
     }
 
-    readonly Dictionary<int, Shown> shown = [];
-    readonly Stack<Shown> spare = [];
+    readonly Dictionary<int, DeliveredTick> shown = [];
+    readonly Stack<DeliveredTick> spare = [];
     Channel?[] channels = new Channel?[64];
     byte[] waiting = GC.AllocateArray<byte>(64 << 10, pinned: true);
     int waitingBytes;
@@ -98,7 +98,7 @@ public sealed unsafe class EventDelivery
     }
 
     // Repeated events mostly come in the same order, so the search starts after the last match.
-    static bool MarkRaisedAgain(Shown tick, int id, int hash, ref int cursor)
+    static bool MarkRaisedAgain(DeliveredTick tick, int id, int hash, ref int cursor)
     {
         for (int n = 0, count = tick.Events.Count; n < count; n++)
         {
@@ -111,7 +111,7 @@ public sealed unsafe class EventDelivery
         return false;
     }
 
-    void Remember(ref Shown? tick, int number, int id, int hash, ReadOnlySpan<byte> whole)
+    void Remember(ref DeliveredTick? tick, int number, int id, int hash, ReadOnlySpan<byte> whole)
     {
         if (tick == null) shown[number] = tick = spare.Count > 0 ? spare.Pop() : new();
         if (tick.Used + whole.Length > tick.Data.Length) Array.Resize(ref tick.Data, (tick.Used + whole.Length) * 2);
@@ -140,7 +140,7 @@ public sealed unsafe class EventDelivery
     /// Drops the undelivered events, because the client has fast-forwarded past them. Lasting events are kept: a player must not wait for
     /// the end of a match that is already over.
     /// </summary>
-    internal void Forget()
+    internal void DropPending()
     {
         int kept = 0;
         for (int at = 0, size; at < waitingBytes; at += size)
@@ -166,9 +166,9 @@ public sealed unsafe class EventDelivery
                     if (id >= 0) channels[id]!.Deliver(data);
                     else channels[~id]!.Cancel(data);
                 }
-                catch (Exception fault)
+                catch (Exception exception)
                 {
-                    Log.Error($"a handler of event {Math.Max(id, ~id)} failed: {fault}");
+                    Log.Error($"a handler of event {Math.Max(id, ~id)} failed: {exception}");
                 }
             at += size;
         }

@@ -132,7 +132,7 @@ public sealed unsafe partial class Frame : IDisposable
     public void Disable<T>() where T : GameSystem => head->Systems &= ~systems.Find<T>().Own;
 
     /// <summary>Returns the enabled systems that receive a signal, in execution order.</summary>
-    public ReceiverWalk<T> Receivers<T>() where T : class => new(this, systems.Receivers<T>());
+    public ReceiverQuery<T> Receivers<T>() where T : class => new(this, systems.Receivers<T>());
 
     internal void Run(GameSystem system)
     {
@@ -141,14 +141,15 @@ public sealed unsafe partial class Frame : IDisposable
         {
             system.Update(this);
         }
-        catch (Exception fault)
+        catch (Exception exception)
         {
-            Fault(system, fault);
+            LogSystemError(system, exception);
         }
     }
 
     // The same exception occurs on all clients, so the match can go on.
-    internal void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} failed in tick {Tick}: {fault}", same: $"{fault}");
+    internal void LogSystemError(object system, Exception exception) =>
+        Log.Error($"{system.GetType().Name} failed in tick {Tick}: {exception}", same: $"{exception}");
 
     // ---- ticks
 
@@ -197,9 +198,9 @@ public sealed unsafe partial class Frame : IDisposable
             {
                 system.OnPlayerDataSet(this, slot);
             }
-            catch (Exception fault)
+            catch (Exception exception)
             {
-                Fault(system, fault);
+                LogSystemError(system, exception);
             }
     }
 

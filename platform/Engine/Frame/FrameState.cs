@@ -16,27 +16,27 @@ public sealed unsafe partial class Frame
     public ulong Checksum()
     {
         ulong sum = 1;
-        Shape.Sum(ref sum, (byte*)&head->Tick, sizeof(int) * 2);
-        Shape.Sum(ref sum, (byte*)&head->Random, sizeof(FrameRandom));
-        Shape.Sum(ref sum, (byte*)&head->Systems, sizeof(ulong));
-        Shape.Sum(ref sum, (byte*)&head->Regions, sizeof(ulong));
-        GlobalsShape.Sum(ref sum, Heap, GlobalsMemory);
+        Shape.AddToChecksum(ref sum, (byte*)&head->Tick, sizeof(int) * 2);
+        Shape.AddToChecksum(ref sum, (byte*)&head->Random, sizeof(FrameRandom));
+        Shape.AddToChecksum(ref sum, (byte*)&head->Systems, sizeof(ulong));
+        Shape.AddToChecksum(ref sum, (byte*)&head->Regions, sizeof(ulong));
+        GlobalsShape.AddToChecksum(ref sum, Heap, GlobalsMemory);
         foreach (var entity in All())
         {
-            Shape.Sum(ref sum, (byte*)&entity, sizeof(EntityRef));
+            Shape.AddToChecksum(ref sum, (byte*)&entity, sizeof(EntityRef));
             foreach (var kind in layout.Kinds)
             {
                 byte* component = FindRaw(kind, entity.Index);
                 if (component == null) continue;
                 int number = kind.Number;
-                Shape.Sum(ref sum, (byte*)&number, 4);
-                kind.Shape.Sum(ref sum, Heap, component);
+                Shape.AddToChecksum(ref sum, (byte*)&number, 4);
+                kind.Shape.AddToChecksum(ref sum, Heap, component);
             }
         }
-        ContactsShape.Sum(ref sum, Heap, (byte*)&head->Contacts);
+        ContactsShape.AddToChecksum(ref sum, Heap, (byte*)&head->Contacts);
         foreach (var record in records)
             fixed (byte* bytes = Bytes(record))
-                Shape.Sum(ref sum, bytes, Bytes(record).Length);
+                Shape.AddToChecksum(ref sum, bytes, Bytes(record).Length);
         return sum;
     }
 

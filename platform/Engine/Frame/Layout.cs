@@ -42,8 +42,8 @@ sealed unsafe class Layout
 /// <summary>Header of the pool for one kind of component. A component never moves. New ones take the lowest free place.</summary>
 unsafe struct PoolHead
 {
-    public Bits Has;                                // by entity index
-    public Bits Taken, Resting;                     // by place
+    public EntityBits Has;                                // by entity index
+    public EntityBits Taken, Resting;                     // by place
     public int Top, Pad;                            // index after the last place in use
     public fixed short Places[Frame.MaxEntities];   // by entity index: its place + 1, 0 = none
 }
@@ -58,6 +58,6 @@ unsafe struct FrameHead
     public ulong Dropped;                           // kinds of component that were removed in this tick, one bit each
     public ulong Regions;                           // regions of the navigation mesh that differ from their initial state, one bit each
     public ListOf<int> Contacts;                    // trigger contacts of the last tick
-    public Bits Alive, Resting;
+    public EntityBits Alive, Resting;
     public fixed int Version[Frame.MaxEntities];
 }

@@ -19,7 +19,7 @@ public static class Log
     public static ref bool IsForErrors => ref own.Value.IsForErrors;
 
     /// <summary>Raised for every line, repeated ones included, on the thread that logs it.</summary>
-    public static event Action<LogKind, string>? Heard { add => own.Value.Heard += value; remove => own.Value.Heard -= value; }
+    public static event Action<LogKind, string>? LineLogged { add => own.Value.Heard += value; remove => own.Value.Heard -= value; }
 
     /// <summary>Number of errors since the start, repeated ones included. Tests and tools fail a match if it has any.</summary>
     public static int Errors => own.Value.Errors;
@@ -49,7 +49,7 @@ public static class Log
     static void Notify(LogKind kind, string text)
     {
         try { own.Value.Heard?.Invoke(kind, text); }
-        catch (Exception fault) { WriteOnce("error: " + fault, fault.Message); }
+        catch (Exception exception) { WriteOnce("error: " + exception, exception.Message); }
     }
 
     static void WriteOnce(string line, string same)

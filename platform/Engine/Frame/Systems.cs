@@ -86,7 +86,7 @@ sealed class SystemList
 }
 
 /// <summary>Enumerates the enabled receivers of a signal. Each is checked when its turn comes, so an earlier one can disable it.</summary>
-public readonly ref struct ReceiverWalk<T>(Frame frame, T[]? all) where T : class
+public readonly ref struct ReceiverQuery<T>(Frame frame, T[]? all) where T : class
 {
     public Enumerator GetEnumerator() => new(frame, all);
 

@@ -6,17 +6,17 @@ namespace Velmora.Engine;
 /// Enumerates the entities that have certain components, by index. Entities created
 /// during the enumeration aren't included, and removed ones are skipped.
 /// </summary>
-public unsafe ref struct EntityWalk
+public unsafe ref struct EntityQuery
 {
     readonly Frame frame;
     readonly ulong* a, b, c, d, e, f;
     readonly int words;
-    fixed ulong there[Bits.Words];
+    fixed ulong there[EntityBits.Words];
     int word, index;
     ulong rest;
     bool visible;
 
-    internal EntityWalk(Frame frame, ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f)
+    internal EntityQuery(Frame frame, ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f)
     {
         this.frame = frame;
         this.a = a;
@@ -31,13 +31,13 @@ public unsafe ref struct EntityWalk
     }
 
     /// <summary>Also skips the entities that the player can't see, if this tick is a predicted one.</summary>
-    public EntityWalk Visible()
+    public EntityQuery Visible()
     {
         visible = true;
         return this;
     }
 
-    public readonly EntityWalk GetEnumerator() => this;
+    public readonly EntityQuery GetEnumerator() => this;
 
     public readonly EntityRef Current => new(index, frame.VersionOf(index));
 

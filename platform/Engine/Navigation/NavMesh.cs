@@ -14,10 +14,10 @@ public sealed class NavMesh
     static readonly Fp SameGoal = 1;
 
     /// <summary>Distance at which a point counts as reached: with another step, an agent would overshoot it.</summary>
-    public static Fp Near => WayFinder.Near;
+    public static Fp ArrivalDistance => PathFinder.ArrivalDistance;
 
     readonly Frame frame;
-    WayFinder? finder;
+    PathFinder? finder;
 
     internal NavMesh(Frame frame) => this.frame = frame;
 
@@ -57,7 +57,7 @@ public sealed class NavMesh
             if ((frame.Tick + entity.Index) % TicksBetweenLooks == 0) agent.KnowsWay = false;
             var position = frame.Get<Transform2D>(entity).Position;
             LookForWay(ref agent, position);
-            if (FpVec2.Distance(position, agent.Waypoint) <= WayFinder.Near)
+            if (FpVec2.Distance(position, agent.Waypoint) <= PathFinder.ArrivalDistance)
             {
                 Arrive(entity, ref agent);
                 if (!agent.IsActive || !frame.Exists(entity)) continue;
@@ -68,9 +68,9 @@ public sealed class NavMesh
                 {
                     system.OnNavMeshMoveAgent(frame, entity, (agent.Waypoint - position).Normalized);
                 }
-                catch (Exception fault)
+                catch (Exception exception)
                 {
-                    frame.Fault(system, fault);
+                    frame.LogSystemError(system, exception);
                 }
         }
     }
@@ -91,7 +91,7 @@ public sealed class NavMesh
     bool TurnsBack(in NavMeshPathfinder agent, FpVec2 position, FpVec2 corner, FpVec2 goal)
     {
         var ahead = agent.Waypoint;
-        return ahead != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoal && FpVec2.Distance(position, ahead) > WayFinder.Near
+        return ahead != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoal && FpVec2.Distance(position, ahead) > PathFinder.ArrivalDistance
             && FpVec2.FullDot(corner - position, ahead - position) < 0 && finder!.NextCorner(position, ref ahead, frame.OpenRegions) == agent.Waypoint;
     }
 

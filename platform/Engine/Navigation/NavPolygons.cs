@@ -7,9 +7,9 @@ namespace Velmora.Engine;
 public sealed class NavPolygons
 {
     /// <summary>A portal to another polygon: the common part of both edges. Left and right are as seen when walking through it.</summary>
-    internal readonly record struct Door(int To, FpVec2 Left, FpVec2 Right);
+    internal readonly record struct Portal(int To, FpVec2 Left, FpVec2 Right);
 
-    internal sealed record Polygon(FpVec2[] Points, int Gate, Door[] Doors)
+    internal sealed record Polygon(FpVec2[] Points, int Gate, Portal[] Doors)
     {
         public bool IsOpen(ulong regions) => Gate == 0 || (regions >> Gate & 1) != 0 == Gate > 0;
     }
@@ -32,7 +32,7 @@ public sealed class NavPolygons
     static FpVec2[] CounterClockwise(FpVec2[] points) =>
         FpVec2.FullCross(points[1] - points[0], points[2] - points[0]) > 0 ? points : [.. points.Reverse()];
 
-    static IEnumerable<Door> DoorsOf(int from, FpVec2[][] outlines)
+    static IEnumerable<Portal> DoorsOf(int from, FpVec2[][] outlines)
     {
         for (int to = 0; to < outlines.Length; to++)
             if (to != from)
@@ -43,7 +43,7 @@ public sealed class NavPolygons
 
     static (FpVec2 From, FpVec2 To) Edge(FpVec2[] points, int i) => (points[i], points[(i + 1) % points.Length]);
 
-    static Door? FindDoor(int to, (FpVec2 From, FpVec2 To) here, (FpVec2 From, FpVec2 To) there)
+    static Portal? FindDoor(int to, (FpVec2 From, FpVec2 To) here, (FpVec2 From, FpVec2 To) there)
     {
         var way = here.To - here.From;
         if (FpVec2.FullCross(way, there.From - here.From) != 0 || FpVec2.FullCross(way, there.To - here.From) != 0) return null;

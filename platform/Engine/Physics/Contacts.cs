@@ -87,11 +87,11 @@ public sealed partial class Physics2D
         if (begins)
             foreach (var system in frame.Receivers<ISignalOnTriggerEnter2D>())
                 try { system.OnTriggerEnter2D(frame, info); }
-                catch (Exception fault) { frame.Fault(system, fault); }
+                catch (Exception exception) { frame.LogSystemError(system, exception); }
         else
             foreach (var system in frame.Receivers<ISignalOnTrigger2D>())
                 try { system.OnTrigger2D(frame, info); }
-                catch (Exception fault) { frame.Fault(system, fault); }
+                catch (Exception exception) { frame.LogSystemError(system, exception); }
     }
 
     /// <summary>

@@ -14,7 +14,7 @@ public readonly struct Hit2D
 
     readonly int distance, fromX, fromY, wayX, wayY, number;
 
-    internal Hit2D(in Body body, long distance, long fromX, long fromY, long wayX, long wayY)
+    internal Hit2D(in BodySnapshot body, long distance, long fromX, long fromY, long wayX, long wayY)
         : this(body.Entity.Index, distance, fromX, fromY, wayX, wayY) => Entity = body.Entity;
 
     internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 way)

@@ -18,7 +18,7 @@ public sealed partial class Physics2D
     readonly Frame frame;
     readonly Boxes boxes = new(Frame.MaxEntities);
     readonly HitList hits = new();
-    Body[] bodies = new Body[Frame.MaxEntities];
+    BodySnapshot[] bodies = new BodySnapshot[Frame.MaxEntities];
     bool isCurrent;
 
     internal Physics2D(Frame frame) => this.frame = frame;

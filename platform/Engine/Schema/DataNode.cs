@@ -62,9 +62,9 @@ public sealed class DataNode
             if (!reader.Read()) throw new DataException($"{file}:1: the file is empty");
             return Next(ref reader, rest);
         }
-        catch (JsonException fault)
+        catch (JsonException exception)
         {
-            throw new DataException($"{file}:{fault.LineNumber + 1}: {fault.Message.Split(" LineNumber")[0]}");
+            throw new DataException($"{file}:{exception.LineNumber + 1}: {exception.Message.Split(" LineNumber")[0]}");
         }
 
         DataNode Next(ref Utf8JsonReader reader, ReadOnlySpan<byte> all)

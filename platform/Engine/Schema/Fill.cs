@@ -12,7 +12,7 @@ public interface IDataReader
     /// </summary>
     long Resolve(string name, Type assetClass, DataNode at);
 
-    void Complain(DataNode at, string mend);
+    void ReportError(DataNode at, string fix);
 }
 
 /// <summary>
@@ -26,15 +26,15 @@ public sealed unsafe partial class Shape
         switch (Kind)
         {
             case ShapeKind.Record when !data.IsObject:
-                reader.Complain(data, $"a {Name} is written {{ … }}");
+                reader.ReportError(data, $"a {Name} is written {{ … }}");
                 break;
             case ShapeKind.Record:
                 foreach (var (name, value) in data.Fields)
                     if (Members.FirstOrDefault(m => m.Name == name) is not { Shape: { } shape } member)
-                        reader.Complain(value,
+                        reader.ReportError(value,
                             $"{Name} has no \"{name}\"; it has {string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order())}");
                     else if (member.IsSetting) shape.Fill(reader, heap, at + member.At, value);
-                    else reader.Complain(value, $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
+                    else reader.ReportError(value, $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
                 break;
             case ShapeKind.Union when data.IsObject && data.Fields.Count == 1:
                 FillUnion(reader, heap, at, data.Fields[0].Name, data.Fields[0].Value);
@@ -54,7 +54,7 @@ public sealed unsafe partial class Shape
                 for (int i = 0; i < data.Items.Count; i++) Element!.Fill(reader, heap, at + i * Element.Size, data.Items[i]);
                 break;
             case ShapeKind.List or ShapeKind.Map or ShapeKind.Array:
-                reader.Complain(data, Kind == ShapeKind.Array ? $"a list of {Length} at most is written [ … ]" : "a list is written [ … ]");
+                reader.ReportError(data, Kind == ShapeKind.Array ? $"a list of {Length} at most is written [ … ]" : "a list is written [ … ]");
                 break;
             default:
                 FillValue(reader, at, data);
@@ -72,7 +72,7 @@ public sealed unsafe partial class Shape
         int list = heap.New(Element!.Size, had.Length + data.Fields.Count);
         foreach (var (name, value) in data.Fields)
             if (had.Count(tag => tag == Element.TagOf(name)) is var same && same == 0) Element.FillUnion(reader, heap, heap.Append(list), name, value);
-            else if (same > 1) reader.Complain(value, $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
+            else if (same > 1) reader.ReportError(value, $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
         for (int i = 0; i < had.Length; i++)
         {
             byte* element = heap.Append(list);
@@ -100,7 +100,7 @@ public sealed unsafe partial class Shape
     }
 
     void ComplainOfUnion(IDataReader reader, DataNode data) =>
-        reader.Complain(data, $"{Name} is one of {string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()))}, written {{ \"NAME\": {{ … }} }}");
+        reader.ReportError(data, $"{Name} is one of {string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()))}, written {{ \"NAME\": {{ … }} }}");
 
     void FillValue(IDataReader reader, byte* at, DataNode data)
     {
@@ -116,18 +116,18 @@ public sealed unsafe partial class Shape
         else if (Type.IsEnum && data.IsText)
         {
             if (!System.Enum.TryParse(Type, data.Text, out var value) || !Known(data.Text))
-                reader.Complain(data, $"{Name} has no \"{data.Text}\"; it has {string.Join(", ", System.Enum.GetNames(Type))}");
+                reader.ReportError(data, $"{Name} has no \"{data.Text}\"; it has {string.Join(", ", System.Enum.GetNames(Type))}");
             else if (Size == 4) *(int*)at = Convert.ToInt32(value);
             else *(long*)at = Convert.ToInt64(value);
         }
         else if (Type == typeof(QString64) && data.IsText)
         {
             *(QString64*)at = QString64.Cut(data.Text);
-            if (data.Text.Length > QString64.MostUnits) reader.Complain(data, $"\"{data.Text}\" is too long; {QString64.MostUnits} characters fit");
+            if (data.Text.Length > QString64.MaxUnits) reader.ReportError(data, $"\"{data.Text}\" is too long; {QString64.MaxUnits} characters fit");
         }
         else if (Type.IsGenericType && Type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
             *(long*)at = data.Text.Length == 0 ? 0 : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
-        else reader.Complain(data, $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");
+        else reader.ReportError(data, $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");
     }
 
     // Enum.TryParse also accepts numbers.

@@ -6,9 +6,9 @@ namespace Velmora.Engine;
 /// </summary>
 public sealed unsafe partial class Shape
 {
-    enum Do { Run, List, Union }
+    enum StepKind { Run, List, Union }
 
-    readonly record struct Step(Do What, int At, int Bytes, Shape? Shape);
+    readonly record struct Step(StepKind What, int At, int Bytes, Shape? Shape);
 
     Step[] Plan => field ??= MakePlan();
 
@@ -20,7 +20,7 @@ public sealed unsafe partial class Shape
         for (int i = steps.Count - 1; i > 0; i--)
         {
             var (a, b) = (steps[i - 1], steps[i]);
-            if (a.What != Do.Run || b.What != Do.Run || a.At + a.Bytes != b.At) continue;
+            if (a.What != StepKind.Run || b.What != StepKind.Run || a.At + a.Bytes != b.At) continue;
             steps[i - 1] = a with { Bytes = a.Bytes + b.Bytes };
             steps.RemoveAt(i);
         }
@@ -31,8 +31,8 @@ public sealed unsafe partial class Shape
     internal void Prepare()
     {
         foreach (var step in Plan)
-            if (step.What == Do.List) step.Shape!.Prepare();
-            else if (step.What == Do.Union) foreach (var member in step.Shape!.Members) member.Shape.Prepare();
+            if (step.What == StepKind.List) step.Shape!.Prepare();
+            else if (step.What == StepKind.Union) foreach (var member in step.Shape!.Members) member.Shape.Prepare();
     }
 
     static void Collect(Shape shape, int at, List<Step> steps)
@@ -46,13 +46,13 @@ public sealed unsafe partial class Shape
                 for (int i = 0; i < shape.Length; i++) Collect(shape.Element!, at + i * shape.Element!.Size, steps);
                 break;
             case ShapeKind.List or ShapeKind.Map:
-                steps.Add(new(Do.List, at, 4, shape.Element));
+                steps.Add(new(StepKind.List, at, 4, shape.Element));
                 break;
             case ShapeKind.Union:
-                steps.Add(new(Do.Union, at, shape.Size, shape));
+                steps.Add(new(StepKind.Union, at, shape.Size, shape));
                 break;
             default:
-                steps.Add(new(Do.Run, at, shape.Size, null));
+                steps.Add(new(StepKind.Run, at, shape.Size, null));
                 break;
         }
     }
@@ -65,7 +65,7 @@ public sealed unsafe partial class Shape
     {
         if (!HasHandles) return;
         foreach (var step in Plan)
-            if (step.What == Do.List)
+            if (step.What == StepKind.List)
             {
                 int list = *(int*)(at + step.At);
                 if (step.Shape!.HasHandles)
@@ -73,7 +73,7 @@ public sealed unsafe partial class Shape
                 heap.Free(list);
                 *(int*)(at + step.At) = 0;
             }
-            else if (step.What == Do.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
+            else if (step.What == StepKind.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
     }
 
     /// <summary>Gives a record its own copies of its lists, nested ones included. Needed when its bytes have been copied from another heap.</summary>
@@ -81,7 +81,7 @@ public sealed unsafe partial class Shape
     {
         if (!HasHandles) return;
         foreach (var step in Plan)
-            if (step.What == Do.List)
+            if (step.What == StepKind.List)
             {
                 int source = *(int*)(at + step.At);
                 if (source == 0) continue;
@@ -95,43 +95,43 @@ public sealed unsafe partial class Shape
                 }
                 *(int*)(at + step.At) = list;
             }
-            else if (step.What == Do.Union) step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
+            else if (step.What == StepKind.Union) step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
     }
 
     /// <summary>Returns a hash of a record's plain data. Padding between the fields doesn't count.</summary>
     public int Hash(byte* at)
     {
         ulong sum = (ulong)Seed;
-        Sum(ref sum, default, at);
+        AddToChecksum(ref sum, default, at);
         return (int)(sum ^ sum >> 32);
     }
 
     /// <summary>Adds a record with its lists to a checksum.</summary>
-    public void Sum(ref ulong sum, Heap heap, byte* at)
+    public void AddToChecksum(ref ulong sum, Heap heap, byte* at)
     {
         foreach (var step in Plan)
         {
             byte* data = at + step.At;
             switch (step.What)
             {
-                case Do.Run:
-                    Sum(ref sum, data, step.Bytes);
+                case StepKind.Run:
+                    AddToChecksum(ref sum, data, step.Bytes);
                     break;
-                case Do.Union:
-                    Sum(ref sum, data, 4);
-                    step.Shape!.Active(data)?.Sum(ref sum, heap, data + 8);
+                case StepKind.Union:
+                    AddToChecksum(ref sum, data, 4);
+                    step.Shape!.Active(data)?.AddToChecksum(ref sum, heap, data + 8);
                     break;
-                case Do.List:
+                case StepKind.List:
                     if (heap.IsNone) break;
                     int list = *(int*)data, count = heap.Count(list);
-                    Sum(ref sum, (byte*)&count, 4);
-                    for (int i = 0; i < count; i++) step.Shape!.Sum(ref sum, heap, heap.At(list, i));
+                    AddToChecksum(ref sum, (byte*)&count, 4);
+                    for (int i = 0; i < count; i++) step.Shape!.AddToChecksum(ref sum, heap, heap.At(list, i));
                     break;
             }
         }
     }
 
-    internal static void Sum(ref ulong sum, byte* data, int bytes)
+    internal static void AddToChecksum(ref ulong sum, byte* data, int bytes)
     {
         ulong s = sum;
         for (; bytes >= 8; bytes -= 8, data += 8) s = (ulong.RotateLeft(s, 27) ^ *(ulong*)data) * 0x9E3779B97F4A7C15;

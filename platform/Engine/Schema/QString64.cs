@@ -5,24 +5,24 @@ namespace Velmora.Engine;
 /// <summary>A short text that is stored in the frame itself: at most 31 UTF-16 units.</summary>
 public unsafe struct QString64 : IEquatable<QString64>
 {
-    public const int MostUnits = 31;
+    public const int MaxUnits = 31;
 
     public ushort ByteCount;
-    fixed char units[MostUnits];
+    fixed char units[MaxUnits];
 
     public QString64(string str)
     {
-        if (str.Length > MostUnits) throw new ArgumentException("String is too long", nameof(str));
+        if (str.Length > MaxUnits) throw new ArgumentException("String is too long", nameof(str));
         ByteCount = (ushort)(str.Length * 2);
-        fixed (char* to = units) str.CopyTo(new Span<char>(to, MostUnits));
+        fixed (char* to = units) str.CopyTo(new Span<char>(to, MaxUnits));
     }
 
     /// <summary>Converts a text that comes from outside. A long one is truncated between two characters, and null becomes an empty text.</summary>
     public static QString64 Cut(string? text)
     {
         text ??= "";
-        if (text.Length <= MostUnits) return new(text);
-        int end = char.IsHighSurrogate(text[MostUnits - 1]) ? MostUnits - 1 : MostUnits;
+        if (text.Length <= MaxUnits) return new(text);
+        int end = char.IsHighSurrogate(text[MaxUnits - 1]) ? MaxUnits - 1 : MaxUnits;
         return new(text[..end]);
     }
 
@@ -55,7 +55,7 @@ public unsafe struct QString64 : IEquatable<QString64>
     {
         ushort bytes;
         from.Bytes((byte*)&bytes, 2);
-        if (bytes > MostUnits * 2) throw new InvalidDataException($"a short text can't have {bytes} bytes");
+        if (bytes > MaxUnits * 2) throw new InvalidDataException($"a short text can't have {bytes} bytes");
         this = default;
         var read = MemoryMarshal.Cast<byte, char>(from.Take(bytes));
         ByteCount = bytes;

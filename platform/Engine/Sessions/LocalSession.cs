@@ -19,7 +19,7 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
 
     protected override void Advance(double seconds)
     {
-        for (int due = clock.Take(seconds); due > 0; due--) RunTick();
+        for (int due = clock.TakeDueTicks(seconds); due > 0; due--) RunTick();
     }
 
     /// <summary>Runs one tick, regardless of the time.</summary>

@@ -49,7 +49,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         public readonly ThrottledQueue Commands = new(pause: 10), Records = new(pause: 15); // some players try all heroes, one after the other
         public readonly ThrottledQueue Calls = new(pause: 120);
         public UInt128 Received;
-        public int Silent = int.MaxValue, Margin;
+        public int TicksWithoutInput = int.MaxValue, Margin;
     }
 
     readonly Seat[] seats = [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Seat())];
@@ -62,7 +62,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     /// The records of all players, whether they have joined or not. The match
     /// gets them in its first tick, so it knows everybody from the start.
     /// </summary>
-    public IReadOnlyList<IWire> People { get; init; } = [];
+    public IReadOnlyList<IWire> PlayerRecords { get; init; } = [];
 
     /// <summary>The settings of the match; null until the first client joins.</summary>
     public byte[]? Config { get; private set; }
@@ -92,7 +92,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
 
     /// <summary>Drops the waiting commands and records of a slot. A client that reconnects sends them again.</summary>
-    public void Forget(int slot)
+    public void DropQueued(int slot)
     {
         seats[slot].Commands.Clear();
         seats[slot].Calls.Clear();
@@ -100,12 +100,12 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     }
 
     /// <summary>Returns how many ticks early a slot's last input arrived; below 0, it was late. The client adjusts its lead to this.</summary>
-    public int Margin(int slot) => seats[slot].Margin;
+    public int GetMargin(int slot) => seats[slot].Margin;
 
     /// <summary>
     /// Returns the inputs that have arrived for open ticks, so that other clients can predict them correctly. Those of a slot are in order.
     /// </summary>
-    public IReadOnlyList<EarlyInput> Early()
+    public IReadOnlyList<EarlyInput> GetEarlyInputs()
     {
         early.Clear();
         for (int slot = 0; slot < seats.Length; slot++)
@@ -131,11 +131,11 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             var (number, input) = seat.Early[Open % Ahead];
             bool came = number == Open;
             if (came) seat.Received = input;
-            seat.Silent = came ? 0 : seat.Silent == int.MaxValue ? int.MaxValue : seat.Silent + 1;
+            seat.TicksWithoutInput = came ? 0 : seat.TicksWithoutInput == int.MaxValue ? int.MaxValue : seat.TicksWithoutInput + 1;
             given.Input = seat.Received;
-            given.Flags = seat.Silent < absentAfter ? (byte)0 : SlotTick.NotPresent;
+            given.Flags = seat.TicksWithoutInput < absentAfter ? (byte)0 : SlotTick.NotPresent;
             given.Command = seat.Commands.Next(Open) ?? seat.Calls.Next(Open);
-            given.Record = Log.Count == 0 && slot < People.Count ? People[slot] : seat.Records.Next(Open);
+            given.Record = Log.Count == 0 && slot < PlayerRecords.Count ? PlayerRecords[slot] : seat.Records.Next(Open);
         }
         Log.Add(tick);
     }

@@ -16,7 +16,7 @@ public interface IRelayLink
     bool Receive(TickInput tick);
 
     /// <summary>The inputs that the relay already had for the ticks after the last one that has arrived.</summary>
-    IReadOnlyList<EarlyInput> Early { get; }
+    IReadOnlyList<EarlyInput> EarlyInputs { get; }
 
     /// <summary>Queues an input until <see cref="Flush"/> is called.</summary>
     void SendInput(int slot, int tick, UInt128 input);
@@ -40,13 +40,13 @@ public interface IRelayLink
     TickLog Log { get; }
 
     /// <summary>The reason why the client can't return to the match. Null if it is connected, or soon will be.</summary>
-    string? Lost => null;
+    string? DisconnectReason => null;
 
     /// <summary>Whether the connection has been lost and is being restored.</summary>
-    bool IsAway => false;
+    bool IsReconnecting => false;
 
     /// <summary>Reserves the player's seat: the program ends, but the player will return.</summary>
-    void Expect() { }
+    void ReserveSeat() { }
 }
 
 /// <summary>
@@ -90,12 +90,12 @@ public sealed class RelaySession : Session
     public IRelayLink Link => link;
 
     /// <summary>Whether the match is stalled, because the connection is lost or because nobody closes its ticks.</summary>
-    public bool IsAway => link.IsAway || silent > Breath;
+    public bool IsStalled => link.IsReconnecting || silent > Breath;
 
     public override double TickFraction => clock.Fraction;
     public override TickLog Recording => link.Log;
     public override int Ping => link.Ping;
-    public override string? Lost => link.Lost;
+    public override string? DisconnectReason => link.DisconnectReason;
 
     public override void SendCommand(int slot, IWire command)
     {
@@ -117,14 +117,14 @@ public sealed class RelaySession : Session
         bool changed = Verified.Tick != before, isFull = Verified.Tick == before + MostAtOnce;
         silent = changed ? 0 : silent + seconds;
         behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few ? Calm : behind - seconds;
-        IsHurrying = behind > 0;
+        IsFastForwarding = behind > 0;
         sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
 
         // Adjust the lead over the relay: run a little faster if inputs arrive late, a little slower if early. A player's newest input is
         // in the first tick of a rendered frame, so that one has to arrive in time, not only the last.
         int margin = link.Margin - ((int)burst - 1);
         double speed = margin < SafeMargin ? 1.1 : margin > SafeMargin + 3 ? 0.95 : 1;
-        int due = clock.Take(seconds * speed);
+        int due = clock.TakeDueTicks(seconds * speed);
         burst = Math.Max(due, burst * Fading);
         int target = present + due;
         // After a pause, the relay has overtaken this client. It has to jump ahead:
@@ -165,7 +165,7 @@ public sealed class RelaySession : Session
         if (ahead.Tick != tick - 1) ahead.CopyFrom(Verified);
         guess.CopyFrom(closed);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++) (guess.Slots[slot].Command, guess.Slots[slot].Record) = (null, null);
-        foreach (var early in link.Early)
+        foreach (var early in link.EarlyInputs)
             if (early.Tick <= tick) guess.Slots[early.Slot].Input = early.Input;
         foreach (int slot in LocalSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
         foreach (var (slot, at, command) in sentCommands)
@@ -174,7 +174,7 @@ public sealed class RelaySession : Session
         Events.Collect(ahead);
     }
 
-    public override void Expect() => link.Expect();
+    public override void ReserveSeat() => link.ReserveSeat();
 
     public override void Dispose()
     {

@@ -21,7 +21,7 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     public double Speed { get; set; } = 1;
 
     /// <summary>Whether to fast-forward past a frame, such as one of the hero selection.</summary>
-    public Func<Frame, bool> Skips { get; init; } = static _ => false;
+    public Func<Frame, bool> ShouldSkip { get; init; } = static _ => false;
 
     /// <summary>Fast-forwards to a position, 0 to 1, without the sounds and numbers on the way. It can't go back.</summary>
     public void JumpTo(double progress) => goal = (int)Math.Ceiling(Math.Clamp(progress, 0, 1) * log.Count);
@@ -29,10 +29,10 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     protected override void Advance(double seconds)
     {
         int before = Verified.Tick;
-        while (Verified.Tick < before + MostAtOnce && !IsOver && (Verified.Tick < goal || Skips(Verified))) RunTick();
-        IsHurrying = Verified.Tick > before;
-        if (!IsHurrying)
-            for (int due = clock.Take(seconds * Speed); due > 0 && !IsOver; due--) RunTick();
+        while (Verified.Tick < before + MostAtOnce && !IsOver && (Verified.Tick < goal || ShouldSkip(Verified))) RunTick();
+        IsFastForwarding = Verified.Tick > before;
+        if (!IsFastForwarding)
+            for (int due = clock.TakeDueTicks(seconds * Speed); due > 0 && !IsOver; due--) RunTick();
     }
 
     public void RunTick()

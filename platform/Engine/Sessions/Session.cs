@@ -20,7 +20,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// Whether the last update fast-forwarded. If so, only lasting events are
     /// delivered, and views should show the new state without animating the change.
     /// </summary>
-    public bool IsHurrying { get; protected set; }
+    public bool IsFastForwarding { get; protected set; }
 
     /// <summary>Raised after each verified tick with its frame, for checksums, recordings and timelines.</summary>
     public event Action<Frame>? TickClosed;
@@ -38,7 +38,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     public virtual int Ping => 0;
 
     /// <summary>The reason why the match can't go on here; null if it can.</summary>
-    public virtual string? Lost => null;
+    public virtual string? DisconnectReason => null;
 
     /// <summary>Progress towards the next tick, 0 to 1, for smooth drawing.</summary>
     public virtual double TickFraction => 1;
@@ -55,11 +55,11 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     public void Update(double seconds)
     {
         Advance(seconds);
-        if (IsHurrying) Events.Forget();
+        if (IsFastForwarding) Events.DropPending();
         Events.Deliver();
     }
 
-    /// <summary>Runs the ticks that are due and sets <see cref="IsHurrying"/>.</summary>
+    /// <summary>Runs the ticks that are due and sets <see cref="IsFastForwarding"/>.</summary>
     protected abstract void Advance(double seconds);
 
     protected void RunVerified(TickInput input)
@@ -70,7 +70,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     }
 
     /// <summary>Reserves the player's seat. To be called before the program ends if the player is going to return.</summary>
-    public virtual void Expect() { }
+    public virtual void ReserveSeat() { }
 
     public virtual void Dispose()
     {
@@ -85,7 +85,7 @@ public struct TickClock(int rate)
     const double MostAtOnce = 0.25;     // seconds
     double due;
 
-    public int Take(double seconds)
+    public int TakeDueTicks(double seconds)
     {
         due += Math.Min(seconds, MostAtOnce) * rate;
         int ticks = (int)due;

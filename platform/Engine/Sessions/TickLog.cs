@@ -122,9 +122,9 @@ public sealed class TickLog(GameRules rules)
             if (thing != null) return BitStream.Read(thing, from[start..at]);
             Log.Warning("skipped a command of unknown kind");
         }
-        catch (InvalidDataException fault)
+        catch (InvalidDataException exception)
         {
-            Log.Warning($"skipped a damaged {thing!.GetType().Name}: {fault.Message}");
+            Log.Warning($"skipped a damaged {thing!.GetType().Name}: {exception.Message}");
         }
         return null;
     }

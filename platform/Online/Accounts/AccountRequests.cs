@@ -6,18 +6,18 @@ public sealed record AskChallenge : IRequest<string>;
 /// <summary>A sign-in with this device's key. The server rejects an unknown key unless <c>IsNew</c> asks for a new account.</summary>
 /// <param name="Key">The public key.</param>
 /// <param name="Signature">Covers the challenge and the server's address as this device calls it.</param>
-public sealed record SignInWithKey([Most(200)] byte[] Key, [Most(200)] byte[] Signature, bool IsNew) : IRequest<SignedIn>;
+public sealed record SignInWithKey([MaxSize(200)] byte[] Key, [MaxSize(200)] byte[] Signature, bool IsNew) : IRequest<SignedIn>;
 
 /// <summary>A sign-in with a platform account: the server verifies the proof with the platform. Afterwards the key alone is enough.</summary>
 /// <param name="Name">The nickname for a new account, used if it is valid and still free.</param>
-public sealed record SignInWithPlatform([Most(50)] string Platform, [Most(10, Each = 4000)] Dictionary<string, string> Proof,
-    [Most(200)] byte[] Key, [Most(200)] byte[] Signature, [Most(100)] string Name = "") : IRequest<SignedIn>;
+public sealed record SignInWithPlatform([MaxSize(50)] string Platform, [MaxSize(10, Each = 4000)] Dictionary<string, string> Proof,
+    [MaxSize(200)] byte[] Key, [MaxSize(200)] byte[] Signature, [MaxSize(100)] string Name = "") : IRequest<SignedIn>;
 
 /// <summary>A request to resume a session on a new connection.</summary>
-public sealed record ResumeSession([Most(Most.Id)] string Session) : IRequest<User>;
+public sealed record ResumeSession([MaxSize(MaxSize.Id)] string Session) : IRequest<User>;
 
 /// <summary>A request to end a session, even one that belongs to another connection.</summary>
-public sealed record SignOut([Most(Most.Id)] string Session) : IRequest<bool>;
+public sealed record SignOut([MaxSize(MaxSize.Id)] string Session) : IRequest<bool>;
 
 public sealed record SignedIn(string Session, User User)
 {
@@ -26,7 +26,7 @@ public sealed record SignedIn(string Session, User User)
 }
 
 /// <summary>A request to set the caller's avatar.</summary>
-public sealed record SaveFace([Most(500)] string Avatar) : IChange<User>;
+public sealed record SetAvatar([MaxSize(500)] string Avatar) : IChange<User>;
 
 /// <summary>An account as other players see it.</summary>
 public sealed record User(string Id, string Nickname, string Avatar, string ShortId, string Username, bool IsAnonymous);

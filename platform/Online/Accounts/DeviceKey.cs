@@ -10,10 +10,10 @@ public sealed class DeviceKey : IDisposable
 
     DeviceKey(ECDsa key) => this.key = key;
 
-    public static DeviceKey Make() => new(ECDsa.Create(ECCurve.NamedCurves.nistP256));
+    public static DeviceKey Create() => new(ECDsa.Create(ECCurve.NamedCurves.nistP256));
 
     /// <summary>Returns null if the text isn't a valid key.</summary>
-    public static DeviceKey? Read(string text)
+    public static DeviceKey? Parse(string text)
     {
         var key = ECDsa.Create();
         try
@@ -21,7 +21,7 @@ public sealed class DeviceKey : IDisposable
             key.ImportPkcs8PrivateKey(Convert.FromBase64String(text), out _);
             return new(key);
         }
-        catch (Exception fault) when (fault is FormatException or CryptographicException)
+        catch (Exception exception) when (exception is FormatException or CryptographicException)
         {
             key.Dispose();
             return null;
@@ -29,13 +29,13 @@ public sealed class DeviceKey : IDisposable
     }
 
     /// <summary>The private key, to be stored where no other user of the device can read it.</summary>
-    public string Secret => Convert.ToBase64String(key.ExportPkcs8PrivateKey());
+    public string PrivateKey => Convert.ToBase64String(key.ExportPkcs8PrivateKey());
 
-    public byte[] Public => key.ExportSubjectPublicKeyInfo();
+    public byte[] PublicKey => key.ExportSubjectPublicKeyInfo();
 
-    public byte[] Sign(string challenge, Uri server) => key.SignData(Challenge(challenge, server.Authority), HashAlgorithmName.SHA256);
+    public byte[] Sign(string challenge, Uri server) => key.SignData(GetBytesToSign(challenge, server.Authority), HashAlgorithmName.SHA256);
 
-    public static byte[] Challenge(string challenge, string address) => Encoding.UTF8.GetBytes(challenge + "\n" + address);
+    public static byte[] GetBytesToSign(string challenge, string address) => Encoding.UTF8.GetBytes(challenge + "\n" + address);
 
     public void Dispose() => key.Dispose();
 }

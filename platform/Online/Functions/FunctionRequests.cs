@@ -2,7 +2,8 @@ namespace Velmora.Online;
 
 /// <summary>The question whether this version of the game may play. Sent before sign-in.</summary>
 /// <param name="Rules">Fingerprint of the match rules that the client uses.</param>
-public sealed record VerifyVersion([Most(100)] string Version, [Most(100)] string Channel, [Most(Most.Id)] string Rules = "") : IRequest<CloudResult>;
+public sealed record VerifyVersion([MaxSize(100)] string Version, [MaxSize(100)] string Channel,
+    [MaxSize(MaxSize.Id)] string Rules = "") : IRequest<CloudResult>;
 
 /// <param name="code">0: the client may continue. Otherwise <paramref name="msg"/> says why not.</param>
 /// <param name="page">Web page with the newest version; empty: players have to ask the operator.</param>
@@ -11,15 +12,16 @@ public readonly record struct CloudResult(int code, string msg, string page = ""
 /// <summary>A purchase in the trial shop, which takes no money, if the server has one.</summary>
 /// <param name="Key">The product, such as "Product1" or "MonthlyCard".</param>
 /// <param name="Order">The order that this pays for; empty for stores without orders.</param>
-public sealed record BuyOnTrial([Most(Most.Id)] string Key, [Most(Most.Id)] string Order = "") : IChange<string>;
+public sealed record BuyInTestShop([MaxSize(MaxSize.Id)] string Key, [MaxSize(MaxSize.Id)] string Order = "") : IChange<string>;
 
 /// <summary>A request for the keys of products that were paid for but not delivered yet.</summary>
-public sealed record ListPaid : IRequest<string[]>;
+public sealed record ListUndeliveredPurchases : IRequest<string[]>;
 
 /// <summary>A request for the address of the player's avatar in the store, with the tokens of their sign-in there.</summary>
-public sealed record AskStoreFace([Most(4000)] string AccessToken, [Most(4000)] string MacKey) : IRequest<string>;
+public sealed record GetPlatformAvatar([MaxSize(4000)] string AccessToken, [MaxSize(4000)] string MacKey) : IRequest<string>;
 
 /// <summary>The message that a publisher's server sends when an order was paid. In trials the client sends it.</summary>
 /// <param name="Product">The product's ID with the publisher.</param>
 /// <param name="Transaction">The publisher's ID of the payment.</param>
-public sealed record PayOrderOnTrial([Most(Most.Id)] string Order, [Most(Most.Id)] string Product, [Most(Most.Id)] string Transaction) : IChange<bool>;
+public sealed record PayOrderInTestShop([MaxSize(MaxSize.Id)] string Order, [MaxSize(MaxSize.Id)] string Product,
+    [MaxSize(MaxSize.Id)] string Transaction) : IChange<bool>;

@@ -10,7 +10,7 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class NetworkLink : IRelayLink, IDisposable
 {
-    const int PingEvery = 250, DeadAfter = 1000;
+    const int PingInterval = 250, DisconnectTimeout = 1000;
 
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
@@ -22,13 +22,13 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     LiteNetManager net;
     readonly NetDataWriter packet = new();
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
-    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> waiting = [];   // commands and records that no closed tick contains yet
-    readonly List<(ToRelay, IWire, byte, int)> closed = [];       // those that one does
+    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> pendingEntries = [];   // commands and records that no closed tick contains yet
+    readonly List<(ToRelay, IWire, byte, int)> closedEntries = [];       // those that one does
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
     ulong number;
-    InputPace pace;
+    InputSendPacer pace;
     bool isOver, isExpected, isNew;      // isNew: packets of the previous connection may be lost
 
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
@@ -41,7 +41,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         Log = new(rules);
         listener.NetworkReceiveEvent += (_, reader, way) =>
         {
-            if (way != DeliveryMethod.Unreliable) pace.Hurry();
+            if (way != DeliveryMethod.Unreliable) pace.SendNow();
             Handle(reader);
         };
         listener.PeerDisconnectedEvent += (peer, why) =>
@@ -55,26 +55,26 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     LiteNetManager Open()
     {
         var open = new LiteNetManager(listener)
-            { AutoRecycle = true, UpdateTime = 5, PingInterval = PingEvery, DisconnectTimeout = DeadAfter, DisconnectOnUnreachable = true };
+            { AutoRecycle = true, UpdateTime = 5, PingInterval = PingInterval, DisconnectTimeout = DisconnectTimeout, DisconnectOnUnreachable = true };
         open.Start();
         return open;
     }
 
     public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules) =>
-        new(server, match, await server.Ask(match), await server.Address(), rules);
+        new(server, match, await server.Request(match), await server.GetAddress(), rules);
 
     public MatchTicket Ticket { get; private set; }
 
     public byte[] Config => Ticket.Config;
     public TickLog Log { get; private set; }
     public int Next => read + 1;
-    public IReadOnlyList<EarlyInput> Early { get; private set; } = [];
+    public IReadOnlyList<EarlyInput> EarlyInputs { get; private set; } = [];
     public int Margin { get; private set; } = 2;
     public int Ping => relay?.RoundTripTime ?? 0;
 
-    public string? Lost { get; private set; }
+    public string? DisconnectReason { get; private set; }
 
-    public bool IsAway => Lost == null && relay is not { ConnectionState: ConnectionState.Connected };
+    public bool IsReconnecting => DisconnectReason == null && relay is not { ConnectionState: ConnectionState.Connected };
 
     void Connect()
     {
@@ -90,17 +90,17 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     async Task Reconnect()
     {
         relay = null;
-        try { await Retry.Run(EnterAgain, attempts: int.MaxValue, pause, fault => fault is CloudException refusal && !IsFinal(refusal)); }
-        catch (CloudException refusal) { Lost = refusal.Message; }
+        try { await Retry.Run(EnterAgain, attempts: int.MaxValue, pause, exception => exception is CloudException refusal && !IsFinal(refusal)); }
+        catch (CloudException refusal) { DisconnectReason = refusal.Message; }
     }
 
     /// <summary>Whether the refusal is final: the match is over, or the player isn't in it.</summary>
-    bool IsFinal(CloudException refusal) => refusal.Code is Refused.NotFound or Refused.Forbidden || server.SignedIn == null;
+    bool IsFinal(CloudException refusal) => refusal.Code is CloudError.NotFound or CloudError.Forbidden || server.SignedIn == null;
 
     async Task EnterAgain()
     {
         if (isOver) return;
-        (Ticket, address) = (await server.Ask(match with { Has = Math.Max(Log.Count, 1) }), await server.Address());
+        (Ticket, address) = (await server.Request(match with { KnownTicks = Math.Max(Log.Count, 1) }), await server.GetAddress());
         if (isOver) return;
         var broken = net;
         _ = Task.Run(broken.Stop);          // its thread could mistake the new connection for the old one and drop it
@@ -110,7 +110,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     public void Update(double seconds)
     {
-        pace.Wait(seconds);
+        pace.AddTime(seconds);
         net.PollEvents();
     }
 
@@ -123,14 +123,14 @@ public sealed class NetworkLink : IRelayLink, IDisposable
                 welcomeAt = packet.GetInt();
                 break;
             case FromRelay.Ticks when welcomeAt != int.MaxValue:
-                Take(packet);
+                HandleTicks(packet);
                 break;
-            case FromRelay.WhatWas:
+            case FromRelay.HistoryRequest:
                 SendHistory(relay!, from: packet.GetInt());
                 break;
-            case FromRelay.WhoIsThere:
+            case FromRelay.AddressChallenge:
                 number = packet.GetULong();
-                pace.Hurry();
+                pace.SendNow();
                 break;
         }
     }
@@ -138,13 +138,13 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     void SendHistory(LiteNetPeer relay, int from)
     {
         byte[] all = [.. signature, .. Log.Between(from, Log.Count)];
-        int most = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
-        for (int at = 0; at < all.Length; at += most)
+        int max = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
+        for (int at = 0; at < all.Length; at += max)
         {
             packet.Reset();
             packet.Put((byte)ToRelay.History);
-            packet.Put(at + most < all.Length);
-            packet.Put(all.AsSpan(at, Math.Min(most, all.Length - at)));
+            packet.Put(at + max < all.Length);
+            packet.Put(all.AsSpan(at, Math.Min(max, all.Length - at)));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
     }
@@ -152,13 +152,13 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     /// <summary>Starts over with the relay's ticks, because this client's were wrong. Its commands wait again until a tick contains them.</summary>
     void StartOver()
     {
-        waiting.InsertRange(0, closed);
-        sent += closed.Count;
-        closed.Clear();
-        (Log, read, Early) = (new(rules), 0, []);
+        pendingEntries.InsertRange(0, closedEntries);
+        sent += closedEntries.Count;
+        closedEntries.Clear();
+        (Log, read, EarlyInputs) = (new(rules), 0, []);
     }
 
-    void Take(NetPacketReader packet)
+    void HandleTicks(NetPacketReader packet)
     {
         int from = packet.GetInt();
         Margin = packet.GetSByte();
@@ -175,7 +175,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         int known = Log.Between(from, Log.Count).Length;
         if (known >= ticks.Length) return;
         Log.Add(ticks[known..]);
-        Early = early;
+        EarlyInputs = early;
         rest[ticks.Length..].CopyTo(signature);
         while (inputs.TryPeek(out var first) && first.Tick <= Log.Count) inputs.Dequeue();
     }
@@ -194,10 +194,10 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     void MarkClosed(ToRelay kind, int type)
     {
         for (int i = 0; i < sent; i++)
-            if (waiting[i].Kind == kind && waiting[i].Type == type)
+            if (pendingEntries[i].Kind == kind && pendingEntries[i].Type == type)
             {
-                closed.Add(waiting[i]);
-                waiting.RemoveAt(i);
+                closedEntries.Add(pendingEntries[i]);
+                pendingEntries.RemoveAt(i);
                 sent--;
                 return;
             }
@@ -209,32 +209,32 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         pace.Add(input);
     }
 
-    public void SendCommand(int slot, int tick, IWire command) => waiting.Add((ToRelay.Command, command, (byte)Log.CommandType(command), tick));
+    public void SendCommand(int slot, int tick, IWire command) => pendingEntries.Add((ToRelay.Command, command, (byte)Log.CommandType(command), tick));
 
-    public void SendRecord(int slot, IWire record) => waiting.Add((ToRelay.Record, record, 0, 0));
-    public bool IsSendingRecord => waiting.Exists(static one => one.Kind == ToRelay.Record);
+    public void SendRecord(int slot, IWire record) => pendingEntries.Add((ToRelay.Record, record, 0, 0));
+    public bool IsSendingRecord => pendingEntries.Exists(static one => one.Kind == ToRelay.Record);
 
     public void Flush()
     {
         if (relay is not { ConnectionState: ConnectionState.Connected }) return;
-        if (pace.Take()) Tell(relay);
+        if (pace.ShouldSend()) SendPending(relay);
         if (welcomeAt == int.MaxValue) return;
         if (read < welcomeAt) return;      // first read which commands have arrived
         if (isNew) (isNew, sent) = (false, 0);
-        for (; sent < Math.Min(waiting.Count, RelayPackets.MostSaid); sent++)
+        for (; sent < Math.Min(pendingEntries.Count, RelayPackets.MaxCommandsAhead); sent++)
         {
             packet.Reset();
-            packet.Put((byte)waiting[sent].Kind);
-            packet.Put(waiting[sent].Type);
-            packet.Put(waiting[sent].Tick);
-            packet.Put(BitStream.Write(waiting[sent].Thing));
+            packet.Put((byte)pendingEntries[sent].Kind);
+            packet.Put(pendingEntries[sent].Type);
+            packet.Put(pendingEntries[sent].Tick);
+            packet.Put(BitStream.Write(pendingEntries[sent].Thing));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
     }
 
-    void Tell(LiteNetPeer relay)
+    void SendPending(LiteNetPeer relay)
     {
-        if (welcomeAt == int.MaxValue) relay.Send(RelayPackets.Here(number), DeliveryMethod.Unreliable);
+        if (welcomeAt == int.MaxValue) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
         else SendInputs(relay);
         net.TriggerUpdate();
     }
@@ -244,7 +244,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         packet.Reset();
         packet.Put((byte)ToRelay.Inputs);
         packet.Put(Log.Count);
-        int left = RelayPackets.MostInputs;
+        int left = RelayPackets.MaxInputsPerPacket;
         foreach (var (tick, input) in inputs)
         {
             if (left-- == 0) break;
@@ -255,7 +255,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         relay.Send(packet, DeliveryMethod.Unreliable);
     }
 
-    public void Expect() => isExpected = true;
+    public void ReserveSeat() => isExpected = true;
 
     public void Dispose()
     {

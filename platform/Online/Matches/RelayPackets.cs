@@ -6,20 +6,20 @@ public static class RelayPackets
     public const int TicksPerSecond = 60, SignatureBytes = 16;
 
     /// <summary>Ticks that the relay sends together.</summary>
-    public const int TicksTogether = 2;
+    public const int TicksPerSend = 2;
 
     /// <summary>Bytes of an early input: its slot, its tick and the input.</summary>
-    public const int EarlyBytes = 1 + 4 + 16;
+    public const int EarlyInputBytes = 1 + 4 + 16;
 
     /// <summary>Maximum inputs in a packet, so that it is never fragmented.</summary>
-    public const int MostInputs = 48;
+    public const int MaxInputsPerPacket = 48;
 
     /// <summary>Maximum commands and records that a client sends ahead of their ticks. The others wait in the client, where none gets lost.</summary>
-    public const int MostSaid = 20;
+    public const int MaxCommandsAhead = 20;
 
     /// <summary>The packet that a client repeats until the relay welcomes it.</summary>
     /// <param name="number">The number that the relay sent; any number before that.</param>
-    public static byte[] Here(ulong number) => [(byte)ToRelay.Here, .. BitConverter.GetBytes(number)];
+    public static byte[] BuildAddressProof(ulong number) => [(byte)ToRelay.AddressProof, .. BitConverter.GetBytes(number)];
 }
 
 /// <summary>Packets from a client.</summary>
@@ -35,13 +35,13 @@ public enum ToRelay : byte
     Record,
 
     /// <summary>
-    /// Answers <see cref="FromRelay.WhatWas"/> in packets that are never fragmented: whether more follow, then a part of the history.
+    /// Answers <see cref="FromRelay.HistoryRequest"/> in packets that are never fragmented: whether more follow, then a part of the history.
     /// The history is the signature of all ticks that the client has, then the ticks that the relay lacks.
     /// </summary>
     History,
 
-    /// <summary>Returns the number from <see cref="FromRelay.WhoIsThere"/>, which proves that the client's address isn't forged.</summary>
-    Here,
+    /// <summary>Returns the number from <see cref="FromRelay.AddressChallenge"/>, which proves that the client's address isn't forged.</summary>
+    AddressProof,
 }
 
 /// <summary>Packets to a client.</summary>
@@ -57,8 +57,8 @@ public enum FromRelay : byte
     Ticks,
 
     /// <summary>The server that ran the match is gone. Tells how many ticks the new relay knows; a client must send the later ones.</summary>
-    WhatWas,
+    HistoryRequest,
 
     /// <summary>A number to send back. Until then the relay sends no more than it receives, so nobody can flood a forged address with it.</summary>
-    WhoIsThere,
+    AddressChallenge,
 }

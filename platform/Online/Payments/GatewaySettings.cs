@@ -16,7 +16,7 @@ public sealed record GatewaySettings(string Submit, string Merchant, string Noti
     const string Notice = "/notify_url.php", Callback = "/1.1/functions/KestranePaymentCallback";
 
     /// <summary>Settings for trials, where our own server acts as the gateway and takes no money.</summary>
-    public static GatewaySettings OnTrial(Uri server) =>
+    public static GatewaySettings ForTests(Uri server) =>
         new(new Uri(server, Page).ToString(), "1", new Uri(server, Notice).ToString(), new Uri(server, Callback).ToString(),
             "trialtrialtrialtrialtrialtrialtr");
 

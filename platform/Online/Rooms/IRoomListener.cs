@@ -1,6 +1,7 @@
 namespace Velmora.Online;
 
-/// <summary>Is told what happens to a player's rooms. All calls come out of <see cref="RoomClient.Service"/>, never out of the call that asked.</summary>
+/// <summary>Is told what happens to a player's rooms. All calls come out of <see cref="RoomClient.DispatchEvents"/>, never out of the call that
+/// asked.</summary>
 public interface IRoomListener
 {
     void OnConnected() { }
@@ -28,6 +29,6 @@ public interface IRoomListener
     void OnRoomPropertiesUpdate(Properties changed) { }
     void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) { }
 
-    /// <summary>The room has new words, see <see cref="Room.Said"/>.</summary>
-    void OnSaid() { }
+    /// <summary>The room has new words, see <see cref="Room.RecentMessages"/>.</summary>
+    void OnMessagesChanged() { }
 }

@@ -9,7 +9,7 @@ namespace Velmora.Online;
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
     /// <summary>Maximum characters of a room or a player. The whole room is stored and told for each change.</summary>
-    public const int Most = 1000;
+    public const int MaxCharacters = 1000;
 
     readonly Dictionary<string, object> values = [];
 
@@ -36,16 +36,16 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public string Text(string key, string missing = "") => values.GetValueOrDefault(key) as string ?? missing;
 
-    public void Take(Properties changed)
+    public void Merge(Properties changed)
     {
         foreach (var (key, value) in changed) this[key] = value;
     }
 
     /// <summary>Takes over what is different, and returns it.</summary>
-    public Properties Change(Properties now)
+    public Properties MergeDifferences(Properties now)
     {
         Properties changed = [.. now.Where(p => !p.Value.Equals(this[p.Key]))];
-        Take(changed);
+        Merge(changed);
         return changed;
     }
 
@@ -53,7 +53,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public void Add(KeyValuePair<string, object> value) => this[value.Key] = value.Value;
 
-    public bool IsSame(Properties other) => Count == other.Count && values.All(v => v.Value.Equals(other[v.Key]));
+    public bool ContentEquals(Properties other) => Count == other.Count && values.All(v => v.Value.Equals(other[v.Key]));
 
     public int Size => values.Sum(v => v.Key.Length + (v.Value is string text ? text.Length : 10));
 

@@ -21,19 +21,19 @@ public sealed class Room
     internal int MasterNumber { get; set; }
 
     /// <summary>The number of the state that the client has.</summary>
-    public long Number { get => Volatile.Read(ref number); internal set => Volatile.Write(ref number, value); }
+    public long StateNumber { get => Volatile.Read(ref number); internal set => Volatile.Write(ref number, value); }
     long number;
 
     /// <summary>The last words that were said while the player was here, the newest last.</summary>
-    public IReadOnlyList<RoomWord> Said { get; internal set; } = [];
+    public IReadOnlyList<RoomMessage> RecentMessages { get; internal set; } = [];
 
-    public RoomPlayer? Player(string userId) => userId.Length == 0 ? null : Members.Find(p => p.UserId == userId);
+    public RoomPlayer? FindPlayer(string userId) => userId.Length == 0 ? null : Members.Find(p => p.UserId == userId);
 
     /// <summary>Writes only what changes. The player sees it when the room does.</summary>
     public bool SetProperties(Properties changed) => client.Write(this, null, changed);
 
     /// <summary>Takes it out of lists and searches, or puts it back.</summary>
-    public bool Show(bool visible) => client.Show(this, visible);
+    public bool SetVisible(bool visible) => client.Show(this, visible);
 }
 
 /// <summary>A player in a room.</summary>

@@ -7,21 +7,21 @@ public enum RoomClientState { Disconnected, Connecting, Master, InLobby, Joining
 
 /// <summary>
 /// A player's connection to rooms. A call returns true when its request is on the way. The listener is told what comes of it, and what others do, in
-/// <see cref="Service"/>.
+/// <see cref="DispatchEvents"/>.
 /// </summary>
 public sealed partial class RoomClient
 {
-    static int runs;
+    static int connectionCount;
 
     readonly Connection connection;
     readonly IRoomListener listener;
-    readonly ConcurrentQueue<(int Run, Action Call)> arrived = [];
+    readonly ConcurrentQueue<(int Run, Action Call)> callbacks = [];
     RoomSettings? settings;
-    RoomQueue? queue;
+    RoomRequestQueue? queue;
 
     /// <summary>The number of the current connection. What belongs to an earlier one is ignored.</summary>
-    int run;
-    long asked;
+    int connectionNumber;
+    long requestCount;
     bool isNew;
 
     public RoomClient(Connection connection, IRoomListener listener)
@@ -33,13 +33,14 @@ public sealed partial class RoomClient
     public RoomClientState State { get; private set; }
     public bool IsConnected => State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
     /// <summary>How the server knows this client; null until it is connected.</summary>
-    public RoomGuest? Guest => queue?.Guest;
+    public RoomClientIdentity? Guest => queue?.Guest;
 
     public bool InRoom => State == RoomClientState.InRoom;
     public bool InLobby => State == RoomClientState.InLobby;
 
     /// <summary>
-    /// The account that is signed in. Must be set after <see cref="Connect"/>, and before the next <see cref="Service"/>. Without it the client only learns
+    /// The account that is signed in. Must be set after <see cref="Connect"/>, and before the next <see cref="DispatchEvents"/>. Without it the client only
+    /// learns
     /// which regions there are.
     /// </summary>
     public string UserId { get; set; } = "";
@@ -48,19 +49,19 @@ public sealed partial class RoomClient
     public RoomPlayer LocalPlayer { get; private set; }
 
     /// <summary>Others wait for the player: a match had begun in the last room, perhaps before the client knew.</summary>
-    public bool IsExpected { get; private set; }
+    public bool IsAwaitedInMatch { get; private set; }
 
     /// <summary>Tells the listener everything that has arrived. Must be called once a rendered frame.</summary>
-    public void Service()
+    public void DispatchEvents()
     {
         if (isNew)
         {
             isNew = false;
-            var (started, wanted) = (run, settings!);
+            var (started, wanted) = (connectionNumber, settings!);
             Task.Run(() => FindRegion(started, wanted));
         }
-        for (int n = arrived.Count; n > 0 && arrived.TryDequeue(out var next); n--)
-            if (next.Run == run) next.Call();
+        for (int n = callbacks.Count; n > 0 && callbacks.TryDequeue(out var next); n--)
+            if (next.Run == connectionNumber) next.Call();
     }
 
     public bool Connect(RoomSettings settings)
@@ -68,37 +69,37 @@ public sealed partial class RoomClient
         if (settings.AppId.Length == 0 || State != RoomClientState.Disconnected) return false;
         this.settings = settings;
         State = RoomClientState.Connecting;
-        run = Interlocked.Increment(ref runs);
+        connectionNumber = Interlocked.Increment(ref connectionCount);
         return isNew = true;
     }
 
     public void Disconnect(DisconnectCause cause = DisconnectCause.DisconnectByClientLogic)
     {
         if (State is RoomClientState.Disconnected or RoomClientState.Disconnecting) return;
-        Part();
+        LeaveCurrentRoom();
         State = RoomClientState.Disconnecting;
-        Deliver(run, () => End(cause));
+        EnqueueCallback(connectionNumber, () => End(cause));
     }
 
     /// <summary>Ends the connection without telling the listener.</summary>
     /// <returns>a task that ends when the server has everything that was sent</returns>
     public Task Close()
     {
-        var farewell = Part();
-        Forget();
+        var farewell = LeaveCurrentRoom();
+        Reset();
         return farewell;
     }
 
     /// <summary>Leaves the room, so that the others know at once. What is still on the way here is ignored.</summary>
-    Task Part()
+    Task LeaveCurrentRoom()
     {
-        if (CurrentRoom is { } room) queue?.Ask(new LeaveRoom(queue.Guest, room.Name, ComesBack: true), _ => { }, _ => { });
+        if (CurrentRoom is { } room) queue?.Send(new LeaveRoom(queue.Guest, room.Name, KeepsSeat: true), _ => { }, _ => { });
         var farewell = queue?.Close() ?? Task.CompletedTask;
-        (queue, isNew, run) = (null, false, Interlocked.Increment(ref runs));
+        (queue, isNew, connectionNumber) = (null, false, Interlocked.Increment(ref connectionCount));
         return farewell;
     }
 
-    void Forget()
+    void Reset()
     {
         (State, CurrentRoom, LocalPlayer) = (RoomClientState.Disconnected, null, new(this, 0));
         entries.Clear();
@@ -107,40 +108,41 @@ public sealed partial class RoomClient
     void End(DisconnectCause cause)
     {
         queue?.Close();
-        (queue, run) = (null, 0);
-        Forget();
+        (queue, connectionNumber) = (null, 0);
+        Reset();
         listener.OnDisconnected(cause);
     }
 
-    void Deliver(int to, Action call) => arrived.Enqueue((to, call));
+    void EnqueueCallback(int to, Action call) => callbacks.Enqueue((to, call));
 
     async Task FindRegion(int started, RoomSettings wanted)
     {
         try
         {
-            string[] codes = await connection.Ask(new AskRegions()).ConfigureAwait(false);
+            string[] codes = await connection.Request(new AskRegions()).ConfigureAwait(false);
             long start = Stopwatch.GetTimestamp();
-            if (wanted.FixedRegion.Length == 0) await connection.Ask(new AskRegions()).ConfigureAwait(false);
+            if (wanted.FixedRegion.Length == 0) await connection.Request(new AskRegions()).ConfigureAwait(false);
             int ping = (int)Math.Ceiling(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
-            Deliver(started, () => Enter([.. codes.Select(code => new Region(code, ping))], wanted));
+            EnqueueCallback(started, () => Enter([.. codes.Select(code => new Region(code, ping))], wanted));
         }
         catch (CloudException)
         {
-            var cause = await IsNamed().ConfigureAwait(false) ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
-            Deliver(started, () => End(cause));
+            var cause = await CanResolveHost().ConfigureAwait(false) ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
+            EnqueueCallback(started, () => End(cause));
         }
         catch (OperationCanceledException) { }          // the connection has been given up
     }
 
-    async Task<bool> IsNamed()
+    async Task<bool> CanResolveHost()
     {
-        try { return (await System.Net.Dns.GetHostAddressesAsync((await connection.Address().ConfigureAwait(false)).Host).ConfigureAwait(false)).Length > 0; }
+        try { return (await System.Net.Dns.GetHostAddressesAsync((await connection.GetAddress().ConfigureAwait(false)).Host)
+            .ConfigureAwait(false)).Length > 0; }
         catch (System.Net.Sockets.SocketException) { return false; }
     }
 
     void Enter(Region[] regions, RoomSettings wanted)
     {
-        int started = run;
+        int started = connectionNumber;
         CurrentRegion = wanted.FixedRegion.Length > 0 ? wanted.FixedRegion : regions.MinBy(r => r.Ping)?.Code ?? "";
         if (!regions.Any(r => r.Code == CurrentRegion))
         {
@@ -148,35 +150,36 @@ public sealed partial class RoomClient
             return;
         }
         listener.OnConnected();
-        if (run == started && wanted.FixedRegion.Length == 0) listener.OnRegionListReceived(regions);
-        if (run != started || UserId.Length == 0) return;
+        if (connectionNumber == started && wanted.FixedRegion.Length == 0) listener.OnRegionListReceived(regions);
+        if (connectionNumber != started || UserId.Length == 0) return;
         if (UserId != connection.SignedIn?.User.Id)
         {
             End(DisconnectCause.InvalidAuthentication);
             return;
         }
-        connection.Hear<RoomNotice>(notice => Deliver(started, () => Take(notice.Room)));
-        var guest = new RoomGuest(CurrentRegion, wanted.AppVersion, connection.Id, started);
-        queue = new(connection, guest, call => Deliver(started, call));
-        queue.Ask(new HearRooms(guest), news =>
+        connection.Subscribe<RoomNotification>(notice => EnqueueCallback(started, () => Apply(notice.Room)));
+        var client = new RoomClientIdentity(CurrentRegion, wanted.AppVersion, connection.Id, started);
+        queue = new(connection, client, call => EnqueueCallback(started, call));
+        queue.Send(new HearRooms(client), news =>
         {
             State = RoomClientState.Master;
-            queue.Listen(() => Question(guest), Take, Refuse);
-            Take(news.Lobbies);
-            if (run != started) return;
+            queue.StartPolling(() => CreatePoll(client), Apply, HandlePollError);
+            Apply(news.Lobbies);
+            if (connectionNumber != started) return;
             listener.OnConnectedToMaster();
-        }, refusal => End(Cause(refusal, DisconnectCause.ExceptionOnConnect)));
+        }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ExceptionOnConnect)));
     }
 
     /// <summary>Returns whether the next request would fail, too.</summary>
-    static bool IsLost(CloudException fault) => fault.Code is Refused.NoAnswer or Refused.NotSignedIn or Refused.Fault or Refused.Later;
+    static bool IsConnectionLost(CloudException exception) =>
+        exception.Code is CloudError.NoResponse or CloudError.NotSignedIn or CloudError.InternalError or CloudError.TryLater;
 
-    static DisconnectCause Cause(CloudException fault, DisconnectCause silence) => fault.Code switch
+    static DisconnectCause ToDisconnectCause(CloudException exception, DisconnectCause silence) => exception.Code switch
     {
-        Refused.NoAnswer => silence,
-        Refused.NotSignedIn or Refused.Forbidden => DisconnectCause.InvalidAuthentication,
-        Refused.Gone => DisconnectCause.ServerTimeout,
-        Refused.Fault or Refused.Later => DisconnectCause.DisconnectByServerReasonUnknown,
+        CloudError.NoResponse => silence,
+        CloudError.NotSignedIn or CloudError.Forbidden => DisconnectCause.InvalidAuthentication,
+        CloudError.Gone => DisconnectCause.ServerTimeout,
+        CloudError.InternalError or CloudError.TryLater => DisconnectCause.DisconnectByServerReasonUnknown,
         _ => DisconnectCause.DisconnectByServerLogic
     };
 }

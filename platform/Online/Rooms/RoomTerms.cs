@@ -33,28 +33,28 @@ public enum JoinFailure
     JoinFailedFoundActiveJoiner = 32746, JoinFailedFoundInactiveJoiner = 32749, JoinFailedWithRejoinerNotFound = 32748, AlreadyJoined = 32750,
 }
 
-public sealed record RoomOptions([Most(1_000_000)] int MaxPlayers)
+public sealed record RoomOptions([MaxSize(1_000_000)] int MaxPlayers)
 {
     public bool IsVisible { get; init; } = true;
-    [Most(Properties.Most)] public Properties Properties { get; init; } = [];
+    [MaxSize(Properties.MaxCharacters)] public Properties Properties { get; init; } = [];
     /// <summary>The names of the properties that are listed, and by which rooms are searched.</summary>
-    [Most(50, Each = Most.Id)] public string[] LobbyProperties { get; init; } = [];
-    [Most(1_000_000)] public int PlayerTtl { get; init; }
-    [Most(1_000_000)] public int EmptyRoomTtl { get; init; }
+    [MaxSize(50, Each = MaxSize.Id)] public string[] LobbyProperties { get; init; } = [];
+    [MaxSize(1_000_000)] public int PlayerTtl { get; init; }
+    [MaxSize(1_000_000)] public int EmptyRoomTtl { get; init; }
 }
 
 /// <summary>Which rooms a player would enter.</summary>
 /// <param name="MaxPlayers">0: any number</param>
-public sealed record RoomSearch([Most(1_000_000)] int MaxPlayers, [Most(Properties.Most)] Properties Expected);
+public sealed record RoomSearch([MaxSize(1_000_000)] int MaxPlayers, [MaxSize(Properties.MaxCharacters)] Properties Expected);
 
 /// <summary>A search for a match. The server decides whom the player meets, and when it begins.</summary>
 /// <param name="TeamRoom">in which the player and their friends began the search; empty: the player is alone</param>
-public sealed record MatchSearch([Most(1_000_000)] int Mode, [Most(Most.Id)] string TeamRoom = "");
+public sealed record MatchSearch([MaxSize(1_000_000)] int Mode, [MaxSize(MaxSize.Id)] string TeamRoom = "");
 
 /// <summary>A room as the list shows it.</summary>
 public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties)
 {
-    public bool IsSame(RoomEntry other) => this with { Properties = other.Properties } == other && Properties.IsSame(other.Properties);
+    public bool IsSame(RoomEntry other) => this with { Properties = other.Properties } == other && Properties.ContentEquals(other.Properties);
 }
 
 public sealed record LobbyStatistics(string Lobby, int PlayerCount, int RoomCount);

@@ -10,7 +10,8 @@ public sealed class Fields : Dictionary<string, JsonElement>
     public Fields(IEnumerable<KeyValuePair<string, JsonElement>> from) : base(from) { }
 
     /// <summary>Returns all fields of a new row. A field that is null isn't stored.</summary>
-    public static Fields Of(IRow all) => new(CloudJson.Write<object>(all).EnumerateObject().Where(static field => field.Value.ValueKind != JsonValueKind.Null)
+    public static Fields FromRow(IRow all) =>
+        new(CloudJson.Write<object>(all).EnumerateObject().Where(static field => field.Value.ValueKind != JsonValueKind.Null)
         .Select(static field => KeyValuePair.Create(field.Name, field.Value)));
 
     public new object? this[string field] { set => base[field] = CloudJson.Write(value); }

@@ -12,7 +12,7 @@ public interface IRow
     static abstract string Class { get; }
 
     /// <summary>Corrects what old rows may contain. Called after reading.</summary>
-    void Mend() { }
+    void Repair() { }
 }
 
 /// <summary>
@@ -45,7 +45,7 @@ public sealed class Row
     public DateTime CreatedAt { get; }
     public DateTime UpdatedAt { get; }
 
-    public IReadOnlyDictionary<string, JsonElement> Changed
+    public IReadOnlyDictionary<string, JsonElement> ChangedFields
     {
         get
         {
@@ -63,16 +63,16 @@ public sealed class Row
     }
 
     /// <summary>Marks all fields as changed, so that saving creates the row even if all of them have their defaults.</summary>
-    public void Make<T>() where T : class, IRow, new()
+    public void MarkAllChanged<T>() where T : class, IRow, new()
     {
         object all = As<T>();
         foreach (var field in StoredFieldsOf(all)) Write(field.Name, field.Get!(all));
     }
 
     /// <summary>
-    /// Returns the value that a <see cref="Change"/> of this field would replace, or null. "field/key" stands for an entry of a map or a list.
+    /// Returns the value that a <see cref="RowChange"/> of this field would replace, or null. "field/key" stands for an entry of a map or a list.
     /// </summary>
-    public JsonElement? Find(string field)
+    public JsonElement? GetValue(string field)
     {
         if (field.Split('/', 2) is not [var all, var key]) return Has(field) ? fields[field] : null;
         if (!Has(all)) return null;
@@ -81,8 +81,8 @@ public sealed class Row
         return entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var entry) ? entry : null;
     }
 
-    /// <summary>Sets a value. The names are those of <see cref="Find"/>.</summary>
-    public void Lay(string field, JsonElement value)
+    /// <summary>Sets a value. The names are those of <see cref="GetValue"/>.</summary>
+    public void SetValue(string field, JsonElement value)
     {
         string all = field.Split('/', 2)[0], key = field[Math.Min(all.Length + 1, field.Length)..];
         if (typed.Find(kind => FieldsOf(kind).Any(known => known.Name == all)) is { } owner)
@@ -122,7 +122,7 @@ public sealed class Row
         object all = info.CreateObject!();
         foreach (var field in info.Properties)
             if (field.Set != null && Has(field.Name) && Value(field) is { } value) field.Set(all, value);
-        ((IRow)all).Mend();
+        ((IRow)all).Repair();
         return all;
     }
 

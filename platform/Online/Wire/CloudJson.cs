@@ -10,9 +10,9 @@ namespace Velmora.Online;
 /// <summary>The JSON format of everything that is sent to the server: C# field names, and times without a zone.</summary>
 public static class CloudJson
 {
-    public static JsonSerializerOptions Options { get; } = Set(new() { TypeInfoResolver = new DefaultJsonTypeInfoResolver() });
+    public static JsonSerializerOptions Options { get; } = Configure(new() { TypeInfoResolver = new DefaultJsonTypeInfoResolver() });
 
-    public static JsonSerializerOptions Set(JsonSerializerOptions options)
+    public static JsonSerializerOptions Configure(JsonSerializerOptions options)
     {
         options.IncludeFields = true;
         options.PropertyNamingPolicy = null;

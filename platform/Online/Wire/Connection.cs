@@ -21,7 +21,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly ConcurrentDictionary<string, SemaphoreSlim> turns = [];
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
-    Line? line;
+    ServerConnection? line;
     TimeSpan lastResponse, silentSince, lastHeartbeat, lastSwitch;
     int waiting;
 
@@ -34,31 +34,31 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// How long a request may go without a response before it fails. A change that may have reached the server doesn't fail: it is repeated
     /// until its outcome is known or the player signs out.
     /// </summary>
-    public TimeSpan Patience { get; init; } = TimeSpan.FromSeconds(8);
+    public TimeSpan RequestTimeout { get; init; } = TimeSpan.FromSeconds(8);
 
     /// <summary>How long a request may go without a response before the client considers another server.</summary>
-    public TimeSpan SilentAfter { get; init; } = TimeSpan.FromSeconds(2);
+    public TimeSpan FailoverTimeout { get; init; } = TimeSpan.FromSeconds(2);
 
     /// <summary>How long the current server then has to respond to a probe.</summary>
-    public TimeSpan Doubt { get; init; } = TimeSpan.FromSeconds(1);
+    public TimeSpan ProbeTimeout { get; init; } = TimeSpan.FromSeconds(1);
 
     /// <summary>Intercepts requests, so that tests can lose them, send them twice or drop the responses.</summary>
-    public Func<Envelope, Func<Task<Answer>>, Task<Answer>> Road { get; init; } = (_, send) => send();
+    public Func<Envelope, Func<Task<Response>>, Task<Response>> Interceptor { get; init; } = (_, send) => send();
 
     /// <summary>The IP address that the client claims. A server accepts it only from its own machine, for load tests with many players.</summary>
-    public IPAddress? From { get; init; }
+    public IPAddress? ForwardedFor { get; init; }
 
     /// <summary>Identifies this connection, also among those of the same player.</summary>
     public Guid Id { get; } = Guid.NewGuid();
 
     /// <summary>How long requests have been waiting without any response; zero if none is waiting.</summary>
-    public TimeSpan Silence => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : WakingTime.Now - silentSince;
+    public TimeSpan TimeWithoutResponse => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : AwakeClock.Now - silentSince;
 
     /// <summary>Time since the last message from the server, heartbeats included.</summary>
-    public TimeSpan SinceHeard => WakingTime.Now - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
+    public TimeSpan TimeSinceLastMessage => AwakeClock.Now - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
 
     /// <summary>Whether heartbeats arrive, for tests.</summary>
-    public Func<bool> HasPulse { get; init; } = static () => true;
+    public Func<bool> ReceivesHeartbeats { get; init; } = static () => true;
 
     /// <summary>The signed-in player; null: none.</summary>
     public SignedIn? SignedIn { get; internal set; }
@@ -67,95 +67,95 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     internal DeviceKey? Key { get; set; }
 
     /// <summary>The number of requests without a response.</summary>
-    public int Unanswered => Volatile.Read(ref waiting);
+    public int PendingRequests => Volatile.Read(ref waiting);
 
     /// <summary>Raised when a broken connection has been restored.</summary>
-    public event Action? Resumed;
+    public event Action? Reconnected;
 
     /// <summary>All servers of the cluster, as the player has entered them.</summary>
     public Task<Uri[]> Servers => servers;
 
     /// <summary>Returns the current server's address as this device calls it. Signatures for sign-in cover it.</summary>
-    public async Task<Uri> Address()
+    public async Task<Uri> GetAddress()
     {
         var all = await servers.ConfigureAwait(false);
         return all[current % all.Length];
     }
 
     /// <summary>Sends a request. The task never completes inside this call, not even with a refusal.</summary>
-    public Task<T> Ask<T>(IRequest<T> request)
+    public Task<T> Request<T>(IRequest<T> request)
     {
         var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id,
             JsonSerializer.SerializeToElement(request, request.GetType(), CloudJson.Options));
-        return Ask<T>(new Errand(envelope, request is IChange<T>));
+        return Request<T>(new PendingRequest(envelope, request is IChange<T>));
     }
 
     /// <summary>Sends a posted change. The caller must keep it until there is a response: this may fail although the change has arrived.</summary>
     public Task<JsonElement> Send(PostedChange posted) =>
-        Ask<JsonElement>(new Errand(new(posted.Name, posted.Number, posted.Account, posted.Body), isChange: false));
+        Request<JsonElement>(new PendingRequest(new(posted.Name, posted.Number, posted.Account, posted.Body), isChange: false));
 
     /// <summary>Counts the request as unanswered until its caller continues, in the loop of the caller's thread.</summary>
-    async Task<T> Ask<T>(Errand errand)
+    async Task<T> Request<T>(PendingRequest request)
     {
-        if (Interlocked.Increment(ref waiting) == 1) silentSince = WakingTime.Now;
+        if (Interlocked.Increment(ref waiting) == 1) silentSince = AwakeClock.Now;
         // Also if the answer is there already: callers go on after their call, and never inside it.
-        try { return await AnswerTo<T>(errand).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.ForceYielding); }
+        try { return await GetResponse<T>(request).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.ForceYielding); }
         finally { Interlocked.Decrement(ref waiting); }
     }
 
-    async Task<T> AnswerTo<T>(Errand errand)
+    async Task<T> GetResponse<T>(PendingRequest request)
     {
         await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
-        var answer = await InTurn(errand).ConfigureAwait(false);
-        if (!IsWanted(errand.Envelope)) throw SignedOut;
-        return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
+        var response = await SendInTurn(request).ConfigureAwait(false);
+        if (!IsFromSignedInPlayer(request.Envelope)) throw SignedOut;
+        return response.Code == 0 ? CloudJson.Read<T>(response.Result) : throw new CloudException(response.Code, response.Message ?? "");
     }
 
     /// <summary>Whether the player who sent the request is still signed in.</summary>
-    bool IsWanted(Envelope envelope) => envelope.Account == null || envelope.Account == SignedIn?.User.Id;
+    bool IsFromSignedInPlayer(Envelope envelope) => envelope.Account == null || envelope.Account == SignedIn?.User.Id;
 
-    static CloudException SignedOut => new(Refused.NotSignedIn, "the player has signed out");
+    static CloudException SignedOut => new(CloudError.NotSignedIn, "the player has signed out");
 
     /// <summary>Waits for a free slot among requests of the same kind. Every response extends the timeout.</summary>
-    async Task<Answer> InTurn(Errand errand)
+    async Task<Response> SendInTurn(PendingRequest request)
     {
-        var (turn, asked) = (turns.GetOrAdd(errand.Envelope.Name, _ => new(MaxOfOneKind)), WakingTime.Now);
-        TimeSpan Last() => (lastResponse > asked ? lastResponse : asked) + Patience;
+        var (turn, asked) = (turns.GetOrAdd(request.Envelope.Name, _ => new(MaxOfOneKind)), AwakeClock.Now);
+        TimeSpan Last() => (lastResponse > asked ? lastResponse : asked) + RequestTimeout;
         while (!await turn.WaitAsync(silence, end.Token).ConfigureAwait(false))
-            if (WakingTime.Now >= Last()) throw new CloudException(Refused.NoAnswer, $"no response to any {errand.Envelope.Name} request");
+            if (AwakeClock.Now >= Last()) throw new CloudException(CloudError.NoResponse, $"no response to any {request.Envelope.Name} request");
         try
         {
-            var answer = await Repeat(errand, Last()).ConfigureAwait(false);
-            lastResponse = silentSince = WakingTime.Now;
-            return answer;
+            var response = await Repeat(request, Last()).ConfigureAwait(false);
+            lastResponse = silentSince = AwakeClock.Now;
+            return response;
         }
         finally { turn.Release(); }
     }
 
-    async Task<Answer> Repeat(Errand errand, TimeSpan last)
+    async Task<Response> Repeat(PendingRequest request, TimeSpan last)
     {
-        for (Task<Answer>? sent = null; IsWanted(errand.Envelope);)
+        for (Task<Response>? sent = null; IsFromSignedInPlayer(request.Envelope);)
         {
             try
             {
-                sent ??= Road(errand.Envelope, () => Send(errand));
-                var answer = await sent.WaitAsync(SilentAfter, end.Token).ConfigureAwait(false);
-                if (answer.Code == Refused.Elsewhere)
+                sent ??= Interceptor(request.Envelope, () => Send(request));
+                var response = await sent.WaitAsync(FailoverTimeout, end.Token).ConfigureAwait(false);
+                if (response.Code == CloudError.TryOtherServer)
                 {
-                    answer = answer with { Code = Refused.Later };
+                    response = response with { Code = CloudError.TryLater };
                     await SwitchServer().ConfigureAwait(false);
                 }
-                if (errand.IsAnsweredWith(answer.Code) || (WakingTime.Now >= last && errand.GiveUp())) return answer;
+                if (request.IsCompletedBy(response.Code) || (AwakeClock.Now >= last && request.TryGiveUp())) return response;
             }
-            catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
+            catch (Exception exception) when (!end.IsCancellationRequested && exception is not CloudException)
             {
-                if (fault is TimeoutException) await LeaveUnresponsive().ConfigureAwait(false);
-                if (WakingTime.Now >= last && errand.GiveUp())
-                    throw new CloudException(Refused.NoAnswer, $"no response to {errand.Envelope.Name}: {fault.Message}");
+                if (exception is TimeoutException) await LeaveUnresponsive().ConfigureAwait(false);
+                if (AwakeClock.Now >= last && request.TryGiveUp())
+                    throw new CloudException(CloudError.NoResponse, $"no response to {request.Envelope.Name}: {exception.Message}");
             }
-            catch (Exception fault) when (end.IsCancellationRequested && fault is not CloudException)
+            catch (Exception exception) when (end.IsCancellationRequested && exception is not CloudException)
             {
-                throw new OperationCanceledException("the connection has been closed", fault);               // whatever failed first
+                throw new OperationCanceledException("the connection has been closed", exception);               // whatever failed first
             }
             if (sent is { IsCompleted: false }) continue;
             sent = null;
@@ -164,11 +164,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         throw SignedOut;
     }
 
-    async Task<Answer> Send(Errand errand)
+    async Task<Response> Send(PendingRequest request)
     {
         var open = await Open().ConfigureAwait(false);
-        errand.SetOut();
-        return await open.Call(errand.Envelope, end.Token).ConfigureAwait(false);
+        request.MarkSent();
+        return await open.Request(request.Envelope, end.Token).ConfigureAwait(false);
     }
 
     /// <summary>
@@ -180,7 +180,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } silent) return;
         try
         {
-            await silent.Call(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(Doubt, end.Token)
+            await silent.Request(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(ProbeTimeout, end.Token)
                 .ConfigureAwait(false);
             return;
         }
@@ -193,13 +193,13 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>Switches to the next server, because this one says that others can help. Not too often: the next one may be no better.</summary>
     async Task SwitchServer()
     {
-        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } left || WakingTime.Now - lastSwitch < SilentAfter) return;
-        lastSwitch = WakingTime.Now;
+        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } left || AwakeClock.Now - lastSwitch < FailoverTimeout) return;
+        lastSwitch = AwakeClock.Now;
         current++;
         _ = left.Close();
     }
 
-    async Task<Line> Open()
+    async Task<ServerConnection> Open()
     {
         if (line is { IsOpen: true } open) return open;
         await opening.WaitAsync(end.Token).ConfigureAwait(false);
@@ -207,17 +207,17 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         {
             if (line is { IsOpen: true } meanwhile) return meanwhile;
             if (line != null) await line.DisposeAsync().ConfigureAwait(false);
-            var made = new Line(await Address().ConfigureAwait(false), From, notice =>
+            var made = new ServerConnection(await GetAddress().ConfigureAwait(false), ForwardedFor, notification =>
             {
-                if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
-            }, () => lastHeartbeat = HasPulse() ? WakingTime.Now : lastHeartbeat);
+                if (listeners.TryGetValue(notification.Name, out var listener)) listener(notification.Body);
+            }, () => lastHeartbeat = ReceivesHeartbeats() ? AwakeClock.Now : lastHeartbeat);
             using var patience = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
             if ((await servers.ConfigureAwait(false)).Length > 1) patience.CancelAfter(silence);
             try
             {
                 await made.Open(patience.Token).ConfigureAwait(false);
                 if (SignedIn is { } signed) await RestoreSession(signed, made).ConfigureAwait(false);
-                made.Broken += () => _ = KeepOpen();
+                made.Closed += () => _ = KeepOpen();
                 if (!made.IsOpen) throw new IOException("the connection broke while it was being set up");
             }
             catch (Exception)
@@ -232,22 +232,23 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>Signs the player in on a new connection. Throws if the server can't do that now, because another one may be able to.</summary>
-    async Task RestoreSession(SignedIn signed, Line made)
+    async Task RestoreSession(SignedIn signed, ServerConnection made)
     {
-        var answer = await Call(new ResumeSession(signed.Session)).ConfigureAwait(false);
-        if (answer.Code == Refused.NotSignedIn && Key is { } key)
+        var response = await Call(new ResumeSession(signed.Session)).ConfigureAwait(false);
+        if (response.Code == CloudError.NotSignedIn && Key is { } key)
         {
-            answer = await Call(new AskChallenge()).ConfigureAwait(false);
-            if (answer.Code == 0)
-                answer = await Call(new SignInWithKey(key.Public, key.Sign(CloudJson.Read<string>(answer.Result), await Address().ConfigureAwait(false)),
+            response = await Call(new AskChallenge()).ConfigureAwait(false);
+            if (response.Code == 0)
+                response = await Call(new SignInWithKey(key.PublicKey,
+                    key.Sign(CloudJson.Read<string>(response.Result), await GetAddress().ConfigureAwait(false)),
                     IsNew: false)).ConfigureAwait(false);
-            if (answer.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(answer.Result);
+            if (response.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(response.Result);
         }
-        bool isDecided = answer.Code is 0 or Refused.NotSignedIn or Refused.NotFound or Refused.Forbidden or Refused.OtherName;
-        if (!isDecided) throw new IOException("the server can't resume the session now: " + answer.Message);
+        bool isDecided = response.Code is 0 or CloudError.NotSignedIn or CloudError.NotFound or CloudError.Forbidden or CloudError.WrongHostName;
+        if (!isDecided) throw new IOException("the server can't resume the session now: " + response.Message);
 
-        Task<Answer> Call<T>(T request) =>
-            made.Call(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(Patience);
+        Task<Response> Call<T>(T request) =>
+            made.Request(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(RequestTimeout);
     }
 
     /// <summary>Reconnects while a player is signed in, because notifications must arrive even if the client sends no requests.</summary>
@@ -258,7 +259,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             try
             {
                 await Open().ConfigureAwait(false);
-                Resumed?.Invoke();
+                Reconnected?.Invoke();
                 return;
             }
             catch (Exception) when (!end.IsCancellationRequested) { await Task.Delay(retryDelay * 5).ConfigureAwait(false); }
@@ -266,13 +267,13 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>Subscribes to one kind of notification, in the loop of the calling thread. A later listener replaces the earlier one.</summary>
-    public void Hear<T>(Action<T> listener)
+    public void Subscribe<T>(Action<T> listener)
     {
         var loop = SynchronizationContext.Current ?? new SynchronizationContext();
         listeners[typeof(T).Name] = body => loop.Post(_ => listener(CloudJson.Read<T>(body)), null);
     }
 
-    public void Ignore<T>() => listeners.TryRemove(typeof(T).Name, out _);
+    public void Unsubscribe<T>() => listeners.TryRemove(typeof(T).Name, out _);
 
     public async ValueTask DisposeAsync()
     {

@@ -16,5 +16,5 @@ public interface IPosted<TReply> : IChange<TReply>;
 public sealed record PostedChange(string Account, string Name, Guid Number, JsonElement Body, long Written, long Until, string Failure)
 {
     /// <summary>How long a change may stay in the outbox. Servers remember it for twice as long.</summary>
-    public static readonly TimeSpan Longest = TimeSpan.FromDays(1);
+    public static readonly TimeSpan MaxAge = TimeSpan.FromDays(1);
 }

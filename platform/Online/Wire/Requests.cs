@@ -13,7 +13,7 @@ public interface IChange<TReply> : IRequest<TReply>;
 public sealed record Envelope(string Name, Guid Number, string? Account, JsonElement Body);
 
 /// <summary>A response: a result, or the reason why there is none.</summary>
-public sealed record Answer(JsonElement Result, int Code = 0, string? Message = null);
+public sealed record Response(JsonElement Result, int Code = 0, string? Message = null);
 
 /// <summary>A notification, which the server sends without a request.</summary>
-public sealed record Notice(string Name, JsonElement Body);
+public sealed record Notification(string Name, JsonElement Body);

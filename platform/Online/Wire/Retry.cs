@@ -11,13 +11,13 @@ public static class Retry
     /// </summary>
     /// <param name="attempts">The total number of attempts.</param>
     /// <param name="pause">The delay between attempts; null: one second.</param>
-    /// <param name="mayPass">Whether an exception is temporary; null: as <see cref="CloudException.MayPass"/> says.</param>
+    /// <param name="mayPass">Whether an exception is temporary; null: as <see cref="CloudException.IsTransient"/> says.</param>
     public static async Task<T> Run<T>(Func<Task<T>> what, int attempts, TimeSpan? pause = null, Func<Exception, bool>? mayPass = null)
     {
-        mayPass ??= static fault => fault is CloudException { MayPass: true };
+        mayPass ??= static exception => exception is CloudException { IsTransient: true };
         for (; ; attempts--)
             try { return await what(); }
-            catch (Exception fault) when (attempts > 1 && mayPass(fault)) { await Task.Delay(pause ?? second); }
+            catch (Exception exception) when (attempts > 1 && mayPass(exception)) { await Task.Delay(pause ?? second); }
     }
 
     public static Task Run(Func<Task> what, int attempts, TimeSpan? pause = null, Func<Exception, bool>? mayPass = null) => Run(async () =>
@@ -29,7 +29,7 @@ public static class Retry
     /// <summary>Repeats work that has just failed, once a second, until it succeeds or is no longer wanted.</summary>
     /// <param name="what">Returns false if it has failed again.</param>
     /// <returns>False if the work is no longer wanted.</returns>
-    public static async Task<bool> Later(Func<Task<bool>> what, Func<bool> isWanted, TimeProvider? clock = null)
+    public static async Task<bool> RunUntilSuccess(Func<Task<bool>> what, Func<bool> isWanted, TimeProvider? clock = null)
     {
         while (true)
         {

@@ -8,22 +8,22 @@ public static class ServerAddress
 {
     public const int Port = 27015;
 
-    public static Uri[] ReadAll(string text) => [.. text.Split(',').Select(Read)];
+    public static Uri[] ParseAll(string text) => [.. text.Split(',').Select(Parse)];
 
-    public static Uri Read(string text)
+    public static Uri Parse(string text)
     {
         bool isSecure = text.StartsWith("https://", StringComparison.OrdinalIgnoreCase);
         string full = text.Contains("://") ? text : "http://" + text;
         if (!Uri.TryCreate(full, UriKind.Absolute, out var server) || server.Host.Length == 0 || (!isSecure && server.Scheme != Uri.UriSchemeHttp))
             throw new FormatException($"\"{text}\" isn't a server address. Write it like 192.168.1.5 or https://cats.example");
-        if (!isSecure && !IsNear(server))
+        if (!isSecure && !IsLocal(server))
             throw new FormatException($"{server.Host} is outside the local network, so its address must begin with https://");
         bool namesPort = !server.IsDefaultPort || full.TrimEnd('/').EndsWith($":{server.Port}");
         return isSecure || namesPort ? server : new UriBuilder(server) { Port = Port }.Uri;
     }
 
     /// <summary>Whether the server is on this machine or in the local network.</summary>
-    static bool IsNear(Uri server)
+    static bool IsLocal(Uri server)
     {
         if (!IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip))
             return server.IsLoopback || !server.Host.Contains('.') || server.Host.EndsWith(".local", StringComparison.OrdinalIgnoreCase);

@@ -6,17 +6,17 @@ namespace Velmora.Online;
 /// <summary>A monotonic clock: it ignores changes to the system time, and it includes the time that the machine sleeps.</summary>
 public sealed class SteadyClock : TimeProvider
 {
-    struct Passed
+    struct TimeSpec
     {
         public nint Seconds, Nanoseconds;
     }
 
-    [DllImport("libc")] static extern int clock_gettime(int clock, out Passed passed);
+    [DllImport("libc")] static extern int clock_gettime(int clock, out TimeSpec passed);
 
     /// <summary>The ID of the clock that includes sleep differs between systems. On Windows the usual one does.</summary>
     static readonly int? sleepless = OperatingSystem.IsLinux() ? 7 : OperatingSystem.IsMacOS() ? 6 : null;
 
-    public static SteadyClock Own { get; } = new();
+    public static SteadyClock Instance { get; } = new();
 
     public override long TimestampFrequency => TimeSpan.TicksPerSecond;
 

@@ -38,9 +38,10 @@ public sealed partial class Painter
     /// <summary>Draws the visible cells of a picture. Adjacent ones are drawn together.</summary>
     public void Cells(Picture picture, Box box, CellMask mask, float scale, Color colour)
     {
-        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), wide = MathF.Round(box.Right * K) - x, high = MathF.Round(box.Bottom * K) - y;
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), wide = MathF.Round(box.Right * PixelsPerUnit) - x,
+        high = MathF.Round(box.Bottom * PixelsPerUnit) - y;
         var uv = picture.Uv;
-        Vector2 origin = mask.Origin * scale * K, cell = mask.Cell * scale * K;
+        Vector2 origin = mask.Origin * scale * PixelsPerUnit, cell = mask.Cell * scale * PixelsPerUnit;
         for (int row = 0; row < mask.Rows; row++)
         {
             float top = Math.Clamp(origin.Y + row * cell.Y, 0, high), bottom = Math.Clamp(origin.Y + (row + 1) * cell.Y, 0, high);

@@ -25,16 +25,16 @@ public sealed partial class Painter
     int cell, grouped, turn;
 
     /// <param name="size">the size of one figure, in canvas units</param>
-    public void BeginGroups(float size)
+    public void BeginFigures(float size)
     {
         Flush();
-        cell = (int)MathF.Ceiling(size * K);
+        cell = (int)MathF.Ceiling(size * PixelsPerUnit);
         turn = 1 - turn;
         if (groups[turn]?.Width != cell * Across)
         {
             groups[turn]?.Dispose();
             groups[turn] = new RenderTarget2D(device, cell * Across, cell * (MostGroups / Across),
-                false, SurfaceFormat.Color, DepthFormat.None).WithBlueFirst();
+                false, SurfaceFormat.Color, DepthFormat.None).UseBgra();
         }
         if (behind.Length != device.RenderTargetCount) behind = new RenderTargetBinding[device.RenderTargetCount];
         device.GetRenderTargets(behind);
@@ -45,24 +45,24 @@ public sealed partial class Painter
     }
 
     /// <summary>Returns the number of the next figure's cell and its upper left corner in canvas units, or −1 if no cell is left.</summary>
-    public int NextGroup(out Vector2 at)
+    public int BeginFigure(out Vector2 at)
     {
-        at = new Vector2(grouped % Across, grouped / Across) * cell / K;
+        at = new Vector2(grouped % Across, grouped / Across) * cell / PixelsPerUnit;
         return grouped < MostGroups ? grouped++ : -1;
     }
 
     /// <summary>Colours the figure that was drawn last, but not the area around it.</summary>
     /// <param name="at">the corner of its cell</param>
-    public void Veil(Vector2 at, Color colour)
+    public void TintFigure(Vector2 at, Color colour)
     {
         Flush();
         device.BlendState = onFigure;
-        Fill(new(at, new(cell / K)), colour);
+        Fill(new(at, new(cell / PixelsPerUnit)), colour);
         Flush();
         device.BlendState = BlendState.AlphaBlend;
     }
 
-    public void EndGroups()
+    public void EndFigures()
     {
         Flush();
         device.SetRenderTargets(behind);
@@ -72,28 +72,29 @@ public sealed partial class Painter
     /// <summary>Draws a figure from the previous rendered frame in another colour.</summary>
     /// <param name="part">the part of its cell to draw, in shares</param>
     /// <param name="size">scale, relative to the size in which the figure was drawn</param>
-    public void PutGroup(int number, Vector2 at, Color tint, Box part, float size)
+    public void DrawFigure(int number, Vector2 at, Color tint, Box part, float size)
     {
         if (groups[1 - turn] is not { } sheet) return;
-        Vector2 cells = new(Across, MostGroups / Across), first = new(number % Across, number / Across), end = part.At + part.Size;
-        var corner = new Vector2(MathF.Round(at.X * K), MathF.Round(at.Y * K));
-        var (from, to) = (corner + part.At * cell * size, corner + end * cell * size);
-        var (uv, uvEnd) = ((first + part.At) / cells, (first + end) / cells);
+        Vector2 cells = new(Across, MostGroups / Across), first = new(number % Across, number / Across), end = part.Position + part.Size;
+        var corner = new Vector2(MathF.Round(at.X * PixelsPerUnit), MathF.Round(at.Y * PixelsPerUnit));
+        var (from, to) = (corner + part.Position * cell * size, corner + end * cell * size);
+        var (uv, uvEnd) = ((first + part.Position) / cells, (first + end) / cells);
         Quad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
     }
 
     /// <summary>Draws a figure from the previous rendered frame. Its head can be more opaque than the rest.</summary>
     /// <param name="neck">distance from the upper edge to the end of the head, in canvas units</param>
-    public void PutGroup(int number, Vector2 at, float alpha, float head, float neck)
+    public void DrawFigure(int number, Vector2 at, float alpha, float head, float neck)
     {
         if (groups[1 - turn] is not { } sheet) return;
-        float x = MathF.Round(at.X * K), y = MathF.Round(at.Y * K), column = number % Across, row = number / Across, rows = MostGroups / Across;
+        float x = MathF.Round(at.X * PixelsPerUnit), y = MathF.Round(at.Y * PixelsPerUnit), column = number % Across, row = number / Across,
+        rows = MostGroups / Across;
         if (head <= alpha)
         {
             Part(0, cell, alpha, alpha);
             return;
         }
-        float end = MathF.Round(neck * K), soft = MathF.Round(cell * Soft);
+        float end = MathF.Round(neck * PixelsPerUnit), soft = MathF.Round(cell * Soft);
         Part(0, end, head, head);
         Part(end, end + soft, head, alpha);
         Part(end + soft, cell, alpha, alpha);

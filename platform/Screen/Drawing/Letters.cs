@@ -6,10 +6,10 @@ public sealed partial class Painter
 {
     internal void Prepare(int rune, TextStyle style)
     {
-        int size = (int)MathF.Round(style.Size * K);
+        int size = (int)MathF.Round(style.Size * PixelsPerUnit);
         for (int shift = 0; shift < (rune < Narrow ? 4 : 1); shift++)
         {
-            if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.Width * K, shift);
+            if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.Width * PixelsPerUnit, shift);
             Glyphs.Get(style.Face, rune, size, style.Outline != null && IsThin(rune) ? Text.Glyphs.Strong : Body(style.Colour), shift);
         }
     }
@@ -24,15 +24,15 @@ public sealed partial class Painter
 
     /// <summary>Draws a character of a line. Unless it is moving, it is aligned to whole pixels, or to quarters if it is a narrow one.</summary>
     /// <param name="outline">as in <see cref="Text.Glyphs.Get"/>, but in canvas units</param>
-    internal void Letter(Glyphs glyphs, Face face, int rune, Vector2 at, float size, float outline, float motion, Color colour)
+    internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 at, float size, float outline, float motion, Color colour)
     {
-        int pixels = (int)MathF.Round(size * K);
+        int pixels = (int)MathF.Round(size * PixelsPerUnit);
         if (pixels < 1) return;
-        at *= K;
+        at *= PixelsPerUnit;
         bool still = Math.Abs(motion - 1) < .001f;
         float x = MathF.Floor(at.X), part = at.X - x;
         int shift = still && rune < Narrow ? (int)(part * 4) : 0;
-        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * K : outline < 0 ? outline : Body(colour), shift);
+        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * PixelsPerUnit : outline < 0 ? outline : Body(colour), shift);
         if (glyph.Picture is not { } picture) return;
         if (still)
         {

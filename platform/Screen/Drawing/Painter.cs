@@ -34,13 +34,13 @@ public sealed partial class Painter : IDisposable
     /// matters for skewed quads that cross the edge; the whole window.
     /// </summary>
     Box clip, cut, window;
-    Lens lens = Lens.Plain;
+    DrawEffect lens = DrawEffect.Plain;
     bool isPlain = true;
 
-    public Painter(GraphicsDevice device, LookBook book)
+    public Painter(GraphicsDevice device, LookCache book)
     {
         this.device = device;
-        Book = book;
+        LookCache = book;
         var atlas = Atlas = book.Atlas;
         Glyphs = new(atlas);
         Parts = new(atlas);
@@ -50,18 +50,18 @@ public sealed partial class Painter : IDisposable
     }
 
     public Atlas Atlas { get; }
-    public LookBook Book { get; }
+    public LookCache LookCache { get; }
     internal Glyphs Glyphs { get; }
 
     /// <summary>The pictures of puppets' parts.</summary>
     public PartPictures Parts { get; }
 
     /// <summary>Pixels per canvas unit.</summary>
-    public float K { get; private set; } = 1;
+    public float PixelsPerUnit { get; private set; } = 1;
 
     public void Begin(float k)
     {
-        K = k;
+        PixelsPerUnit = k;
         clip = window = new(0, 0, device.Viewport.Width, device.Viewport.Height);
         clips.Clear();
         Open();
@@ -88,7 +88,7 @@ public sealed partial class Painter : IDisposable
     void Flush()
     {
         EndCall();
-        Atlas.Keep();
+        Atlas.PaintPending();
         foreach (var call in calls)
         {
             device.ScissorRectangle = new((int)call.Cut.X, (int)call.Cut.Y, (int)call.Cut.Width, (int)call.Cut.Height);
@@ -116,31 +116,32 @@ public sealed partial class Painter : IDisposable
     public void PushClip(Box box)
     {
         clips.Push(clip);
-        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K);
-        clip = clip.Meet(new(x, y, MathF.Round(box.Right * K) - x, MathF.Round(box.Bottom * K) - y));
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
+        clip = clip.Intersect(new(x, y, MathF.Round(box.Right * PixelsPerUnit) - x, MathF.Round(box.Bottom * PixelsPerUnit) - y));
     }
 
     public void PopClip() => clip = clips.Pop();
 
     /// <summary>Until <see cref="PopClip"/>, a box that is fully visible may extend beyond the edge of its list. Others stay clipped.</summary>
-    public void FreeClip(Box box)
+    public void PushLooseClip(Box box)
     {
         const float rounding = 1;
         clips.Push(clip);
-        if (box.X * K > clip.X - rounding && box.Y * K > clip.Y - rounding && box.Right * K < clip.Right + rounding && box.Bottom * K < clip.Bottom + rounding)
+        if (box.X * PixelsPerUnit > clip.X - rounding && box.Y * PixelsPerUnit > clip.Y - rounding && box.Right * PixelsPerUnit < clip.Right + rounding
+            && box.Bottom * PixelsPerUnit < clip.Bottom + rounding)
             clip = window;
     }
 
     /// <param name="isInside">whether the next quad lies completely inside the clip</param>
     void Cut(bool isInside)
     {
-        if (isInside ? cut.Meet(clip) == clip : cut == clip) return;
+        if (isInside ? cut.Intersect(clip) == clip : cut == clip) return;
         EndCall();
         cut = isInside ? window : clip;
     }
 
     /// <summary>Whether a part of this box is visible.</summary>
-    public bool Sees(Box box) => !clip.Meet(box * K).IsEmpty;
+    public bool IsVisible(Box box) => !clip.Intersect(box * PixelsPerUnit).IsEmpty;
 
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
@@ -155,17 +156,17 @@ public sealed partial class Painter : IDisposable
     }
 
     /// <summary>The effect on everything that is drawn from now on. Reset it afterwards.</summary>
-    public Lens Lens
+    public DrawEffect Effect
     {
         get => lens;
-        set => (lens, isPlain) = (value, value == Lens.Plain);
+        set => (lens, isPlain) = (value, value == DrawEffect.Plain);
     }
 
     void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
     {
-        v.Position = isPlain ? new(x, y, 0) : new(lens.Middle * K + (new Vector2(x, y) - lens.Middle * K) * lens.Scale, 0);
+        v.Position = isPlain ? new(x, y, 0) : new(lens.Middle * PixelsPerUnit + (new Vector2(x, y) - lens.Middle * PixelsPerUnit) * lens.Scale, 0);
         v.TextureCoordinate = new(u, w);
-        v.Color = isPlain ? colour : lens.Of(colour);
+        v.Color = isPlain ? colour : lens.ApplyTo(colour);
     }
 
     /// <summary>Draws a part of a texture into a box of pixels.</summary>
@@ -196,9 +197,10 @@ public sealed partial class Painter : IDisposable
     }
 
     /// <summary>Draws a picture. The matrix maps the unit square (0..1, 0..1) to canvas units.</summary>
-    public void Picture(Picture picture, in Matrix3x2 to, Color colour)
+    public void DrawPicture(Picture picture, in Matrix3x2 to, Color colour)
     {
-        float x = to.M31 * K, y = to.M32 * K, ax = to.M11 * K, ay = to.M12 * K, bx = to.M21 * K, by = to.M22 * K;
+        float x = to.M31 * PixelsPerUnit, y = to.M32 * PixelsPerUnit, ax = to.M11 * PixelsPerUnit, ay = to.M12 * PixelsPerUnit, bx = to.M21 * PixelsPerUnit,
+        by = to.M22 * PixelsPerUnit;
         float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
         if (left > clip.Right || top > clip.Bottom || left + Math.Abs(ax) + Math.Abs(bx) < clip.X || top + Math.Abs(ay) + Math.Abs(by) < clip.Y) return;
         Cut(lens.IsStraight && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right
@@ -212,9 +214,10 @@ public sealed partial class Painter : IDisposable
     }
 
     /// <summary>Draws a picture into a box. The edges are rounded to whole pixels, so that it stays sharp.</summary>
-    public void Picture(Picture picture, Box box, Color colour, bool flip = false)
+    public void DrawPicture(Picture picture, Box box, Color colour, bool flip = false)
     {
-        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), right = MathF.Round(box.Right * PixelsPerUnit),
+        bottom = MathF.Round(box.Bottom * PixelsPerUnit);
         var uv = picture.Uv;
         if (flip) (uv.X, uv.Z) = (uv.Z, uv.X);
         Quad(picture.Texture, x, y, right, bottom, uv, colour, colour);

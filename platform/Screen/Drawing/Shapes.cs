@@ -13,11 +13,12 @@ public sealed partial class Painter
     /// Draws a nine-patch: its corners keep their size, edges and middle
     /// stretch. <paramref name="slice"/> holds the margins in canvas units.
     /// </summary>
-    public void Nine(Picture picture, Box box, Vector4 slice, float density, Color colour)
+    public void DrawNinePatch(Picture picture, Box box, Vector4 slice, float density, Color colour)
     {
         float shrink = Math.Min(1, Math.Min(box.Width / (slice.X + slice.Z), box.Height / (slice.Y + slice.W)));
-        Vector4 cut = slice * density, edge = slice * shrink * K;
-        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
+        Vector4 cut = slice * density, edge = slice * shrink * PixelsPerUnit;
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), right = MathF.Round(box.Right * PixelsPerUnit),
+        bottom = MathF.Round(box.Bottom * PixelsPerUnit);
         Span<float> xs = [x, x + MathF.Round(edge.X), right - MathF.Round(edge.Z), right],
             ys = [y, y + MathF.Round(edge.Y), bottom - MathF.Round(edge.W), bottom];
         var uv = picture.Uv;
@@ -30,11 +31,11 @@ public sealed partial class Painter
     }
 
     /// <summary>Draws a sector of a picture, between two angles in turns clockwise from the top.</summary>
-    public void Pie(Picture picture, Box box, float from, float to, Color colour)
+    public void DrawSector(Picture picture, Box box, float from, float to, Color colour)
     {
         if (to <= from) return;
         var uv = picture.Uv;
-        Vector2 middle = box.Middle * K, half = box.Size * K / 2;
+        Vector2 middle = box.Middle * PixelsPerUnit, half = box.Size * PixelsPerUnit / 2;
         (Vector2 At, Vector2 Uv) Rim(float turn)
         {
             var d = new Vector2(MathF.Sin(turn * MathF.Tau), -MathF.Cos(turn * MathF.Tau));
@@ -57,13 +58,13 @@ public sealed partial class Painter
     }
 
     /// <summary>Draws the left part of a picture, or the right part if the share is negative.</summary>
-    public void Part(Picture picture, Box box, float share, Color colour)
+    public void DrawPartial(Picture picture, Box box, float share, Color colour)
     {
         share = Math.Clamp(share, -1, 1);
         float from = share < 0 ? 1 + share : 0, to = share < 0 ? 1 : share;
-        float left = MathF.Round(box.X * K), wide = MathF.Round(box.Right * K) - left;
+        float left = MathF.Round(box.X * PixelsPerUnit), wide = MathF.Round(box.Right * PixelsPerUnit) - left;
         var uv = picture.Uv;
-        Quad(picture.Texture, left + wide * from, MathF.Round(box.Y * K), left + wide * to, MathF.Round(box.Bottom * K),
+        Quad(picture.Texture, left + wide * from, MathF.Round(box.Y * PixelsPerUnit), left + wide * to, MathF.Round(box.Bottom * PixelsPerUnit),
             new(float.Lerp(uv.X, uv.Z, from), uv.Y, float.Lerp(uv.X, uv.Z, to), uv.W), colour, colour);
     }
 
@@ -71,9 +72,9 @@ public sealed partial class Painter
     /// Fills a box except for a round hole, which has a rim if <paramref name="thick"/> isn't 0. The edge is drawn for the size
     /// <paramref name="sharp"/> and stretched to any other.
     /// </summary>
-    public void Hole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
+    public void DrawAroundHole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
     {
-        if (hole.Width * K < 1 || hole.Height * K < 1)
+        if (hole.Width * PixelsPerUnit < 1 || hole.Height * PixelsPerUnit < 1)
         {
             Fill(box, colour);
             return;
@@ -82,11 +83,12 @@ public sealed partial class Painter
         Fill(new(box.X, hole.Y, hole.X - box.X, hole.Height), colour);
         Fill(new(hole.Right, hole.Y, box.Right - hole.Right, hole.Height), colour);
         Fill(new(box.X, hole.Bottom, box.Width, box.Bottom - hole.Bottom), colour);
-        int side = Math.Max(16, (int)MathF.Round(sharp * K));
-        Picture(Frame(side / 2), hole, colour);
+        int side = Math.Max(16, (int)MathF.Round(sharp * PixelsPerUnit));
+        DrawPicture(Frame(side / 2), hole, colour);
         if (thick <= 0) return;
         var edge = hole.Size * (thick / Math.Max(sharp, 1));
-        Picture(Ring((int)MathF.Round(side + thick * 2 * K), (int)MathF.Max(1, MathF.Round(thick * K))), hole.Inside(-edge.X, -edge.Y, -edge.X, -edge.Y), rim);
+        DrawPicture(Ring((int)MathF.Round(side + thick * 2 * PixelsPerUnit), (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit))),
+            hole.Shrink(-edge.X, -edge.Y, -edge.X, -edge.Y), rim);
     }
 
     public void Fill(Box box, Color colour, float radius = 0) => Fill(box, [colour], radius);
@@ -94,9 +96,10 @@ public sealed partial class Painter
     /// <summary>Fills a box with round corners. The colours run from top to bottom.</summary>
     public void Fill(Box box, ReadOnlySpan<Color> colours, float radius = 0)
     {
-        float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), right = MathF.Round(box.Right * PixelsPerUnit),
+        bottom = MathF.Round(box.Bottom * PixelsPerUnit);
         if (right <= x || bottom <= y) return;
-        float r = MathF.Min(MathF.Round(radius * K), MathF.Floor(Math.Min(right - x, bottom - y) / 2));
+        float r = MathF.Min(MathF.Round(radius * PixelsPerUnit), MathF.Floor(Math.Min(right - x, bottom - y) / 2));
         var disc = Disc((int)r);
         var uv = disc.Uv;
         float um = (uv.X + uv.Z) / 2, vm = (uv.Y + uv.W) / 2, high = bottom - y;
@@ -134,10 +137,11 @@ public sealed partial class Painter
     }
 
     /// <summary>Draws the remaining part of a clock's face, clockwise up to the top. With <paramref name="thick"/>, it is only the rim.</summary>
-    public void Clock(Box box, float share, Color colour, float thick = 0)
+    public void DrawClock(Box box, float share, Color colour, float thick = 0)
     {
-        int side = (int)MathF.Round(box.Width * K);
-        Pie(thick > 0 ? Ring(side, (int)MathF.Max(1, MathF.Round(thick * K))) : Disc(side / 2), box, thick > 0 ? 0 : 1 - share, thick > 0 ? share : 1, colour);
+        int side = (int)MathF.Round(box.Width * PixelsPerUnit);
+        DrawSector(thick > 0 ? Ring(side, (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit))) : Disc(side / 2), box, thick > 0 ? 0 : 1 - share,
+            thick > 0 ? share : 1, colour);
     }
 
     // Lookup and drawing are separate methods, because a method that contains a closure allocates it on every call.
@@ -172,11 +176,11 @@ public sealed partial class Painter
     });
 
     /// <summary>Forgets all pictures, because the atlas has been emptied.</summary>
-    internal void Forget()
+    internal void ClearPictures()
     {
         discs.Clear();
         rings.Clear();
-        Book.Forget();
+        LookCache.Clear();
         Glyphs.Clear();
         Parts.Clear();
     }

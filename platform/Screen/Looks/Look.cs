@@ -26,28 +26,28 @@ public sealed class Look
     {
         Text = text;
         int slash = text.IndexOf('/');
-        (Family, Rest) = slash < 0 ? ("", text) : (text[..slash], text[(slash + 1)..]);
-        Kind = text == "" ? LookKind.None : Family switch
+        (Category, Value) = slash < 0 ? ("", text) : (text[..slash], text[(slash + 1)..]);
+        Kind = text == "" ? LookKind.None : Category switch
         {
-            "" => Rest switch { "ticks" => LookKind.Ticks, "pips" => LookKind.Pips, _ => LookKind.Piece },
+            "" => Value switch { "ticks" => LookKind.Ticks, "pips" => LookKind.Pips, _ => LookKind.Piece },
             "fill" => LookKind.Fill, "pie" => LookKind.Clock, "hole" => LookKind.Hole, _ => LookKind.Still
         };
-        var words = Rest.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        var words = Value.Split(' ', StringSplitOptions.RemoveEmptyEntries);
         if (Kind is LookKind.Clock or LookKind.Hole) Numbers = [.. words.Where(w => w[0] != '#').Select(w => float.Parse(w, CultureInfo.InvariantCulture))];
         if (Kind is LookKind.Clock or LookKind.Hole or LookKind.Fill) Colors = [.. words.Where(w => w[0] == '#').Select(Colours.Parse)];
         if (Kind == LookKind.Clock && Colors.Length == 0) Colors = [shade];
         if (Kind != LookKind.Piece) return;
-        bool button = Rest.StartsWith("btn_", StringComparison.Ordinal), play = Rest.StartsWith("btn_play", StringComparison.Ordinal);
-        TextSide = play ? 40 : button ? 20 : Rest == "title" ? 66 : Rest.StartsWith("tab_", StringComparison.Ordinal) ? 16 : Rest == "field" ? 26
-            : Rest is "chip" or "tag" ? 14 : 0;
-        TextLift = play ? -8 : Rest.EndsWith("_pressed", StringComparison.Ordinal) ? 3 : button ? 5 : Rest == "title" ? 8 : 0;
-        if (!button || Rest.EndsWith("_pressed", StringComparison.Ordinal)) return;
-        Pressed = Rest + "_pressed";
-        Disabled = play ? "btn_play_disabled" : Rest.StartsWith("btn_round", StringComparison.Ordinal) ? "" : "btn_disabled";
+        bool button = Value.StartsWith("btn_", StringComparison.Ordinal), play = Value.StartsWith("btn_play", StringComparison.Ordinal);
+        TextSide = play ? 40 : button ? 20 : Value == "title" ? 66 : Value.StartsWith("tab_", StringComparison.Ordinal) ? 16 : Value == "field" ? 26
+            : Value is "chip" or "tag" ? 14 : 0;
+        TextLift = play ? -8 : Value.EndsWith("_pressed", StringComparison.Ordinal) ? 3 : button ? 5 : Value == "title" ? 8 : 0;
+        if (!button || Value.EndsWith("_pressed", StringComparison.Ordinal)) return;
+        Pressed = Value + "_pressed";
+        Disabled = play ? "btn_play_disabled" : Value.StartsWith("btn_round", StringComparison.Ordinal) ? "" : "btn_disabled";
     }
 
     /// <summary>Whether it is a button, a ribbon or a tag, whose text is a label.</summary>
-    public bool IsPlate => TextSide > 0 && Rest != "field";
+    public bool HasLabel => TextSide > 0 && Value != "field";
 
     /// <summary>Room that the look needs on both sides of a text, and how far the text stands above the middle.</summary>
     public float TextSide { get; }
@@ -61,8 +61,8 @@ public sealed class Look
     public LookKind Kind { get; }
 
     /// <summary>The text before the slash, and the text after it.</summary>
-    public string Family { get; }
-    public string Rest { get; }
+    public string Category { get; }
+    public string Value { get; }
     public float[] Numbers { get; } = [];
     public Color[] Colors { get; } = [];
 }

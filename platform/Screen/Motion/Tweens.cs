@@ -40,7 +40,7 @@ public sealed class Tweens
         for (int i = 0; i < running.Count; i++)
         {
             try { running[i].Advance(time); }
-            catch (Exception fault) when (Faults.Bear($"a tween of {running[i].Owner}", fault)) { running[i].Kill(); }
+            catch (Exception exception) when (ErrorReporter.TryReport($"a tween of {running[i].Owner}", exception)) { running[i].Kill(); }
             if (running[i].IsRunning) running[kept++] = running[i];
         }
         running.RemoveRange(kept, running.Count - kept);

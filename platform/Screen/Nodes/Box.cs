@@ -7,7 +7,7 @@ public readonly record struct Box(float X, float Y, float Width, float Height)
 
     public float Right => X + Width;
     public float Bottom => Y + Height;
-    public Vector2 At => new(X, Y);
+    public Vector2 Position => new(X, Y);
     public Vector2 Size => new(Width, Height);
     public Vector2 Middle => new(X + Width / 2, Y + Height / 2);
     public bool IsEmpty => Width <= 0 || Height <= 0;
@@ -15,9 +15,9 @@ public readonly record struct Box(float X, float Y, float Width, float Height)
     public bool Contains(Vector2 point) => point.X >= X && point.Y >= Y && point.X < Right && point.Y < Bottom;
 
     /// <summary>Returns the box reduced by these margins.</summary>
-    public Box Inside(float left, float top, float right, float bottom) => new(X + left, Y + top, Width - left - right, Height - top - bottom);
+    public Box Shrink(float left, float top, float right, float bottom) => new(X + left, Y + top, Width - left - right, Height - top - bottom);
 
-    public Box Meet(Box other)
+    public Box Intersect(Box other)
     {
         float x = Math.Max(X, other.X), y = Math.Max(Y, other.Y);
         return new(x, y, Math.Max(0, Math.Min(Right, other.Right) - x), Math.Max(0, Math.Min(Bottom, other.Bottom) - y));

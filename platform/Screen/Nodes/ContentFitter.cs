@@ -7,14 +7,14 @@ public sealed class ContentFitter : Component
 {
     const float Most = 4000;
 
-    public bool Wide { get; init; } = true;
-    public bool High { get; init; }
+    public bool FitsWidth { get; init; } = true;
+    public bool FitsHeight { get; init; }
 
     public void Fit()
     {
         if (Node is not Widget widget) return;
-        var need = widget.SizeFor(new(Wide ? Most : widget.Size.X, High ? Most : widget.Size.Y));
-        if (Wide) widget.Size.X = MathF.Ceiling(need.X) + 1;
-        if (High) widget.Size.Y = MathF.Ceiling(need.Y);
+        var need = widget.SizeFor(new(FitsWidth ? Most : widget.Size.X, FitsHeight ? Most : widget.Size.Y));
+        if (FitsWidth) widget.Size.X = MathF.Ceiling(need.X) + 1;
+        if (FitsHeight) widget.Size.Y = MathF.Ceiling(need.Y);
     }
 }

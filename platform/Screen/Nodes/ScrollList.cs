@@ -30,12 +30,12 @@ public sealed class ScrollList : Node
 
     public ScrollList() => Attach(new Gliding(this));
 
-    public Func<Node> Make = static () => new Node();
+    public Func<Node> CreateRow = static () => new Node();
     public Action<Node, int> Bind = static (_, _) => { };
 
     /// <summary>The distance from one entry to the next, to the right and down.</summary>
     public Vector2 Step;
-    public int Across = 1, Count;
+    public int Columns = 1, Count;
 
     /// <summary>How far the list has scrolled up, or to the left, in canvas units.</summary>
     public float Offset
@@ -45,13 +45,13 @@ public sealed class ScrollList : Node
     }
 
     bool IsSideways => Step.Y == 0 && Step.X > 0;
-    bool AreCards => Across > 1 && Step.Y * 2 > Step.X;
-    int InLine => IsSideways ? 1 : inLine ?? Across;
+    bool AreCards => Columns > 1 && Step.Y * 2 > Step.X;
+    int InLine => IsSideways ? 1 : inLine ?? Columns;
     float Pitch => IsSideways ? Step.X : Step.Y > 0 ? Step.Y * larger : Size.Y;
 
     // There is no gap after the last entry.
-    float Length => IsSideways && Kids.Count > 0 ? (Count - 1) * Pitch + Kids[0].Size.X : (Count + InLine - 1) / InLine * Pitch;
-    float Longest => Math.Max(0, Length - Along(Place.Size) / TotalScale);
+    float Length => IsSideways && Children.Count > 0 ? (Count - 1) * Pitch + Children[0].Size.X : (Count + InLine - 1) / InLine * Pitch;
+    float Longest => Math.Max(0, Length - Along(Bounds.Size) / TotalScale);
 
     /// <summary>
     /// Arranges cards in a tall window: fewer in a line, larger, and with the
@@ -59,11 +59,11 @@ public sealed class ScrollList : Node
     /// </summary>
     void Spread(float height)
     {
-        int most = Across;
-        while (most > 1 && Across * Size.Y <= height * (most - 1) && HeightOf(most - 1) <= height) most--;
-        (inLine, larger, top) = (most, (float)Across / most, Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(most)) / 2));
+        int max = Columns;
+        while (max > 1 && Columns * Size.Y <= height * (max - 1) && HeightOf(max - 1) <= height) max--;
+        (inLine, larger, top) = (max, (float)Columns / max, Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(max)) / 2));
 
-        float HeightOf(int across) => (Count + across - 1) / across * Step.Y * Across / across;
+        float HeightOf(int across) => (Count + across - 1) / across * Step.Y * Columns / across;
     }
 
     float Along(Vector2 way) => IsSideways ? way.X : way.Y;
@@ -79,17 +79,17 @@ public sealed class ScrollList : Node
     /// wherever the list has scrolled to. Other entries stay enabled.
     /// </summary>
     /// <param name="widget">as in <see cref="OnTap"/></param>
-    public void Hold(int entry, string? widget, bool isHeld)
+    public void SetBusy(int entry, string? widget, bool isHeld)
     {
         if (isHeld) held.Add((entry, widget));
         else held.Remove((entry, widget));
-        if (shown.IndexOf(entry) is >= 0 and var i) Tapped(Kids[i], widget).Busy = isHeld;
+        if (shown.IndexOf(entry) is >= 0 and var i) Tapped(Children[i], widget).Busy = isHeld;
     }
 
     /// <summary>Enables all entries again if entries have been added or removed, because the indexes may belong to others now.</summary>
     void LetGo()
     {
-        if (counted != Count) foreach (var (entry, widget) in held.ToArray()) Hold(entry, widget, isHeld: false);
+        if (counted != Count) foreach (var (entry, widget) in held.ToArray()) SetBusy(entry, widget, isHeld: false);
         counted = Count;
     }
 
@@ -97,7 +97,7 @@ public sealed class ScrollList : Node
 
     Node MakeRow()
     {
-        var row = Make();
+        var row = CreateRow();
         foreach (var (widget, tap) in taps)
             Tapped(row, widget).Clicked += () =>
             {
@@ -111,15 +111,15 @@ public sealed class ScrollList : Node
     {
         int count = Count;
         tap(entry);
-        if (Count != count) Scene?.App.Stage.Exchange();
+        if (Count != count) Scene?.App.Stage.IgnoreDoubleClick();
     }
 
     /// <summary>Returns the middle of a visible entry in the window, so that something can open beside it.</summary>
-    public Vector2 MiddleOf(int entry) => (shown.IndexOf(entry) is >= 0 and var i ? Kids[i] : this).Place.Middle;
+    public Vector2 GetEntryCentre(int entry) => (shown.IndexOf(entry) is >= 0 and var i ? Children[i] : this).Bounds.Middle;
 
     int EntryOf(Node row)
     {
-        for (int i = 0; i < shown.Count; i++) if (Kids[i] == row) return shown[i];
+        for (int i = 0; i < shown.Count; i++) if (Children[i] == row) return shown[i];
         return -1;
     }
 
@@ -127,41 +127,41 @@ public sealed class ScrollList : Node
     public bool IsMoving => finger >= 0 || speed != 0 || ahead != 0;
 
     public bool IsAtEnd => offset >= Longest - 1;
-    public void ToEnd() => offset = float.MaxValue;
+    public void ScrollToEnd() => offset = float.MaxValue;
 
-    protected override void LayKids(Vector2 size)
+    protected override void LayOutChildren(Vector2 size)
     {
         if (AreCards) Spread(size.Y);
         else (inLine, larger, top) = (null, 1, 0);
         offset = Math.Clamp(offset, 0, Longest);
-        Solid = Longest > 0;                                // a list that doesn't scroll leaves touches to others
+        TakesTouches = Longest > 0;                                // a list that doesn't scroll leaves touches to others
         LetGo();
         int first = (int)(offset / Pitch) * InLine, want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
-        while (Kids.Count < want)
+        while (Children.Count < want)
         {
             Add(MakeRow());
             shown.Add(-1);
         }
-        for (int i = 0, n = Kids.Count; i < n; i++)
+        for (int i = 0, n = Children.Count; i < n; i++)
         {
             int row = first + (i - first % n + n) % n;
-            var kid = Kids[i];
-            if (!(kid.Visible = row < Count))
+            var child = Children[i];
+            if (!(child.Visible = row < Count))
             {
                 shown[i] = -1;
                 continue;
             }
             if (shown[i] != row || isStale)
             {
-                if (held.Count > 0) foreach (var (widget, _) in taps) Tapped(kid, widget).Busy = held.Contains((row, widget));
+                if (held.Count > 0) foreach (var (widget, _) in taps) Tapped(child, widget).Busy = held.Contains((row, widget));
                 shown[i] = row;
-                try { Bind(kid, row); }
-                catch (Exception fault) when (Faults.Bear($"row {row} of {Where}", fault)) { }
+                try { Bind(child, row); }
+                catch (Exception exception) when (ErrorReporter.TryReport($"row {row} of {Description}", exception)) { }
             }
-            kid.At = IsSideways ? new(row * Pitch - offset, 0) : new(row % InLine * Step.X * larger, top + row / InLine * Pitch - offset);
-            if (AreCards) kid.Zoom = larger;
-            kid.Anchor = kid.Pivot = Vector2.Zero;
-            LayKid(kid, size, size);
+            child.Position = IsSideways ? new(row * Pitch - offset, 0) : new(row % InLine * Step.X * larger, top + row / InLine * Pitch - offset);
+            if (AreCards) child.Zoom = larger;
+            child.Anchor = child.Pivot = Vector2.Zero;
+            LayOutChild(child, size, size);
         }
         isStale = false;
     }
@@ -190,21 +190,21 @@ public sealed class ScrollList : Node
     /// <summary>
     /// Scrolls by steps of the mouse wheel, or fractions of them from a touchpad. Each step is equally far, however high the rows are.
     /// </summary>
-    public void Wheel(float steps) => ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;
+    public void ScrollByWheel(float steps) => ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;
 
-    protected internal override bool Steals(in Touch touch) => Longest > 0 && Math.Abs(Along(touch.At - touch.Start)) > DragStart * TotalScale;
+    protected internal override bool TakesOver(in Touch touch) => Longest > 0 && Math.Abs(Along(touch.Position - touch.Start)) > DragStart * TotalScale;
 
     protected internal override void OnTouch(in Touch touch)
     {
-        float at = Along(touch.At) / TotalScale;
-        if (touch.Phase == Phase.Down)
+        float at = Along(touch.Position) / TotalScale;
+        if (touch.Phase == TouchPhase.Down)
         {
             finger = touch.Id;
             last = at;
             speed = moved = ahead = 0;
         }
         else if (touch.Id != finger) return;
-        else if (touch.Phase == Phase.Move)
+        else if (touch.Phase == TouchPhase.Move)
         {
             moved += last - at;
             offset = Math.Clamp(offset + last - at, 0, Longest);

@@ -8,13 +8,14 @@ public sealed class Slider
     public Slider(Widget bar, Widget fill, Widget knob, float value = 1)
     {
         (this.bar, this.fill, this.knob) = (bar, fill, knob);
-        bar.Solid = true;
-        knob.Solid = fill.Solid = false;
+        bar.TakesTouches = true;
+        knob.TakesTouches = fill.TakesTouches = false;
         bar.Touched += touch =>
         {
-            if (touch.Phase is Phase.Down or Phase.Move && bar.IsActive) Set(((touch.At.X - bar.Place.X) / bar.TotalScale - knob.Size.X / 2) / Way);
+            if (touch.Phase is TouchPhase.Down or TouchPhase.Move && bar.IsActive)
+                Set(((touch.Position.X - bar.Bounds.X) / bar.TotalScale - knob.Size.X / 2) / Way);
         };
-        foreach (var w in (ReadOnlySpan<Widget>)[fill, knob]) (w.Anchor, w.Pivot, w.At) = (new(0, w.Anchor.Y), new(0, w.Pivot.Y), new(0, w.At.Y));
+        foreach (var w in (ReadOnlySpan<Widget>)[fill, knob]) (w.Anchor, w.Pivot, w.Position) = (new(0, w.Anchor.Y), new(0, w.Pivot.Y), new(0, w.Position.Y));
         Set(value, silent: true);
     }
 
@@ -27,8 +28,8 @@ public sealed class Slider
     public void Set(float value, bool silent = false)
     {
         value = float.IsNaN(value) ? 0 : Math.Clamp(value, 0, 1);
-        knob.At.X = value * Way;
-        fill.Size.X = knob.At.X + knob.Size.X / 2;
+        knob.Position.X = value * Way;
+        fill.Size.X = knob.Position.X + knob.Size.X / 2;
         if (value == Value) return;
         Value = value;
         if (!silent) Changed?.Invoke(value);

@@ -6,7 +6,7 @@ namespace Velmora.Screen.Nodes;
 /// </summary>
 public sealed class Stage
 {
-    public static readonly Vector2 Design = new(1920, 1080);
+    public static readonly Vector2 DesignSize = new(1920, 1080);
 
     /// <summary>The second half of a double click comes within this time in seconds, and this distance in canvas units.</summary>
     const float DoubleClick = .4f, Near = 30;
@@ -21,10 +21,10 @@ public sealed class Stage
     Vector2 clicked;
     float since = float.MaxValue;
 
-    public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Design };
+    public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero, DesignSize = DesignSize };
 
     /// <summary>Pixels per canvas unit.</summary>
-    public float K { get; private set; } = 1;
+    public float PixelsPerUnit { get; private set; } = 1;
 
     /// <summary>The position of the mouse, in canvas units.</summary>
     public Vector2 Mouse { get; private set; }
@@ -42,14 +42,14 @@ public sealed class Stage
 
     public void Resize(float width, float height)
     {
-        K = Math.Min(width / Design.X, height / Design.Y);
-        Root.Size = new Vector2(width, height) / K;
+        PixelsPerUnit = Math.Min(width / DesignSize.X, height / DesignSize.Y);
+        Root.Size = new Vector2(width, height) / PixelsPerUnit;
     }
 
-    public void Lay()
+    public void UpdateLayout()
     {
-        Root.Lay(Vector2.Zero, Root.Size, 1, 1, 1);
-        var over = hasMouse && held.Count == 0 ? Root.Hit(Mouse) as Widget : null;
+        Root.UpdateLayout(Vector2.Zero, Root.Size, 1, 1, 1);
+        var over = hasMouse && held.Count == 0 ? Root.HitTest(Mouse) as Widget : null;
         if (over == hovered) return;
         if (hovered != null) hovered.IsHovered = false;
         if ((hovered = over) != null) over!.IsHovered = true;
@@ -60,19 +60,19 @@ public sealed class Stage
         if (Focus == next) return;
         var old = Focus;
         Focus = next;
-        if (old != null) Faults.Spare(old.Node.Where, () => old.FocusChanged(false));
+        if (old != null) ErrorReporter.RunGuarded(old.Node.Description, () => old.FocusChanged(false));
         next?.FocusChanged(true);
     }
 
     /// <param name="at">in pixels of the window</param>
-    public void Pointer(int id, Phase phase, Vector2 at)
+    public void Pointer(int id, TouchPhase phase, Vector2 at)
     {
-        at /= K;
+        at /= PixelsPerUnit;
         if (id == 0) Mouse = at;
-        if (phase == Phase.Down)
+        if (phase == TouchPhase.Down)
         {
-            if (held.ContainsKey(id)) Pointer(id, Phase.Cancel, at * K);
-            var hit = Root.Hit(at);
+            if (held.ContainsKey(id)) Pointer(id, TouchPhase.Cancel, at * PixelsPerUnit);
+            var hit = Root.HitTest(at);
             // A double click is meant for what was there before. What has appeared since may cost money.
             if (hit != null && since < DoubleClick && Vector2.Distance(at, clicked) < Near && !under.Contains(hit)) return;
             if (Focus != null && hit != Focus.Node) SetFocus(null);
@@ -93,18 +93,18 @@ public sealed class Stage
             held.Remove(id);
             return;
         }
-        if (!h.Node.IsShown) touch = touch with { Phase = phase = Phase.Cancel };      // the node was hidden under the finger
-        if (phase == Phase.Move)
+        if (!h.Node.IsShown) touch = touch with { Phase = phase = TouchPhase.Cancel };      // the node was hidden under the finger
+        if (phase == TouchPhase.Move)
             for (var p = h.Node.Parent; p != null; p = p.Parent)
-                if (p.Steals(touch))
+                if (p.TakesOver(touch))
                 {
-                    Send(h.Node, touch with { Phase = Phase.Cancel });
+                    Send(h.Node, touch with { Phase = TouchPhase.Cancel });
                     held[id] = h = (p, h.Start);
-                    Send(p, touch with { Phase = Phase.Down });
+                    Send(p, touch with { Phase = TouchPhase.Down });
                     break;
                 }
-        if (phase is Phase.Up or Phase.Cancel) held.Remove(id);
-        if (phase == Phase.Up && h.Node is Widget && Vector2.Distance(at, h.Start) < Near)
+        if (phase is TouchPhase.Up or TouchPhase.Cancel) held.Remove(id);
+        if (phase == TouchPhase.Up && h.Node is Widget && Vector2.Distance(at, h.Start) < Near)
         {
             (clicked, since) = (at, 0);
             under.Clear();
@@ -117,15 +117,15 @@ public sealed class Stage
 
     void CollectUnderClick(Node node)
     {
-        if (!node.Visible || node.Clip && !node.Place.Contains(clicked)) return;
-        if (node.Solid && node.Contains(clicked)) under.Add(node);
-        foreach (var kid in node.Kids) CollectUnderClick(kid);
+        if (!node.Visible || node.ClipsToBounds && !node.Bounds.Contains(clicked)) return;
+        if (node.TakesTouches && node.Contains(clicked)) under.Add(node);
+        foreach (var child in node.Children) CollectUnderClick(child);
     }
 
     /// <summary>Ignores the second half of a double click, because the widget under the finger has changed its meaning.</summary>
-    public void Exchange() => under.Clear();
+    public void IgnoreDoubleClick() => under.Clear();
 
-    internal void Pass(float time)
+    internal void ForgetOldClicks(float time)
     {
         since += time;
         if (since >= DoubleClick) under.Clear();            // otherwise it would keep removed pages in memory
@@ -134,15 +134,15 @@ public sealed class Stage
     static void Send(Node node, in Touch touch)
     {
         try { node.OnTouch(touch); }
-        catch (Exception fault) when (Faults.Bear($"a tap on {node.Where}", fault)) { }
+        catch (Exception exception) when (ErrorReporter.TryReport($"a tap on {node.Description}", exception)) { }
     }
 
     /// <summary>Scrolls the list under the mouse.</summary>
     public void Wheel(float steps)
     {
-        for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is ScrollList list)
+        for (var n = Root.HitTest(Mouse); n != null; n = n.Parent) if (n is ScrollList list)
         {
-            list.Wheel(steps);
+            list.ScrollByWheel(steps);
             return;
         }
     }
@@ -151,7 +151,7 @@ public sealed class Stage
     public void ReleaseAll()
     {
         ids.AddRange(held.Keys);
-        foreach (int id in ids) Pointer(id, Phase.Cancel, held[id].Start * K);
+        foreach (int id in ids) Pointer(id, TouchPhase.Cancel, held[id].Start * PixelsPerUnit);
         ids.Clear();
     }
 
@@ -160,15 +160,15 @@ public sealed class Stage
 
     public void Tap(Node node)
     {
-        Lay();
-        var at = node.Place.Middle;
-        var hit = Root.Hit(at);
+        UpdateLayout();
+        var at = node.Bounds.Middle;
+        var hit = Root.HitTest(at);
         if (!node.IsShown) throw new InvalidOperationException($"\"{node.Name}\" is hidden");
         for (var n = hit; n != node; n = n.Parent)
             if (n == null) throw new InvalidOperationException($"\"{node.Name}\" is covered by \"{hit?.Name}\"");
-        Pointer(0, Phase.Down, at * K);
-        Pointer(0, Phase.Up, at * K);
-        Pass(DoubleClick);                                  // the next tap is no double click
+        Pointer(0, TouchPhase.Down, at * PixelsPerUnit);
+        Pointer(0, TouchPhase.Up, at * PixelsPerUnit);
+        ForgetOldClicks(DoubleClick);                                  // the next tap is no double click
     }
 }
 
@@ -177,6 +177,6 @@ public interface IFocus
 {
     Node Node { get; }
     void FocusChanged(bool has);
-    void Typed(string text);
+    void OnTextTyped(string text);
     void KeyDown(Key key);
 }

@@ -22,14 +22,14 @@ public sealed class TextField : IFocus
     /// <summary>Whether the whole text is selected, so that the first character replaces it; whether the player has typed it.</summary>
     bool isChosen, isTyped;
 
-    public TextField(Widget widget, int most = 200)
+    public TextField(Widget widget, int max = 200)
     {
         this.widget = widget;
-        Most = most;
+        MaxLength = max;
         hint = widget.Text;
         hintStyle = widget.Style;
         style = hintStyle with { Colour = widget.Look == "field" ? ink : hintStyle.Colour };
-        (left, right) = widget.Pad is { } p ? (p.X, p.Z) : (26, 26);
+        (left, right) = widget.Padding is { } p ? (p.X, p.Z) : (26, 26);
         widget.Clicked += () => widget.Scene?.App.Stage.SetFocus(this);
         chosen = widget.Add(new Widget { Look = "fill/#F29A1F", Alpha = .35f, Anchor = new(0, .5f), Pivot = new(0, .5f), Visible = false });
         caret = widget.Add(new Widget { Look = "fill/#F29A1F", Anchor = new(0, .5f), Pivot = new(.5f), Size = new(3, style.Size * 1.1f), Visible = false });
@@ -37,7 +37,7 @@ public sealed class TextField : IFocus
     }
 
     public Node Node => widget;
-    public int Most { get; }
+    public int MaxLength { get; }
 
     /// <summary>Whether a text fits, for fields in which some characters count more than others.</summary>
     public Func<string, bool> Fits { get; init; } = static _ => true;
@@ -49,7 +49,7 @@ public sealed class TextField : IFocus
     public event Action<string>? Ended;
 
     /// <summary>Raised when Enter is pressed. The field has lost the focus by then, and can take it back for another line.</summary>
-    public event Action<string>? Sent;
+    public event Action<string>? Submitted;
 
     public void Set(string text)
     {
@@ -60,7 +60,7 @@ public sealed class TextField : IFocus
         Show();
     }
 
-    public void Typed(string text)
+    public void OnTextTyped(string text)
     {
         if (isChosen) Set("");
         (isChosen, isTyped) = (false, true);
@@ -73,7 +73,7 @@ public sealed class TextField : IFocus
     {
         foreach (var rune in text.EnumerateRunes())
         {
-            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > Most || Text.Insert(at, rune.ToString()) is var longer && !Fits(longer))
+            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > MaxLength || Text.Insert(at, rune.ToString()) is var longer && !Fits(longer))
                 continue;
             Text = longer;
             at += rune.Utf16SequenceLength;
@@ -95,7 +95,7 @@ public sealed class TextField : IFocus
             case Key.End: at = Text.Length; break;
             case Key.Back when before > 0: Text = Text.Remove(at -= before, before); Changed?.Invoke(Text); break;
             case Key.Delete when after > 0: Text = Text.Remove(at, after); Changed?.Invoke(Text); break;
-            case Key.Enter: Leave(); Sent?.Invoke(Text); return;
+            case Key.Enter: Leave(); Submitted?.Invoke(Text); return;
             case Key.Escape: Leave(); return;
             default: isChosen = wasChosen; return;              // such as Shift, before a capital letter
         }
@@ -122,17 +122,18 @@ public sealed class TextField : IFocus
         int to = Text.Length;
         while (to > at && Width(from, to) > room) to -= char.IsLowSurrogate(Text[to - 1]) ? 2 : 1;
         bool empty = Text.Length == 0 && !caret.Visible;
-        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Plain(Text[from..to]), style);
+        (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Escape(Text[from..to]), style);
         chosen.Visible = isChosen && Text.Length > 0;
-        (chosen.At, chosen.Size) = (new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 : left, 0), new(Width(from, to), style.Size * 1.2f));
-        caret.At = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Measure(from, at).End : left + Measure(from, at).End, 0);
+        (chosen.Position, chosen.Size) = (new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 : left, 0),
+            new(Width(from, to), style.Size * 1.2f));
+        caret.Position = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Measure(from, at).End : left + Measure(from, at).End, 0);
     }
 
     float Width(int start, int end) => Measure(start, end).Size.X;
 
     TextBlock Measure(int start, int end)
     {
-        ruler.Set(RichText.Plain(Text[start..end]), style, new(float.MaxValue), shrinks: false);
+        ruler.Set(RichText.Escape(Text[start..end]), style, new(float.MaxValue), shrinks: false);
         return ruler;
     }
 }

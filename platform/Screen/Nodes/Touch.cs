@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Nodes;
 
-public enum Phase { Down, Move, Up, Cancel }
+public enum TouchPhase { Down, Move, Up, Cancel }
 
 /// <summary>What one finger does. <see cref="Id"/> is 0 for the mouse and counts from 1 for fingers. Positions are in canvas units.</summary>
-public readonly record struct Touch(int Id, Phase Phase, Vector2 At, Vector2 Start);
+public readonly record struct Touch(int Id, TouchPhase Phase, Vector2 Position, Vector2 Start);

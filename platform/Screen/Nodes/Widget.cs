@@ -22,7 +22,7 @@ public class Widget : Node
     readonly TextBlock block = new();
     Look look = Looks.Look.None;
     Picture? picture;
-    Part? piece;
+    ArtworkPart? piece;
     (Look Look, int Width, int Height, int Edition, LookDetail Detail, bool Flat) drawn;
 
     /// <summary>What the widget shows, see <see cref="Looks.Look"/>.</summary>
@@ -38,18 +38,18 @@ public class Widget : Node
     public Color Tint = Color.White;
 
     /// <summary>
-    /// The visible share of the picture: from the left, or from the right if negative. With <see cref="Pie"/>, clockwise from the top. For
+    /// The visible share of the picture: from the left, or from the right if negative. With <see cref="DrawsSector"/>, clockwise from the top. For
     /// a clock's face, the share that is left.
     /// </summary>
     public float Fill = 1;
-    public bool Pie;
+    public bool DrawsSector;
     public bool Flip;
 
     /// <summary>The cells of the picture to show; null: all.</summary>
     public CellMask? Mask;
 
     /// <summary>Rotation of the picture in degrees, clockwise.</summary>
-    public float Turn;
+    public float Rotation;
 
     public string Text = "";
     public TextStyle Style = new(28, Colours.Parse("#2C1838"));
@@ -58,10 +58,10 @@ public class Widget : Node
     public char Align = 'l';
 
     /// <summary>Whether the text begins at the upper edge instead of the middle.</summary>
-    public bool Top;
+    public bool IsTextAtTop;
 
     /// <summary>Room around the text: left, top, right, bottom. Null: the look's own.</summary>
-    public Vector4? Pad;
+    public Vector4? Padding;
 
     /// <summary>Whether touches count only inside the widget's circle.</summary>
     public bool IsRound;
@@ -71,7 +71,7 @@ public class Widget : Node
     /// <summary>Raised when a finger that went down on the widget lifts over it. Adding a handler makes the widget take touches.</summary>
     public event Action? Clicked
     {
-        add => (clicked, Solid) = (clicked + value, true);
+        add => (clicked, TakesTouches) = (clicked + value, true);
         remove => clicked -= value;
     }
 
@@ -88,16 +88,17 @@ public class Widget : Node
     public bool IsHovered { get; internal set; }
 
     /// <summary>Scale under a finger. 1 is for widgets that react in a way of their own.</summary>
-    public float Yield = .96f;
+    public float PressedScale = .96f;
 
-    public override bool Contains(Vector2 at) => base.Contains(at) && (!IsRound || Vector2.DistanceSquared(at, Place.Middle) <= Place.Width * Place.Width / 4);
+    public override bool Contains(Vector2 at) =>
+        base.Contains(at) && (!IsRound || Vector2.DistanceSquared(at, Bounds.Middle) <= Bounds.Width * Bounds.Width / 4);
 
     protected internal override void OnTouch(in Touch touch)
     {
-        bool inside = touch.Phase != Phase.Cancel && Contains(touch.At), was = IsPressed;
-        IsPressed = touch.Phase is Phase.Down or Phase.Move && inside;
+        bool inside = touch.Phase != TouchPhase.Cancel && Contains(touch.Position), was = IsPressed;
+        IsPressed = touch.Phase is TouchPhase.Down or TouchPhase.Move && inside;
         Touched?.Invoke(touch);
-        if (touch.Phase == Phase.Up && inside && IsActive && (was || !IsRound)) Click();
+        if (touch.Phase == TouchPhase.Up && inside && IsActive && (was || !IsRound)) Click();
     }
 
     public void Click()
@@ -114,7 +115,7 @@ public class Widget : Node
     /// <summary>
     /// Whether the widget shows that it is hovered or pressed. One that fills the window doesn't, because it isn't a single object.
     /// </summary>
-    bool IsPressable => IsButton && IsActive && Place.Width * Place.Height < Stage.Design.X * Stage.Design.Y / 3;
+    bool IsPressable => IsButton && IsActive && Bounds.Width * Bounds.Height < Stage.DesignSize.X * Stage.DesignSize.Y / 3;
 
     public override void DrawAll(Painter painter)
     {
@@ -123,13 +124,13 @@ public class Widget : Node
             base.DrawAll(painter);
             return;
         }
-        var before = painter.Lens;
-        if (IsPressed) painter.Lens = new(Place.Middle, new(Yield), painter.Book.Piece(look.Pressed) == null ? Held : 1);
-        else painter.Lens = new(Place.Middle, new(Raised), Shine: Shine);
-        painter.FreeClip(Place);
+        var before = painter.Effect;
+        if (IsPressed) painter.Effect = new(Bounds.Middle, new(PressedScale), painter.LookCache.FindPart(look.Pressed) == null ? Held : 1);
+        else painter.Effect = new(Bounds.Middle, new(Raised), Shine: Shine);
+        painter.PushLooseClip(Bounds);
         base.DrawAll(painter);
         painter.PopClip();
-        painter.Lens = before;
+        painter.Effect = before;
     }
 
     protected override void Draw(Painter painter)
@@ -137,52 +138,52 @@ public class Widget : Node
         if (look.Kind != LookKind.None) DrawLook(painter, TotalAlpha);
     }
 
-    protected override void DrawWords(Painter painter)
+    protected override void DrawText(Painter painter)
     {
         if (Text.Length == 0) return;
         float motion = TotalScale / TotalZoom;
-        var room = TextRoom(Inner);
-        block.Set(Text, Style, room.Size, isLabel: look.IsPlate, isEven: Align == 'c');
-        var at = new Box(Place.At + room.At * TotalScale, room.Size * TotalScale);
-        block.Draw(painter, painter.Glyphs, at, Align, Top, TotalZoom, motion, TotalAlpha, Color.White);
+        var room = TextRoom(LocalSize);
+        block.Set(Text, Style, room.Size, isLabel: look.HasLabel, isEven: Align == 'c');
+        var at = new Box(Bounds.Position + room.Position * TotalScale, room.Size * TotalScale);
+        block.Draw(painter, painter.Glyphs, at, Align, IsTextAtTop, TotalZoom, motion, TotalAlpha, Color.White);
     }
 
     /// <summary>Lays out the text and returns whether it fits.</summary>
-    public bool Measure()
+    public bool FitsText()
     {
-        block.Set(Text, Style, TextRoom(Inner).Size, isLabel: look.IsPlate, isEven: Align == 'c');
+        block.Set(Text, Style, TextRoom(LocalSize).Size, isLabel: look.HasLabel, isEven: Align == 'c');
         return block.Fits;
     }
 
     /// <summary>The smallest font size in the text, in canvas units. Only valid after the text has been drawn or measured.</summary>
-    public float Print => block.Smallest * TotalZoom;
+    public float SmallestFontSize => block.Smallest * TotalZoom;
 
     /// <summary>The area of the text in the window. Only valid after the text has been drawn or measured.</summary>
-    public Box Printed
+    public Box TextBounds
     {
         get
         {
-            var room = TextRoom(Inner);
+            var room = TextRoom(LocalSize);
             Vector2 size = block.Size * TotalScale, free = room.Size * TotalScale - size;
-            return new(Place.X + room.X * TotalScale + free.X * (Align == 'l' ? 0 : Align == 'r' ? 1 : .5f),
-                Place.Y + room.Y * TotalScale + (Top ? 0 : free.Y / 2), size.X, size.Y);
+            return new(Bounds.X + room.X * TotalScale + free.X * (Align == 'l' ? 0 : Align == 'r' ? 1 : .5f),
+                Bounds.Y + room.Y * TotalScale + (IsTextAtTop ? 0 : free.Y / 2), size.X, size.Y);
         }
     }
 
     /// <summary>Returns the target of the link at a point of the window, or null.</summary>
-    public string? LinkAt(Vector2 at) => block.LinkAt((at - Place.At) / TotalScale - TextRoom(Inner).At, Align, Top);
+    public string? LinkAt(Vector2 at) => block.LinkAt((at - Bounds.Position) / TotalScale - TextRoom(LocalSize).Position, Align, IsTextAtTop);
 
     /// <summary>Returns the size that the widget needs for its text, up to the given one.</summary>
-    public Vector2 SizeFor(Vector2 most)
+    public Vector2 SizeFor(Vector2 maxSize)
     {
-        var room = TextRoom(most).Size;
+        var room = TextRoom(maxSize).Size;
         block.Set(Text, Style, room);
-        return block.Size + most - room;
+        return block.Size + maxSize - room;
     }
 
     Box TextRoom(Vector2 size)
     {
-        if (Pad is { } p) return new Box(0, 0, size.X, size.Y).Inside(p.X, p.Y, p.Z, p.W);
+        if (Padding is { } p) return new Box(0, 0, size.X, size.Y).Shrink(p.X, p.Y, p.Z, p.W);
         float lift = Down && look.Pressed != "" ? 3 : look.TextLift;
         return new(look.TextSide, -lift, size.X - look.TextSide * 2, size.Y);
     }
@@ -193,7 +194,7 @@ public class Widget : Node
     Look Shown(Painter painter)
     {
         var other = !Enabled || Busy ? look.Disabled : Down ? look.Pressed : "";
-        return other != "" && painter.Book.Piece(other) != null ? Looks.Look.Of(other) : look;
+        return other != "" && painter.LookCache.FindPart(other) != null ? Looks.Look.Of(other) : look;
     }
 
     void DrawLook(Painter painter, float alpha)
@@ -205,23 +206,23 @@ public class Widget : Node
                 if (Fill == 0) return;
                 Span<Color> shades = stackalloc Color[look.Colors.Length];
                 for (int i = 0; i < shades.Length; i++) shades[i] = look.Colors[i].Times(tint);
-                var part = Place with { X = Fill < 0 ? Place.Right + Place.Width * Fill : Place.X, Width = Place.Width * Math.Abs(Fill) };
+                var part = Bounds with { X = Fill < 0 ? Bounds.Right + Bounds.Width * Fill : Bounds.X, Width = Bounds.Width * Math.Abs(Fill) };
                 painter.Fill(part, shades, (Detail.Round ?? 0) * TotalScale);
                 return;
-            case LookKind.Clock: painter.Clock(Place, Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale); return;
+            case LookKind.Clock: painter.DrawClock(Bounds, Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale); return;
             case LookKind.Ticks:
                 var notch = new Color(28, 15, 44) * (alpha * .6f);
                 for (int i = 1; i < Detail.Of; i++)
-                    painter.Fill(new(Place.X + Place.Width * i / Detail.Of - 1, Place.Y, 2, i % 5 == 0 ? Place.Height : Place.Height * .6f), notch);
+                    painter.Fill(new(Bounds.X + Bounds.Width * i / Detail.Of - 1, Bounds.Y, 2, i % 5 == 0 ? Bounds.Height : Bounds.Height * .6f), notch);
                 return;
             case LookKind.Pips:
                 for (int i = 0; i < Detail.Of; i++)
                     DrawPiece(painter, Looks.Look.Of(i < Detail.Filled ? "pip_on" : "pip_off"),
-                        new(Place.X + i * Place.Height * 1.1f, Place.Y, Place.Height, Place.Height), tint);
+                        new(Bounds.X + i * Bounds.Height * 1.1f, Bounds.Y, Bounds.Height, Bounds.Height), tint);
                 return;
             case LookKind.Hole when look.Numbers is [var x, var y, var radius]:
-                var hole = new Box(Place.X + x - radius, Place.Y + y - radius, radius * 2, radius * 2);
-                painter.Hole(Place, hole, radius * 2, look.Colors[0].Times(tint), look.Colors[^1].Times(tint), Detail.Ring);
+                var hole = new Box(Bounds.X + x - radius, Bounds.Y + y - radius, radius * 2, radius * 2);
+                painter.DrawAroundHole(Bounds, hole, radius * 2, look.Colors[0].Times(tint), look.Colors[^1].Times(tint), Detail.Ring);
                 return;
         }
         DrawPicture(painter, Shown(painter), tint);
@@ -229,44 +230,45 @@ public class Widget : Node
 
     void DrawPiece(Painter painter, Look piece, Box box, Color tint)
     {
-        int side = (int)MathF.Round(box.Height * painter.K);
-        if (painter.Book.Get(piece, side, side, painter.K, LookDetail.None) is { } pip) painter.Picture(pip, box, tint);
+        int side = (int)MathF.Round(box.Height * painter.PixelsPerUnit);
+        if (painter.LookCache.Get(piece, side, side, painter.PixelsPerUnit, LookDetail.None) is { } pip) painter.DrawPicture(pip, box, tint);
     }
 
     /// <summary>Finds the picture of a look in the right size, if anything has changed.</summary>
     internal void Find(Painter painter, Look shown)
     {
-        float pixels = painter.K * TotalZoom;
-        var size = Inner * pixels;
+        float pixels = painter.PixelsPerUnit * TotalZoom;
+        var size = LocalSize * pixels;
         int width = (int)MathF.Round(size.X), height = (int)MathF.Round(size.Y);
-        bool flat = Fill != 1 || Pie || Turn != 0 || Flip || Mask != null;
-        var want = (shown, width, height, painter.Book.Edition, Detail, flat);
+        bool flat = Fill != 1 || DrawsSector || Rotation != 0 || Flip || Mask != null;
+        var want = (shown, width, height, painter.LookCache.Edition, Detail, flat);
         if (want == drawn) return;
         (drawn, piece, picture) = (want, null, null);
         if (width < 1 || height < 1) return;
-        if (shown.Kind == LookKind.Piece && !flat && width * height >= 4096 && painter.Book.Piece(shown.Rest) is { Slice: not null } nine) piece = nine;
-        picture = piece != null ? painter.Book.Whole(piece, pixels) : painter.Book.Get(shown, width, height, pixels, Detail);
+        if (shown.Kind == LookKind.Piece && !flat && width * height >= 4096 && painter.LookCache.FindPart(shown.Value) is { Slice: not null } nine)
+            piece = nine;
+        picture = piece != null ? painter.LookCache.Whole(piece, pixels) : painter.LookCache.Get(shown, width, height, pixels, Detail);
     }
 
     void DrawPicture(Painter painter, Look shown, Color tint)
     {
         Find(painter, shown);
         if (picture == null) return;
-        float pixels = painter.K * TotalZoom;
+        float pixels = painter.PixelsPerUnit * TotalZoom;
         if (piece != null)
         {
-            painter.Nine(picture, Place, piece.Slice!.Value * TotalScale, pixels / TotalScale, tint);
+            painter.DrawNinePatch(picture, Bounds, piece.Slice!.Value * TotalScale, pixels / TotalScale, tint);
             return;
         }
-        var reach = picture.Reach;
-        var place = new Box(Place.X + Place.Width * (Flip ? 1 - reach.Right : reach.X), Place.Y + Place.Height * reach.Y, Place.Width * reach.Width,
-            Place.Height * reach.Height);
+        var reach = picture.DrawnArea;
+        var place = new Box(Bounds.X + Bounds.Width * (Flip ? 1 - reach.Right : reach.X), Bounds.Y + Bounds.Height * reach.Y, Bounds.Width * reach.Width,
+            Bounds.Height * reach.Height);
         if (Mask != null) painter.Cells(picture, place, Mask, TotalScale, tint);
-        else if (Turn != 0)
-            painter.Picture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)
-                * Matrix3x2.CreateTranslation(place.Middle) * Matrix3x2.CreateRotation(Turn * MathF.PI / 180, Place.Middle), tint);
-        else if (Pie) painter.Pie(picture, place, 0, Fill, tint);
-        else if (Fill != 1) painter.Part(picture, place, Fill, tint);
-        else painter.Picture(picture, place, tint, Flip);
+        else if (Rotation != 0)
+            painter.DrawPicture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)
+                * Matrix3x2.CreateTranslation(place.Middle) * Matrix3x2.CreateRotation(Rotation * MathF.PI / 180, Bounds.Middle), tint);
+        else if (DrawsSector) painter.DrawSector(picture, place, 0, Fill, tint);
+        else if (Fill != 1) painter.DrawPartial(picture, place, Fill, tint);
+        else painter.DrawPicture(picture, place, tint, Flip);
     }
 }

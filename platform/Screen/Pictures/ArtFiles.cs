@@ -29,10 +29,10 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     public Photos Photos { get; } = new();
 
     /// <summary>Reads a file of the art folder as one picture. The name has no extension.</summary>
-    public Artwork Whole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
+    public Artwork ReadWhole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
 
     /// <summary>Reads a file with each top-level group as a separate part. <paramref name="ofFoe"/> selects the colours of the opponents.</summary>
-    public Artwork Apart(string name, bool ofFoe = false) => read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
+    public Artwork ReadParts(string name, bool ofFoe = false) => read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
 
     /// <summary>Parses every drawing that isn't kept yet, so that the first start is as fast as any other.</summary>
     public void PrepareAll()
@@ -48,7 +48,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     }
 
     /// <summary>Whether the drawing has team colours, so that it looks different for the opponents.</summary>
-    public bool HasSides(string name) => foe.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
+    public bool HasTeamColours(string name) => foe.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
 
     public bool Exists(string name) => File.Exists(PathOf(name, ".svg"));
     internal string PathOf(string name, string ending) => PathOf(skins.EffectOf(name)) + ending;
@@ -75,7 +75,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         text = InSkin(name, text);
         var key = ArtStore.Key(text, whole);
         if (store.Load(key) is { } known) return known;
-        var artwork = whole ? Whole(text, name) : Apart(text, name);
+        var artwork = whole ? ReadWhole(text, name) : ReadParts(text, name);
         store.Save(key, artwork);
         return artwork;
     }
@@ -83,21 +83,21 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     string InSkin(string name, string text) =>
         skins.ColoursOf(name) is { } colours ? Colours().Replace(text, m => colours.GetValueOrDefault(m.Value, m.Value)) : text;
 
-    static Artwork Whole(string text, string name)
+    static Artwork ReadWhole(string text, string name)
     {
         var picture = Parse(text, name);
         var box = picture.CullRect;
         return new() { Size = new(box.Width, box.Height), Parts = [new() { Id = "", Picture = picture, Bounds = new(0, 0, box.Width, box.Height) }] };
     }
 
-    static Artwork Apart(string text, string name)
+    static Artwork ReadParts(string text, string name)
     {
         var root = XDocument.Parse(text).Root!;
         var shared = string.Concat(
             root.Elements().Where(e => e.Name == svg + "defs" || e.Name == svg + "style").Select(e => e.ToString(SaveOptions.DisableFormatting)));
         string width = (string)root.Attribute("width")!, height = (string)root.Attribute("height")!;
         var groups = root.Elements(svg + "g").Where(g => g.Attribute("id") != null).ToArray();
-        var parts = new Part[groups.Length];
+        var parts = new ArtworkPart[groups.Length];
         Parallel.For(0, groups.Length, half, i =>
         {
             var g = groups[i];

@@ -34,7 +34,7 @@ sealed class ArtStore(string? folder)
             var size = Point();
             Vector2? ground = r.ReadBoolean() ? Point() : null;
             var notes = r.ReadString();
-            var parts = new Part[r.ReadInt32()];
+            var parts = new ArtworkPart[r.ReadInt32()];
             for (int i = 0; i < parts.Length; i++)
             {
                 var id = r.ReadString();
@@ -68,11 +68,11 @@ sealed class ArtStore(string? folder)
             {
                 w.Write(p.Id);
                 w.Write((byte)((p.Hidden ? 1 : 0) | (p.Flat ? 2 : 0) | (p.Rect != null ? 4 : 0) | (p.Slice != null ? 8 : 0) | (p.Pivot != null ? 16 : 0)));
-                Point(p.Bounds.At);
+                Point(p.Bounds.Position);
                 Point(p.Bounds.Size);
                 if (p.Rect is { } r)
                 {
-                    Point(r.At);
+                    Point(r.Position);
                     Point(r.Size);
                 }
                 if (p.Slice is { } s)

@@ -3,7 +3,7 @@ using SkiaSharp;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>A top-level group of a drawing, with the attributes from its file.</summary>
-public sealed class Part
+public sealed class ArtworkPart
 {
     public required string Id { get; init; }
     public required SKPicture Picture { get; init; }
@@ -36,8 +36,8 @@ public sealed class Artwork
 
     /// <summary>The text of the file's "metadata" element.</summary>
     public string Notes { get; init; } = "";
-    public required Part[] Parts { get; init; }
+    public required ArtworkPart[] Parts { get; init; }
 
-    /// <summary>The drawing as one picture. Only for files that were read by <see cref="ArtFiles.Whole(string)"/>.</summary>
+    /// <summary>The drawing as one picture. Only for files that were read by <see cref="ArtFiles.ReadWhole(string)"/>.</summary>
     public SKPicture Picture => Parts[0].Picture;
 }

@@ -22,8 +22,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>96 MB, enough for home with some screens, and a match.</summary>
     const int MostPixels = 24 << 20;
 
-    readonly List<Page> pages = [], large = [];
-    readonly Stack<Page> spare = new([new(device, Side, Side)]);
+    readonly List<AtlasPage> pages = [], large = [];
+    readonly Stack<AtlasPage> spare = new([new(device, Side, Side)]);
     readonly Queue<Picture> coming = new();
     readonly List<Picture> promised = [];
 
@@ -49,7 +49,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         width = Math.Max(1, width);
         height = Math.Max(1, height);
         int wide = width + 2, high = height + 2;
-        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1)) { IsApart = isApart };
+        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1)) { IsPaintedInBackground = isApart };
         if (!IsAhead && wide * high <= small.Length)
         {
             Paint(small, wide, high, canvas => Frame(canvas, wide, high, draw));
@@ -59,9 +59,9 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         }
         using var recorder = new SKPictureRecorder();
         Frame(recorder.BeginRecording(new(0, 0, wide, high)), wide, high, draw);
-        picture.Sketch = new(recorder.EndRecording(), wide, high);
+        picture.PaintJob = new(recorder.EndRecording(), wide, high);
         if (IsAhead) coming.Enqueue(picture);
-        else Promise(picture);
+        else PlaceNow(picture);
         return picture;
     }
 
@@ -84,12 +84,12 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     }
 
     /// <summary>Places finished pictures that were drawn ahead of time, for at most the given number of seconds.</summary>
-    internal void Land(double seconds)
+    internal void PlaceFinished(double seconds)
     {
         for (long start = Stopwatch.GetTimestamp(); coming.TryPeek(out var next)
-            && next.Sketch is not { IsPainted: false } && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds; coming.Dequeue())
+            && next.PaintJob is not { IsPainted: false } && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds; coming.Dequeue())
         {
-            if (next.Sketch == null) continue;
+            if (next.PaintJob == null) continue;
             Place(next);
             Fill(next);
         }
@@ -100,13 +100,13 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// Places a picture that was drawn ahead of time and is needed now. While
     /// more are being drawn ahead, it can wait, because nothing is shown.
     /// </summary>
-    internal void Settle(Picture picture)
+    internal void EnsurePlaced(Picture picture)
     {
-        if (!IsAhead) Promise(picture);
+        if (!IsAhead) PlaceNow(picture);
     }
 
     /// <summary>Gives the picture its place at once. Its pixels follow before the graphics card draws.</summary>
-    void Promise(Picture picture)
+    void PlaceNow(Picture picture)
     {
         Place(picture);
         promised.Add(picture);
@@ -115,7 +115,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>
     /// Paints everything that the graphics card is about to draw. This thread starts at the end, because the others start at the beginning.
     /// </summary>
-    internal void Keep()
+    internal void PaintPending()
     {
         for (int i = promised.Count - 1; i >= 0; i--) Fill(promised[i]);
         promised.Clear();
@@ -123,33 +123,33 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
 
     static void Fill(Picture picture)
     {
-        var sketch = picture.Sketch!;
+        var sketch = picture.PaintJob!;
         var painted = sketch.Paint();
         picture.Texture.Fill(picture.Corner.X, picture.Corner.Y, sketch.Wide, sketch.High, painted);
         ArrayPool<uint>.Shared.Return(painted);
-        picture.Sketch = null;
+        picture.PaintJob = null;
     }
 
     void Place(Picture picture)
     {
         int wide = (int)picture.Size.X + 2, high = (int)picture.Size.Y + 2;
-        var page = Room(picture.IsApart || wide > Side / 2 || high > Side / 2, wide, high, out var corner);
+        var page = Room(picture.IsPaintedInBackground || wide > Side / 2 || high > Side / 2, wide, high, out var corner);
         picture.Put(page.Texture, new Vector4(corner.X + 1, corner.Y + 1, corner.X + wide - 1, corner.Y + high - 1) / page.Size, corner);
         calm = 0;
     }
 
     // Only looks at the last pages: pictures that are shown together should be on the same page, because that saves draw calls.
-    Page Room(bool isApart, int wide, int high, out (int X, int Y) corner)
+    AtlasPage Room(bool isApart, int wide, int high, out (int X, int Y) corner)
     {
         if (!isApart)
             foreach (bool isTight in (ReadOnlySpan<bool>)[false, true])
                 for (int i = pages.Count - 1; i >= Math.Max(0, pages.Count - 2); i--)
-                    if (pages[i].Take(wide, high, isTight, out corner)) return pages[i];
+                    if (pages[i].Reserve(wide, high, isTight, out corner)) return pages[i];
         bool hasSpare = spare.TryPeek(out var next) && next.Size.X >= Math.Max(wide, high);
         isApart |= !hasSpare && Math.Max(wide, high) > SmallSide / 2;
         var page = isApart ? new(device, wide, high) : hasSpare ? spare.Pop() : new(device, SmallSide, SmallSide);
         (isApart ? large : pages).Add(page);
-        page.Take(wide, high, false, out corner);
+        page.Reserve(wide, high, false, out corner);
         return page;
     }
 

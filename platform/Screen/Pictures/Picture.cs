@@ -16,13 +16,13 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     /// <summary>
     /// The area that the picture covers, in shares of the box for which it is drawn. A cat's tail, for example, extends beyond its widget.
     /// </summary>
-    public Box Reach => reach;
+    public Box DrawnArea => reach;
 
     public Texture2D Texture
     {
         get
         {
-            if (texture == null) atlas.Settle(this);
+            if (texture == null) atlas.EnsurePlaced(this);
             return texture!;
         }
     }
@@ -32,15 +32,15 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     {
         get
         {
-            if (texture == null) atlas.Settle(this);
+            if (texture == null) atlas.EnsurePlaced(this);
             return uv;
         }
     }
 
-    internal bool IsApart { get; init; }
+    internal bool IsPaintedInBackground { get; init; }
 
     /// <summary>The drawing that is still to be painted, or null.</summary>
-    internal Sketch? Sketch;
+    internal PaintJob? PaintJob;
 
     /// <summary>Upper left corner on the page, including the empty border.</summary>
     internal (int X, int Y) Corner { get; private set; }
@@ -51,7 +51,7 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
 /// <summary>
 /// A drawing that is being painted. It is divided into bands, which are painted by other threads and by the one that needs the picture.
 /// </summary>
-sealed class Sketch : IThreadPoolWorkItem
+sealed class PaintJob : IThreadPoolWorkItem
 {
     const int BandPixels = 1 << 16;
 
@@ -61,7 +61,7 @@ sealed class Sketch : IThreadPoolWorkItem
     readonly CountdownEvent left;
     int begun;
 
-    public Sketch(SKPicture lines, int wide, int high)
+    public PaintJob(SKPicture lines, int wide, int high)
     {
         (this.lines, Wide, High) = (lines, wide, high);
         pixels = ArrayPool<uint>.Shared.Rent(wide * high);

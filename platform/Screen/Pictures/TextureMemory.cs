@@ -39,7 +39,7 @@ static unsafe class TextureMemory
     }
 
     /// <summary>Gives the target new, empty memory in BGRA order. That makes no difference for code that reads it.</summary>
-    public static RenderTarget2D WithBlueFirst(this RenderTarget2D target)
+    public static RenderTarget2D UseBgra(this RenderTarget2D target)
     {
         Make(target, target.Width, target.Height);
         return target;
@@ -64,7 +64,7 @@ static unsafe class TextureMemory
     /// ones leave would accumulate, so they are returned to the system at once. Free memory at the end of the heap is kept: requesting it
     /// again for each rendered frame took a third of the time.
     /// </summary>
-    public static void ReturnHoles()
+    public static void ConfigureAllocator()
     {
         const int trimFrom = -1, mapFrom = -3, large = 1 << 20;
         if (OperatingSystem.IsLinux() && NativeLibrary.TryLoad("libc.so.6", out nint library) && NativeLibrary.TryGetExport(library, "mallopt", out nint set))

@@ -26,7 +26,7 @@ public sealed class PartPictures(Atlas atlas)
         return drawn[(puppet, step)] = new Picture?[puppet.Parts.Length];
     }
 
-    internal Picture Draw(Picture?[] pictures, in Placed placed, float pixels)
+    internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)
     {
         var (box, density) = (placed.Part.Bounds, MathF.Pow(1.25f, Step(pixels)));
         var picture = placed.Part.Picture;

@@ -3,11 +3,11 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>The placement of a part at a moment. The matrix maps units of the drawing to positions relative to the puppet's ground point.</summary>
-public struct Placed
+public struct PlacedPart
 {
-    public Part Part;
+    public ArtworkPart Part;
     public int Index;
-    public Matrix3x2 To;
+    public Matrix3x2 Transform;
     public float Alpha;
     internal float Order;
 }
@@ -32,14 +32,14 @@ public sealed class Pose
     const float Unseen = .003f;
 
     readonly Puppet puppet;
-    readonly Clip? clip;
+    readonly AnimationClip? clip;
     readonly List<Joint> joints = [];
     readonly Matrix3x2[] places;
     readonly float[] alphas;
-    readonly Placed[] placed;
+    readonly PlacedPart[] placed;
     float? firstTop;
 
-    public Pose(Puppet puppet, Clip? clip)
+    public Pose(Puppet puppet, AnimationClip? clip)
     {
         (this.puppet, this.clip) = (puppet, clip);
         for (int i = 0; i < puppet.Parts.Length; i++)
@@ -56,7 +56,7 @@ public sealed class Pose
         }
         places = new Matrix3x2[joints.Count];
         alphas = new float[joints.Count];
-        placed = new Placed[joints.Count];
+        placed = new PlacedPart[joints.Count];
         for (int i = joints.Count - 1; i >= 0; i--)
             if (joints[i] is { BearsTip: true, Parent: >= 0 and var on }) joints[on].BearsTip = true;
     }
@@ -79,7 +79,7 @@ public sealed class Pose
 
     /// <summary>Returns all parts to draw at a frame, in drawing order. The next call overwrites the span.</summary>
     /// <param name="face">replaces the face from the clip</param>
-    public ReadOnlySpan<Placed> At(float frame, bool shadow = true, string? face = null)
+    public ReadOnlySpan<PlacedPart> PlaceParts(float frame, bool shadow = true, string? face = null)
     {
         face ??= clip?.Face(frame) ?? "face";
         int count = 0;
@@ -88,7 +88,7 @@ public sealed class Pose
             var j = joints[i];
             float order = Place(i, frame), alpha = alphas[i];
             if (!j.Shown || alpha <= Unseen || j.Face && j.Id != face || j.Shadow && !shadow) continue;
-            var next = new Placed { Part = puppet.Parts[j.Part], Index = j.Part, To = places[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
+            var next = new PlacedPart { Part = puppet.Parts[j.Part], Index = j.Part, Transform = places[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
                 Alpha = alpha, Order = j.Shadow ? -1e6f : j.Part * 10 + order };
             int at = count++;
             for (; at > 0 && placed[at - 1].Order > next.Order; at--) placed[at] = placed[at - 1];
@@ -107,9 +107,10 @@ public sealed class Pose
         if (j.Track is { } track)
         {
             var c = track.Curves;
-            float x = c[0].At(frame, 0), y = c[1].At(frame, 0), turn = c[2].At(frame, 0), wide = c[3].At(frame, 1), high = c[4].At(frame, 1);
-            alpha = c[5].At(frame, alpha);
-            order = c[6].Held(frame) * 10;
+            float x = c[0].Interpolate(frame, 0), y = c[1].Interpolate(frame, 0), turn = c[2].Interpolate(frame, 0), wide = c[3].Interpolate(frame, 1),
+            high = c[4].Interpolate(frame, 1);
+            alpha = c[5].Interpolate(frame, alpha);
+            order = c[6].GetLastKey(frame) * 10;
             to = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(wide, high);
             if (turn != 0) to *= Matrix3x2.CreateRotation(turn * MathF.PI / 180);
             if (j.Flat) to *= Matrix3x2.CreateScale(1, .707f);
@@ -148,16 +149,16 @@ public sealed class Pose
     /// Returns the box around all parts at a frame, relative to the ground
     /// point. <paramref name="parts"/> limits it to IDs with this prefix.
     /// </summary>
-    public Box Cover(float frame, string parts = "")
+    public Box GetBounds(float frame, string parts = "")
     {
         Vector2 from = new(float.MaxValue), to = new(float.MinValue);
-        foreach (ref readonly var p in At(frame))
+        foreach (ref readonly var p in PlaceParts(frame))
         {
             var b = p.Part.Bounds;
             if (b.IsEmpty || !p.Part.Id.StartsWith(parts, StringComparison.Ordinal)) continue;
-            foreach (var corner in (ReadOnlySpan<Vector2>)[b.At, new(b.Right, b.Y), new(b.X, b.Bottom), new(b.Right, b.Bottom)])
+            foreach (var corner in (ReadOnlySpan<Vector2>)[b.Position, new(b.Right, b.Y), new(b.X, b.Bottom), new(b.Right, b.Bottom)])
             {
-                var at = Vector2.Transform(corner, p.To);
+                var at = Vector2.Transform(corner, p.Transform);
                 (from, to) = (Vector2.Min(from, at), Vector2.Max(to, at));
             }
         }

@@ -9,11 +9,11 @@ namespace Velmora.Screen.Puppets;
 /// </summary>
 public sealed class Puppet
 {
-    readonly Dictionary<string, Clip> clips;
+    readonly Dictionary<string, AnimationClip> clips;
     readonly Dictionary<string, Pose> poses = [];
 
-    internal Puppet(string name, Part[] parts, Vector2 ground, Dictionary<string, string> parents,
-        Dictionary<string, Clip> clips, Dictionary<string, JsonElement> components)
+    internal Puppet(string name, ArtworkPart[] parts, Vector2 ground, Dictionary<string, string> parents,
+        Dictionary<string, AnimationClip> clips, Dictionary<string, JsonElement> components)
     {
         Name = name;
         Parts = parts;
@@ -28,7 +28,7 @@ public sealed class Puppet
 
     /// <summary>The point on the ground on which the figure stands, in units of the drawing.</summary>
     public Vector2 Ground { get; }
-    internal Part[] Parts { get; }
+    internal ArtworkPart[] Parts { get; }
     internal Dictionary<string, string> Parents { get; }
 
     /// <summary>Additional behaviour: names of components with their fields.</summary>
@@ -42,13 +42,13 @@ public sealed class Puppet
         return false;
     }
 
-    public Clip? Find(string sequence) => clips.GetValueOrDefault(sequence);
+    public AnimationClip? Find(string sequence) => clips.GetValueOrDefault(sequence);
 
     /// <summary>
     /// Returns the box around the figure at a frame, relative to the ground point, in units of the drawing. <paramref name="parts"/> limits
     /// it to parts whose IDs have this prefix.
     /// </summary>
-    public Box Cover(string sequence = "idle", float frame = 0, string parts = "") => Pose(sequence).Cover(frame, parts);
+    public Box GetBounds(string sequence = "idle", float frame = 0, string parts = "") => Pose(sequence).GetBounds(frame, parts);
 
     public Pose Pose(string sequence)
     {
@@ -69,14 +69,14 @@ public sealed class PuppetFiles(ArtFiles files)
     readonly Dictionary<string, Motion> motions = [];
     Dictionary<string, string>? joints;
 
-    sealed record Motion(Dictionary<string, Clip> Clips, Dictionary<string, JsonElement> Components);
+    sealed record Motion(Dictionary<string, AnimationClip> Clips, Dictionary<string, JsonElement> Components);
 
     public Puppet Get(string name)
     {
         lock (read)
         {
             if (read.TryGetValue(name, out var puppet)) return puppet;
-            return read[name] = name.EndsWith('!') && !files.HasSides(name[..^1]) ? Get(name[..^1]) : Read(name);
+            return read[name] = name.EndsWith('!') && !files.HasTeamColours(name[..^1]) ? Get(name[..^1]) : Read(name);
         }
     }
 
@@ -86,9 +86,9 @@ public sealed class PuppetFiles(ArtFiles files)
     {
         var look = name.TrimEnd('!');
         bool cat = look.StartsWith("puppets/");
-        var drawing = files.Apart(look, look != name);
-        var parts = cat ? [.. drawing.Parts, .. files.Apart("puppets/shared").Parts] : drawing.Parts;
-        var clips = cat ? new Dictionary<string, Clip>(MotionOf("puppets/rig").Clips) : [];
+        var drawing = files.ReadParts(look, look != name);
+        var parts = cat ? [.. drawing.Parts, .. files.ReadParts("puppets/shared").Parts] : drawing.Parts;
+        var clips = cat ? new Dictionary<string, AnimationClip>(MotionOf("puppets/rig").Clips) : [];
         var own = MotionOf(Own(look));
         foreach (var (n, clip) in own.Clips) clips[n] = clip;
         return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips, own.Components);
@@ -110,7 +110,7 @@ public sealed class PuppetFiles(ArtFiles files)
         using var file = JsonDocument.Parse(File.ReadAllText(FileOf(name)));
         var components = file.RootElement.TryGetProperty("components", out var named) ? named.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone())
             : [];
-        return motions[name] = new(Clip.Read(file.RootElement), components);
+        return motions[name] = new(AnimationClip.Read(file.RootElement), components);
     }
 
     Dictionary<string, string> Joints()

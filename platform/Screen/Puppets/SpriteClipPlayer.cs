@@ -3,11 +3,11 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>The parts of an effect to draw: some lie below the units, some above them.</summary>
-public enum Layer { All, Below, Above }
+public enum EffectLayer { All, Below, Above }
 
 /// <summary>
 /// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a sequence by name,
-/// <see cref="Update"/> runs it, <see cref="Draw(Painter, Vector2, float, float, Layer, float)"/> draws it at a position.
+/// <see cref="Update"/> runs it, <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws it at a position.
 /// <code>
 /// var cat = new SpriteClipPlayer(app.Looks.Get("puppets/dianmao"));
 /// cat.Play("walk");
@@ -18,7 +18,7 @@ public enum Layer { All, Below, Above }
 public sealed class SpriteClipPlayer
 {
     Puppet look;
-    Clip? clip;
+    AnimationClip? clip;
     Pose pose;
     float frame;
 
@@ -30,7 +30,7 @@ public sealed class SpriteClipPlayer
     }
 
     /// <summary>The look to play. A new look continues the current sequence if it has it.</summary>
-    public Puppet Look
+    public Puppet Puppet
     {
         get => look;
         set
@@ -82,7 +82,7 @@ public sealed class SpriteClipPlayer
     public bool Has(string sequence) => look.Has(sequence);
 
     /// <summary>Returns how much higher the tips of ears and hat are than at rest, in units of the drawing.</summary>
-    public float Rise() => look.Pose("idle").FirstTopOfHead - pose.TopOfHead(frame);
+    public float GetHeadRise() => look.Pose("idle").FirstTopOfHead - pose.TopOfHead(frame);
 
     /// <summary>
     /// Starts a sequence at a frame. Unless <paramref name="loops"/> is set, its file
@@ -116,25 +116,25 @@ public sealed class SpriteClipPlayer
     /// <param name="at">the position of the ground point, in canvas units</param>
     /// <param name="scale">the scale of the drawing: 0.30 for heroes, 0.26 for minions, 0.5 for buildings</param>
     /// <param name="turn">rotation in radians, clockwise, for projectiles</param>
-    public void Draw(Painter painter, Vector2 at, float scale, float turn = 0, Layer layer = Layer.All, float alpha = 1) =>
+    public void Draw(Painter painter, Vector2 at, float scale, float turn = 0, EffectLayer layer = EffectLayer.All, float alpha = 1) =>
         Draw(painter, Matrix3x2.CreateScale(Flip ? -scale : scale, scale) * Matrix3x2.CreateRotation(turn) * Matrix3x2.CreateTranslation(at), layer, alpha);
 
     /// <param name="to">maps units of the drawing, relative to the ground point, to canvas units</param>
-    public void Draw(Painter painter, in Matrix3x2 to, Layer layer = Layer.All, float alpha = 1)
+    public void Draw(Painter painter, in Matrix3x2 to, EffectLayer layer = EffectLayer.All, float alpha = 1)
     {
         alpha *= Alpha;
         if (alpha <= .003f) return;
-        float pixels = MathF.Sqrt(Math.Abs(to.GetDeterminant())) * painter.K;
+        float pixels = MathF.Sqrt(Math.Abs(to.GetDeterminant())) * painter.PixelsPerUnit;
         if (pixels < .001f) return;
         var pictures = painter.Parts.Get(look, pixels);
-        foreach (ref readonly var part in pose.At(frame, Shadow, Face != null && look.HasPart(Face) ? Face : null))
+        foreach (ref readonly var part in pose.PlaceParts(frame, Shadow, Face != null && look.HasPart(Face) ? Face : null))
         {
             var box = part.Part.Bounds;
-            if (box.IsEmpty || layer != Layer.All && layer == Layer.Above != part.Part.IsAbove) continue;
+            if (box.IsEmpty || layer != EffectLayer.All && layer == EffectLayer.Above != part.Part.IsAbove) continue;
             if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");       // should have been prepared
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
-            var place = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.To * to;
-            painter.Picture(picture, place, Tint * (part.Alpha * alpha));
+            var place = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * to;
+            painter.DrawPicture(picture, place, Tint * (part.Alpha * alpha));
         }
     }
 }

@@ -13,7 +13,7 @@ public abstract class Component
     bool created, started, shown, ended;
 
     /// <summary>Whether the component was removed because of an exception.</summary>
-    internal bool HasLeft { get; private set; }
+    internal bool HasFailed { get; private set; }
 
     public Node Node { get; internal set; } = null!;
     public Scene Scene => Node.Scene!;
@@ -36,19 +36,19 @@ public abstract class Component
         if (created) return;
         created = true;
         try { OnCreate(); }
-        catch (Exception fault) when (Faults.Bear(this, fault)) { Leave(); }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { EndAfterError(); }
     }
 
-    void Leave()
+    void EndAfterError()
     {
-        HasLeft = true;
+        HasFailed = true;
         End();
     }
 
     internal void Update(float time)
     {
         try { Step(time); }
-        catch (Exception fault) when (Faults.Bear(this, fault)) { Leave(); }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { EndAfterError(); }
     }
 
     void Step(float time)
@@ -60,14 +60,14 @@ public abstract class Component
             if (now) { OnShow(); if (!started && !ended) { started = true; OnStart(); } }
             else OnHide();
         }
-        if (now && !ended) OnUpdate(time * (Node.Parent?.Pace ?? 1));
+        if (now && !ended) OnUpdate(time * (Node.Parent?.TimeScale ?? 1));
     }
 
     internal void LateUpdate(float time)
     {
         if (!shown || ended) return;
         try { OnLateUpdate(time); }
-        catch (Exception fault) when (Faults.Bear(this, fault)) { Leave(); }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { EndAfterError(); }
     }
 
     internal void End()
@@ -76,7 +76,7 @@ public abstract class Component
         ended = true;
         if (!created) return;
         try { OnDestroy(); }
-        catch (Exception fault) when (Faults.Bear(this, fault)) { }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { }
         Ended?.Invoke();
     }
 }

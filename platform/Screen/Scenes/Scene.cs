@@ -13,7 +13,7 @@ public abstract class Scene
 {
     readonly List<Component> components = [];
 
-    protected Scene() => Root = new Node { Ids = [Name], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Stage.Design, Scene = this };
+    protected Scene() => Root = new Node { Ids = [Name], Anchor = Vector2.Zero, Pivot = Vector2.Zero, DesignSize = Stage.DesignSize, Scene = this };
 
     /// <summary>The name by which the scene is found. By default, it is that of the class.</summary>
     public virtual string Name => GetType().Name;
@@ -35,10 +35,10 @@ public abstract class Scene
         Root.Size = app.Stage.Root.Size;
         app.Stage.Root.Add(Root);
         Root.Enter(this);
-        Faults.Spare(this, OnCreate);
+        ErrorReporter.RunGuarded(this, OnCreate);
     }
 
-    internal void Adopt(Component component)
+    internal void AddComponent(Component component)
     {
         if (!IsLoaded) return;
         if (!components.Contains(component)) components.Add(component);
@@ -51,10 +51,10 @@ public abstract class Scene
         if (!HasStarted)
         {
             HasStarted = true;
-            Faults.Spare(this, OnStart);
+            ErrorReporter.RunGuarded(this, OnStart);
         }
         try { OnUpdate(time); }
-        catch (Exception fault) when (Faults.Bear(this, fault)) { }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { }
         for (int i = 0; i < components.Count && IsLoaded; i++)
         {
             var c = components[i];
@@ -67,22 +67,22 @@ public abstract class Scene
     {
         for (int i = 0; i < components.Count; i++) components[i].LateUpdate(time);
         try { OnLateUpdate(time); }
-        catch (Exception fault) when (Faults.Bear(this, fault)) { }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { }
     }
 
     internal void Draw(Painter painter)
     {
         try { OnDraw(painter); }
-        catch (Exception fault) when (Faults.Bear(this, fault)) { }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { }
     }
 
     internal void End()
     {
         if (!IsLoaded) return;
-        Faults.Spare(this, OnDestroy);
+        ErrorReporter.RunGuarded(this, OnDestroy);
         Root.Destroy();
         App.Tweens.Kill(this);
-        App.Calls.Cancel(this);
+        App.Scheduler.Cancel(this);
         IsLoaded = false;
     }
 }

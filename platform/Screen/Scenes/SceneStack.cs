@@ -15,18 +15,18 @@ public sealed class SceneStack(App app)
     public event Action? Changed;
 
     /// <summary>Removes all scenes and loads this one.</summary>
-    public void Load(Scene scene) => Ask(() =>
+    public void Load(Scene scene) => RunOrQueue(() =>
     {
         for (int i = scenes.Count - 1; i >= 0; i--) scenes[i].End();
         scenes.Clear();
-        app.Soon.Drop();
+        app.Prerenderer.Drop();
         Open(scene);
     });
 
     /// <summary>Loads a scene on top of the others.</summary>
-    public void Add(Scene scene) => Ask(() => Open(scene));
+    public void Add(Scene scene) => RunOrQueue(() => Open(scene));
 
-    public void Remove(Scene scene) => Ask(() =>
+    public void Remove(Scene scene) => RunOrQueue(() =>
     {
         if (!scenes.Remove(scene)) return;
         scene.End();
@@ -40,11 +40,11 @@ public sealed class SceneStack(App app)
     {
         scenes.Add(scene);
         scene.Create(app);
-        app.Stage.Lay();                // so that the scene knows its size when it starts
+        app.Stage.UpdateLayout();                // so that the scene knows its size when it starts
         Changed?.Invoke();
     }
 
-    void Ask(Action change)
+    void RunOrQueue(Action change)
     {
         if (busy) requested.Add(change);
         else change();

@@ -1,14 +1,14 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>How a source sounds from now on.</summary>
-public readonly record struct Heard(AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
+public readonly record struct VoiceSettings(AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
 
 /// <summary>A source that plays one sound at a time, such as a hero's voice or the music. Starting another sound ends the first.</summary>
-public sealed class AudioSource(Speaker speaker)
+public sealed class AudioSource(AudioPlayer speaker)
 {
     uint voice;
-    Task<Loaded?>? file;
-    Loaded? sound;
+    Task<LoadedSound?>? file;
+    LoadedSound? sound;
     float at, fade = 1, fadeSpeed;
 
     /// <summary>Name of the sound, such as "heroes/dianmao/attack".</summary>
@@ -28,20 +28,20 @@ public sealed class AudioSource(Speaker speaker)
     public bool IsPlaying { get; private set; }
 
     /// <summary>The volume at the listener's position, before the player's settings and the effects of other sounds.</summary>
-    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place && !ConcernsOwnHero ? speaker.Hear(place).Volume : 1);
+    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place && !ConcernsOwnHero ? speaker.GetVolumeAndPan(place).Volume : 1);
 
     /// <summary>Whether the sound belongs to the player's hero, so that it is heard from any distance.</summary>
     bool ConcernsOwnHero => Kind is SoundKind.Own or SoundKind.Pain;
 
     /// <summary>Whether the speaker made this source for one sound and uses it again afterwards.</summary>
-    internal bool IsOwned { get; init; }
+    internal bool IsPooled { get; init; }
 
     public void Play()
     {
-        if (Clip != "" && !speaker.MayStart(Clip)) return;
+        if (Clip != "" && !speaker.CanStart(Clip)) return;
         Stop();
         if (Clip == "") return;
-        if (Speaker.IsSpeech(Clip)) Kind = SoundKind.Speech;
+        if (AudioPlayer.IsSpeech(Clip)) Kind = SoundKind.Speech;
         file = speaker.Read(Clip);
         IsPlaying = true;
         at = 0;
@@ -83,7 +83,8 @@ public sealed class AudioSource(Speaker speaker)
         speaker.Listener?.Invoke(Now);
     }
 
-    Heard Now => new(this, Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1), Place is { } place ? speaker.Hear(place).Pan : Pan, Math.Clamp(Pitch, -1, 1));
+    VoiceSettings Now => new(this, Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1), Place is { } place ? speaker.GetVolumeAndPan(place).Pan : Pan,
+        Math.Clamp(Pitch, -1, 1));
 
     void Set()
     {

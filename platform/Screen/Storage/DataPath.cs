@@ -7,7 +7,7 @@ public static class DataPath
 {
     public static string Root { get; } = Look();
 
-    public static string Of(params ReadOnlySpan<string> parts) => Path.Combine([Root, .. parts]);
+    public static string Combine(params ReadOnlySpan<string> parts) => Path.Combine([Root, .. parts]);
 
     static string Look()
     {

@@ -17,7 +17,7 @@ public sealed class Preferences
 
     public Preferences(string? file = null)
     {
-        this.file = file ?? HomePath.Of("preferences.json");
+        this.file = file ?? UserFolder.Combine("preferences.json");
         values = Read() ?? [];
     }
 

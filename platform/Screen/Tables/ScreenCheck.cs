@@ -16,19 +16,19 @@ public sealed partial class ScreenCheck
 
     readonly string folder;
     readonly TextTable texts;
-    readonly IStills stills;
+    readonly ILookRenderer stills;
     readonly HashSet<string> pieces, found = [];
 
     /// <param name="data">the folder of all game data, which must be readable</param>
     /// <param name="stills">creates the renderer for the art in that folder</param>
-    public ScreenCheck(string data, Func<ArtFiles, PuppetFiles, IStills> stills)
+    public ScreenCheck(string data, Func<ArtFiles, PuppetFiles, ILookRenderer> stills)
     {
         string art = Path.Combine(data, "art"), heroes = Path.Combine(data, "heroes");
         folder = Path.Combine(data, "screens");
         texts = new(Path.Combine(data, "texts"), heroes);
         var files = new ArtFiles(art, heroes: heroes);
         this.stills = stills(files, new(files));
-        pieces = [.. LookBook.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg")).Where(File.Exists).SelectMany(PiecesOf)];
+        pieces = [.. LookCache.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg")).Where(File.Exists).SelectMany(PiecesOf)];
     }
 
     /// <summary>Formats all tables.</summary>
@@ -71,32 +71,32 @@ public sealed partial class ScreenCheck
     void Try(ScreenTable table, Action read)
     {
         try { read(); }
-        catch (InvalidDataException fault) { found.Add(fault.Message); }
-        catch (Exception fault) when (fault is FormatException or InvalidOperationException or NullReferenceException or ArgumentException)
+        catch (InvalidDataException exception) { found.Add(exception.Message); }
+        catch (Exception exception) when (exception is FormatException or InvalidOperationException or NullReferenceException or ArgumentException)
         {
-            found.Add($"{table.Where("widgets")}: {fault.Message}");
+            found.Add($"{table.GetLocation("widgets")}: {exception.Message}");
         }
     }
 
     void Check(ScreenTable table, JsonObject widget)
     {
-        if ((string?)widget["look"] is { Length: > 0 } look && !Knows(look.StartsWith("cells/") ? look[6..] : look))
-            found.Add($"{table.Where(look)}: there is no look \"{look}\"");
+        if ((string?)widget["look"] is { Length: > 0 } look && !HasArtFor(look.StartsWith("cells/") ? look[6..] : look))
+            found.Add($"{table.GetLocation(look)}: there is no look \"{look}\"");
         if ((string?)widget["style"] is { } style && !table.Styles.ContainsKey(style))
-            found.Add($"{table.Where(style)}: parts.json has no style \"{style}\"; it has {string.Join(", ", table.Styles.Select(s => s.Key))}");
+            found.Add($"{table.GetLocation(style)}: parts.json has no style \"{style}\"; it has {string.Join(", ", table.Styles.Select(s => s.Key))}");
         if ((string?)widget["text"] is { } text)
             foreach (string term in text.Split('|').Where(term => texts.Find(term) == "").Select(term => Colour().Replace(term, "")))
                 if (term.Any(char.IsLetter) && term[0] is not ('[' or '\'') && texts.Find(term) == "")
-                    found.Add($"{table.Where(text)}: no row of data/texts has the words for \"{term}\"; "
+                    found.Add($"{table.GetLocation(text)}: no row of data/texts has the words for \"{term}\"; "
                         + $"add one, or write [{term}] when it is a sample, '{term}' when it is the same in every language");
         if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.Part(row));
-        foreach (var kid in widget["kids"] as JsonArray ?? []) Check(table, kid!.AsObject());
+        foreach (var child in widget["kids"] as JsonArray ?? []) Check(table, child!.AsObject());
     }
 
     /// <summary>Whether there is art for a look.</summary>
-    public bool Knows(string text) =>
+    public bool HasArtFor(string text) =>
         Look.Of(text) is var look
-            && look.Kind switch { LookKind.Piece => pieces.Contains(look.Rest), LookKind.Still => look.Family == Garden || stills.Knows(look), _ => true };
+            && look.Kind switch { LookKind.Piece => pieces.Contains(look.Value), LookKind.Still => look.Category == Garden || stills.CanDraw(look), _ => true };
 
     [GeneratedRegex("<[^>]*>")] private static partial Regex Colour();
 }

@@ -57,7 +57,7 @@ public sealed class ScreenTable
     static void Clear(JsonObject widget)
     {
         if (widget["values"] != null || (string?)widget["text"] is { } text && text.Split('|').Any(static part => part is ['[', .., ']'])) widget["text"] = "";
-        foreach (var kid in widget["kids"] as JsonArray ?? []) Clear(kid!.AsObject());
+        foreach (var child in widget["kids"] as JsonArray ?? []) Clear(child!.AsObject());
     }
 
     JsonObject Read(string file)
@@ -71,7 +71,7 @@ public sealed class ScreenTable
     string PathOf(string file) => Path.Combine(folder, file + ".json");
 
     /// <summary>Returns file and line of something that the table names.</summary>
-    public string Where(string named)
+    public string GetLocation(string named)
     {
         string written = JsonSerializer.Serialize(named, plain);
         foreach (string file in read.Prepend(name))
@@ -80,7 +80,7 @@ public sealed class ScreenTable
         return $"data/screens/{name}.json:1";
     }
 
-    InvalidDataException Fault(string named, string why) => new($"{Where(named)}: {why}");
+    InvalidDataException Fault(string named, string reason) => new($"{GetLocation(named)}: {reason}");
 
     void Take(JsonObject from)
     {
@@ -105,7 +105,7 @@ public sealed class ScreenTable
             if (n["kids"] is JsonArray more)
             {
                 if (part["kids"] is not JsonArray own) part["kids"] = own = [];
-                foreach (var kid in more) own.Add(kid!.DeepClone());
+                foreach (var child in more) own.Add(child!.DeepClone());
             }
             part = Expand(part, samples, below);
             Apply(part, n["set"], use);
@@ -138,7 +138,8 @@ public sealed class ScreenTable
     {
         if (changes is not JsonObject all) return;
         foreach (var (id, change) in all)
-            if (!Set(root, id, change) && Fault(id, $"no widget \"{id}\" in {where}") is var fault && !Faults.Bear(name, fault)) throw fault;
+            if (!Set(root, id, change) && Fault(id, $"no widget \"{id}\" in {where}") is var exception && !ErrorReporter.TryReport(name, exception))
+                throw exception;
     }
 
     /// <summary>
@@ -165,7 +166,7 @@ public sealed class ScreenTable
             return true;
         }
         bool found = false;
-        if (n["kids"] is JsonArray kids) foreach (var kid in kids) found |= Set(kid!.AsObject(), id, change);
+        if (n["kids"] is JsonArray kids) foreach (var child in kids) found |= Set(child!.AsObject(), id, change);
         return found;
     }
 }

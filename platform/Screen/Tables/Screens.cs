@@ -26,8 +26,8 @@ public sealed class Screens(string folder, TextTable texts)
     public Node Build(string screen, string? state = null, bool samples = false)
     {
         var table = Table(screen);
-        var root = Make(table, table.Tree(state, samples, samples), Stage.Design);
-        (root.Ids, root.Table) = ([screen], FileOf(screen));
+        var root = Make(table, table.Tree(state, samples, samples), Stage.DesignSize);
+        (root.Ids, root.SourceFile) = ([screen], FileOf(screen));
         return root;
     }
 
@@ -35,12 +35,12 @@ public sealed class Screens(string folder, TextTable texts)
     {
         var table = Table(screen);
         var node = Make(table, table.Part(part), Vector2.Zero);
-        node.Table = FileOf(screen);
+        node.SourceFile = FileOf(screen);
         return node;
     }
 
     /// <summary>Gives a button another look, with the matching text style. The font size doesn't change.</summary>
-    public void Dress(Widget button, string look)
+    public void ApplyLook(Widget button, string look)
     {
         if (button.Look != look) (button.Look, button.Style) = (look, Style(tables.Values.First(), [], look) with { Size = button.Style.Size });
     }
@@ -65,22 +65,22 @@ public sealed class Screens(string folder, TextTable texts)
         node.Size = Pair(at, 2);
         node.Anchor = node.Pivot = new(left ? 0 : right ? 1 : .5f, top ? 0 : bottom ? 1 : .5f);
         if (t["pivot"] is { } pivot) node.Pivot = Pair(pivot);
-        node.At = Pair(at) + node.Size * node.Pivot - parent * node.Anchor;
+        node.Position = Pair(at) + node.Size * node.Pivot - parent * node.Anchor;
         node.Grow = new(left && right ? 1 : 0, top && bottom ? 1 : 0);
-        node.Drawn = t["design"] is { } design ? Pair(design) : node.Size;
+        node.DesignSize = t["design"] is { } design ? Pair(design) : node.Size;
         node.Visible = !Flag(t, "hide");
         node.Alpha = Number(t["alpha"], 1);
         node.Zoom = Number(t["scale"], 1);
-        node.Clip = Flag(t, "clip");
-        node.Solid = Flag(t, "solid") || t["tap"] != null;
-        if (t["kids"] is JsonArray kids) foreach (var kid in kids) node.Add(Make(table, kid!.AsObject(), node.Drawn));
+        node.ClipsToBounds = Flag(t, "clip");
+        node.TakesTouches = Flag(t, "solid") || t["tap"] != null;
+        if (t["kids"] is JsonArray kids) foreach (var child in kids) node.Add(Make(table, child!.AsObject(), node.DesignSize));
         return node;
     }
 
     ScrollList List(ScreenTable table, JsonObject t)
     {
         var row = (string)t["row"]!;
-        return new() { Step = Pair(t["step"]!), Across = (int)Number(t["across"], 1), Make = () => Make(table, table.Part(row), Vector2.Zero) };
+        return new() { Step = Pair(t["step"]!), Columns = (int)Number(t["across"], 1), CreateRow = () => Make(table, table.Part(row), Vector2.Zero) };
     }
 
     Widget Widget(ScreenTable table, JsonObject t)
@@ -90,16 +90,16 @@ public sealed class Screens(string folder, TextTable texts)
         if (cells) look = look[6..];
         var widget = new Widget
         {
-            Look = look, Fill = Number(t["fill"], Looks.Look.Of(look) is { Kind: LookKind.Clock } clock ? clock.Numbers[0] : 1), Pie = Flag(t, "pie"),
-            Flip = Flag(t, "flip"), Turn = Number(t["turn"]),
-            IsRound = (string?)t["touch"] == "round", Detail = Detail(t), Top = Flag(t, "top"),
+            Look = look, Fill = Number(t["fill"], Looks.Look.Of(look) is { Kind: LookKind.Clock } clock ? clock.Numbers[0] : 1), DrawsSector = Flag(t, "pie"),
+            Flip = Flag(t, "flip"), Rotation = Number(t["turn"]),
+            IsRound = (string?)t["touch"] == "round", Detail = Detail(t), IsTextAtTop = Flag(t, "top"),
             Align = ((string?)t["align"] ?? (look is "" or "field" ? "l" : "c"))[0]
         };
         if (cells) widget.Mask = Cells(t["seen"] as JsonArray);
         if (t["tint"] is { } tint) widget.Tint = Colours.Parse((string)tint!);
-        if (t["pad"] is { } pad) widget.Pad = new(Pair(pad), Number(pad[2]), Number(pad[3]));
+        if (t["pad"] is { } pad) widget.Padding = new(Pair(pad), Number(pad[2]), Number(pad[3]));
         widget.Style = Style(table, t, look);
-        if ((string?)t["text"] is { Length: > 0 } text) widget.Text = texts.Say(text, [.. (t["values"] as JsonArray ?? []).Select(v => v!.ToString())]);
+        if ((string?)t["text"] is { Length: > 0 } text) widget.Text = texts.Format(text, [.. (t["values"] as JsonArray ?? []).Select(v => v!.ToString())]);
         return widget;
     }
 

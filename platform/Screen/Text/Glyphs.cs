@@ -27,16 +27,16 @@ sealed class Glyphs(Atlas atlas)
     /// <param name="rune">a character, or a shape of joined letters</param>
     /// <param name="outline">width of the line around the character, or 0 for the character itself</param>
     /// <param name="shift">position in quarters of a pixel to the right of a whole one</param>
-    public Glyph Get(Face face, int rune, int size, float outline, int shift)
+    public Glyph Get(FontFace face, int rune, int size, float outline, int shift)
     {
-        var key = new Key(rune, face == Face.Bold, (short)size, (short)MathF.Round(outline * 4), (byte)shift);
+        var key = new Key(rune, face == FontFace.Bold, (short)size, (short)MathF.Round(outline * 4), (byte)shift);
         return drawn.TryGetValue(key, out var glyph) ? glyph : drawn[key] = Draw(face, rune, size, outline, shift / 4f);
     }
 
-    Glyph Draw(Face face, int rune, int size, float outline, float shift)
+    Glyph Draw(FontFace face, int rune, int size, float outline, float shift)
     {
-        var (typeface, shape) = rune < 0 ? Joining.Find(rune) : default;
-        using var font = typeface != null ? Face.Font(typeface, size) : face.Font(size, rune);
+        var (typeface, shape) = rune < 0 ? TextShaping.Find(rune) : default;
+        using var font = typeface != null ? FontFace.Font(typeface, size) : face.Font(size, rune);
         bool isBox = false;
         using var path = typeface != null ? font.GetGlyphPath(shape) : face.Draw(rune, font, out isBox);
         if (path == null || path.IsEmpty) return default;

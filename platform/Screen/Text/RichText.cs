@@ -37,7 +37,7 @@ public static class RichText
     };
 
     /// <summary>Escapes a player's text before it is put into another one: tags in it are shown as text.</summary>
-    public static string Plain(string words) => words.Replace("<", "<" + NoTag);
+    public static string Escape(string words) => words.Replace("<", "<" + NoTag);
 
     /// <summary>
     /// Appends the characters of a text. <paramref name="size"/> is the font size of the style, to which the sizes in tags are compared.

@@ -55,8 +55,8 @@ public sealed class TextBlock
         letters.Clear();
         RichText.Read(text, style.Size, letters);
         bool isJoined = false;
-        foreach (var l in letters) isJoined |= Joining.IsJoined(l.Rune);
-        if (isJoined) Joining.Join(letters, style.Face);
+        foreach (var l in letters) isJoined |= TextShaping.IsJoined(l.Rune);
+        if (isJoined) TextShaping.ShapeWords(letters, style.Face);
         foreach (ref var l in CollectionsMarshal.AsSpan(letters))
             l.Width = l.Rune == '\n' ? 0 : (l.Shape != 0 ? l.Width : style.Face.Width(l.Rune)) * l.Size * style.Size;
         Fits = true;
@@ -85,9 +85,9 @@ public sealed class TextBlock
 
     void Even(float width)
     {
-        const float step = .05f, least = .5f;
+        const float step = .05f, min = .5f;
         int count = lines.Count, torn = Torn;
-        for (float share = 1 - step; share >= least; share -= step)
+        for (float share = 1 - step; share >= min; share -= step)
         {
             Break(width * share);
             if (lines.Count == count && Torn <= torn && lines.TrueForAll(line => line.Width <= width * share)) continue;
@@ -222,7 +222,7 @@ public sealed class TextBlock
                     bool isStrong = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
                     float thick = pass == 1 ? 0 : (outline == null ? 5 : style.Width) * scale * l.Size * zoom;
                     var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f) + l.Shift * (style.Size * l.Size * unit);
-                    painter.Letter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom,
+                    painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom,
                         isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * (pass == 0 ? alpha * alpha : alpha));
                     if (l.Link != null && pass == 1)
                         painter.Fill(new(x + l.X * unit, y + step * .88f, l.Width * unit, style.Size * unit * .06f), colour.Times(tint) * alpha);

@@ -26,7 +26,7 @@ public sealed class GameWindow : Game
     [DllImport("SDL2")] static extern void SDL_free(nint text);
 
     readonly App app;
-    readonly IStills stills;
+    readonly ILookRenderer stills;
     readonly Action started;
     readonly ScriptPlayer? script;
     readonly Point? asked;
@@ -37,17 +37,17 @@ public sealed class GameWindow : Game
     Atlas atlas = null!;
     Painter painter = null!;
     RenderTarget2D? sheet;
-    Pace pace = null!;
+    FrameLimiter pace = null!;
     float drawnFor, saved;
     int still, unseen;
     bool isUnseen;
     IFocus? written;
 
     /// <param name="size">renders in this size instead of the window's, for screenshots</param>
-    public GameWindow(App app, string title, IStills stills, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
+    public GameWindow(App app, string title, ILookRenderer stills, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
     {
         (this.app, this.stills, this.started, this.script) = (app, stills, started, script);
-        app.Soon.IsDrawn = true;
+        app.Prerenderer.IsDrawn = true;
         asked = size is { } s ? new(s.Width, s.Height) : null;
         kept = size == null ? new(app.Preferences) : null;
         var (width, height) = size ?? kept!.First();
@@ -63,7 +63,7 @@ public sealed class GameWindow : Game
         SdlInput.Start();
         signals = [.. ((PosixSignal[])[PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP]).Select(kind => PosixSignalRegistration.Create(kind, End))];
         app.Copy = static text => SDL_SetClipboardText(text);
-        app.Keys.Copied = Copied;
+        app.Keys.ReadClipboard = Copied;
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
@@ -95,15 +95,15 @@ public sealed class GameWindow : Game
 
     protected override void LoadContent()
     {
-        TextureMemory.ReturnHoles();
+        TextureMemory.ConfigureAllocator();
         atlas = new(GraphicsDevice);
-        painter = new(GraphicsDevice, new LookBook(app.Art, atlas, stills));
+        painter = new(GraphicsDevice, new LookCache(app.Art, atlas, stills));
         pace = new();
         isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";     // its window never has the requested size
         if (script != null) script.Finish = TextureMemory.Finish;
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
-        SdlInput.WriteAt(null);
+        SdlInput.BeginTextInput(null);
         kept?.Open(Window.Handle);
         started();
     }
@@ -116,21 +116,21 @@ public sealed class GameWindow : Game
     {
         var size = Size;
         app.Stage.Resize(size.X, size.Y);
-        if (drawnFor == app.Stage.K)
+        if (drawnFor == app.Stage.PixelsPerUnit)
         {
             still = 0;
             return;
         }
         if (drawnFor != 0 && ++still < 12) return;
         if (drawnFor != 0) Renew();
-        drawnFor = app.Stage.K;
+        drawnFor = app.Stage.PixelsPerUnit;
         still = 0;
     }
 
     void Renew()
     {
         atlas.Clear();
-        painter.Forget();
+        painter.ClearPictures();
     }
 
     protected override void Update(GameTime time)
@@ -143,7 +143,7 @@ public sealed class GameWindow : Game
         if ((saved += passed) > 1)
         {
             saved = 0;
-            kept?.Keep(Window.Handle, Buffer.X, Buffer.Y);
+            kept?.Save(Window.Handle, Buffer.X, Buffer.Y);
             app.Preferences.Save();
         }
         Listen();
@@ -167,7 +167,7 @@ public sealed class GameWindow : Game
         var focus = app.Keys.IsTyping ? app.Stage.Focus : null;
         if (written == focus) return;
         written = focus;
-        SdlInput.WriteAt(focus?.Node.Place is { } field ? new(field.At * app.Stage.K, field.Size * app.Stage.K) : null);
+        SdlInput.BeginTextInput(focus?.Node.Bounds is { } field ? new(field.Position * app.Stage.PixelsPerUnit, field.Size * app.Stage.PixelsPerUnit) : null);
     }
 
     void Read()
@@ -195,7 +195,7 @@ public sealed class GameWindow : Game
                 for (id = 1; fingers.ContainsValue(id);) id++;
                 fingers[p.Id] = id;
             }
-            app.Stage.Pointer(id, p.Kind switch { Pointing.Down => Phase.Down, Pointing.Up => Phase.Up, _ => Phase.Move },
+            app.Stage.Pointer(id, p.Kind switch { Pointing.Down => TouchPhase.Down, Pointing.Up => TouchPhase.Up, _ => TouchPhase.Move },
                 mouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
             if (!mouse && p.Kind == Pointing.Up) fingers.Remove(p.Id);
         }
@@ -205,29 +205,29 @@ public sealed class GameWindow : Game
     {
         if (script is { NeedsPictures: false }) return;
         var size = Size;
-        bool aside = script?.Shot != null || size != Buffer || isUnseen;
+        bool aside = script?.ScreenshotFile != null || size != Buffer || isUnseen;
         if (aside)
         {
             if (sheet == null || sheet.Width != size.X || sheet.Height != size.Y)
             {
                 sheet?.Dispose();
                 sheet = new RenderTarget2D(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color,
-                    DepthFormat.None, 0, RenderTargetUsage.PreserveContents).WithBlueFirst();
+                    DepthFormat.None, 0, RenderTargetUsage.PreserveContents).UseBgra();
             }
             GraphicsDevice.SetRenderTarget(sheet);
         }
         GraphicsDevice.Clear(Microsoft.Xna.Framework.Color.Black);
-        painter.Begin(app.Stage.K);
-        app.Soon.Work(painter);
+        painter.Begin(app.Stage.PixelsPerUnit);
+        app.Prerenderer.DrawPending(painter);
         app.Scenes.Draw(painter);
         painter.End();
         if (!aside) return;
         GraphicsDevice.SetRenderTarget(null);
         if (isUnseen && ++unseen % Unfinished == 0) TextureMemory.Finish();
-        if (script?.Shot is { } file)
+        if (script?.ScreenshotFile is { } file)
         {
             Save(file);
-            script.Shot = null;
+            script.ScreenshotFile = null;
         }
     }
 

@@ -8,7 +8,7 @@ public sealed class Keyboard(Stage stage)
     readonly HashSet<Key> held = [], pressed = [], released = [];
 
     /// <summary>Returns the text in the clipboard, which Ctrl+V pastes.</summary>
-    public Func<string> Copied { get; set; } = static () => "";
+    public Func<string> ReadClipboard { get; set; } = static () => "";
 
     public bool IsTyping => stage.Focus is { Node.IsShown: true };
     public bool IsDown(Key key) => !IsTyping && held.Contains(key);
@@ -17,7 +17,7 @@ public sealed class Keyboard(Stage stage)
     public bool IsPressed(Key key) => !IsTyping && pressed.Contains(key);
 
     /// <summary>Marks the key press as handled, so that nothing else reacts to it.</summary>
-    public void Answer(Key key) => pressed.Remove(key);
+    public void MarkHandled(Key key) => pressed.Remove(key);
 
     public bool IsReleased(Key key) => released.Contains(key);
 
@@ -40,7 +40,7 @@ public sealed class Keyboard(Stage stage)
         }
         if (!held.Add(key)) return;
         pressed.Add(key);
-        if (IsTyping && key == Key.V && Copied() is { Length: > 0 } text) Type(text);          // now: Ctrl may be up when a slow frame ends
+        if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) Type(text);          // now: Ctrl may be up when a slow frame ends
     }
 
     internal void Up(Key key)
@@ -50,13 +50,13 @@ public sealed class Keyboard(Stage stage)
 
     internal void Type(string text)
     {
-        if (IsTyping) Send(field => field.Typed(text));
+        if (IsTyping) Send(field => field.OnTextTyped(text));
     }
 
     void Send(Action<IFocus> what)
     {
         var field = stage.Focus!;
-        Faults.Spare(field.Node.Where, () => what(field));
+        ErrorReporter.RunGuarded(field.Node.Description, () => what(field));
     }
 
     internal void ReleaseAll()
@@ -66,7 +66,7 @@ public sealed class Keyboard(Stage stage)
     }
 
     /// <summary>Forgets the key presses of this rendered frame.</summary>
-    internal void Seen()
+    internal void ClearPresses()
     {
         pressed.Clear();
         released.Clear();

@@ -35,7 +35,7 @@ public sealed class ScriptPlayer
     /// <summary>Default timeout of "wait" in seconds. It is long, because the machine may be busy.</summary>
     const float DefaultTimeout = 300;
 
-    readonly record struct Line(double At, string Word, string[] Rest, int Number);
+    readonly record struct Line(double At, string Command, string[] Arguments, int Number);
     readonly record struct Drag(int Id, Vector2 From, Vector2 To, double Start, double End);
 
     readonly List<Line> lines = [];
@@ -54,7 +54,7 @@ public sealed class ScriptPlayer
     (string What, long Since)? timed;
 
     /// <summary>Additional commands from other parts of the game. They get the words that follow on the line.</summary>
-    public Dictionary<string, Action<string[]>> Words { get; } = [];
+    public Dictionary<string, Action<string[]>> Commands { get; } = [];
 
     public ScriptPlayer(string file, IEnumerable<string> text)
     {
@@ -77,8 +77,8 @@ public sealed class ScriptPlayer
     public static ScriptPlayer Read(string file) => new(file, File.ReadAllLines(file));
 
     /// <summary>The file to which the next rendered frame is saved.</summary>
-    public string? Shot { get; internal set; }
-    public bool NeedsPictures => !off || Shot != null;
+    public string? ScreenshotFile { get; internal set; }
+    public bool NeedsPictures => !off || ScreenshotFile != null;
 
     /// <summary>Whether time passes as it does for a player.</summary>
     internal bool IsPaced { get; private set; }
@@ -97,18 +97,18 @@ public sealed class ScriptPlayer
             Console.WriteLine($"{press.What} took {Stopwatch.GetElapsedTime(press.Since).TotalMilliseconds:0} ms");
             timed = null;
         }
-        if (Shot != null) return;                                           // the screenshot comes first
+        if (ScreenshotFile != null) return;                                           // the screenshot comes first
         foreach (var d in drags) Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1)));
         drags.RemoveAll(d => time >= d.End);
         foreach (var (key, until) in keys) if (time >= until) app.Keys.Up(key);
         keys.RemoveAll(k => time >= k.Until);
-        for (; next < lines.Count && lines[next].At <= time + 1e-6 && Shot == null; next++)
+        for (; next < lines.Count && lines[next].At <= time + 1e-6 && ScreenshotFile == null; next++)
             try
             {
-                if (lines[next].Word == "wait" && IsSeen(app.Stage, lines[next].Rest[0].TrimStart('!')) == (lines[next].Rest[0][0] == '!'))
+                if (lines[next].Command == "wait" && IsSeen(app.Stage, lines[next].Arguments[0].TrimStart('!')) == (lines[next].Arguments[0][0] == '!'))
                 {
                     waited.Start();
-                    if (waited.Elapsed.TotalSeconds < (lines[next].Rest.Length > 1 ? Number(lines[next].Rest[1]) : DefaultTimeout)) return;
+                    if (waited.Elapsed.TotalSeconds < (lines[next].Arguments.Length > 1 ? Number(lines[next].Arguments[1]) : DefaultTimeout)) return;
                     throw new TimeoutException("timed out");
                 }
                 waited.Reset();
@@ -118,15 +118,15 @@ public sealed class ScriptPlayer
                 or IndexOutOfRangeException or ArgumentException or TimeoutException)
             {
                 throw new InvalidOperationException(
-                    $"{file}, line {lines[next].Number}, {string.Join(' ', [lines[next].Word, .. lines[next].Rest])}: {e.Message}", e);
+                    $"{file}, line {lines[next].Number}, {string.Join(' ', [lines[next].Command, .. lines[next].Arguments])}: {e.Message}", e);
             }
         time += step;
     }
 
     void Do(App app, Line line)
     {
-        var (stage, rest) = (app.Stage, line.Rest);
-        switch (line.Word)
+        var (stage, rest) = (app.Stage, line.Arguments);
+        switch (line.Command)
         {
             case "tap" when char.IsAsciiDigit(rest[0][0]): Press(stage, 0, Place(stage, rest[0])); Lift(stage, 0); break;
             case "tap": stage.Tap(Shown(stage, rest[0])); break;
@@ -142,7 +142,7 @@ public sealed class ScriptPlayer
                 keys.Add((key, time + (rest.Length > 1 ? Number(rest[1]) : .001f)));
                 break;
             case "type": app.Keys.Type(string.Join(' ', rest)); break;
-            case "shot": Shot = string.Join(' ', rest); break;
+            case "shot": ScreenshotFile = string.Join(' ', rest); break;
             case "print": Console.WriteLine(Say(stage, string.Join(' ', rest))); break;
             case "trace": Trace.Out = rest[0] == "on" ? Console.Out : null; break;
             case "pictures": off = rest[0] == "off"; break;
@@ -163,19 +163,19 @@ public sealed class ScriptPlayer
             case "time":
                 Finish();
                 timed = (string.Join(' ', rest), Stopwatch.GetTimestamp());
-                Do(app, line with { Word = rest[0], Rest = rest[1..] });
+                Do(app, line with { Command = rest[0], Arguments = rest[1..] });
                 break;
             case "end": app.Close(); break;
             default:
-                if (!Words.TryGetValue(line.Word, out var own)) throw new FormatException("unknown command");
+                if (!Commands.TryGetValue(line.Command, out var own)) throw new FormatException("unknown command");
                 own(rest);
                 break;
         }
     }
 
-    void Press(Stage stage, int id, Vector2 at) => stage.Pointer(id, Phase.Down, (fingers[id] = at) * stage.K);
-    void Move(Stage stage, int id, Vector2 at) => stage.Pointer(id, Phase.Move, (fingers[id] = at) * stage.K);
-    void Lift(Stage stage, int id) => stage.Pointer(id, Phase.Up, fingers[id] * stage.K);
+    void Press(Stage stage, int id, Vector2 at) => stage.Pointer(id, TouchPhase.Down, (fingers[id] = at) * stage.PixelsPerUnit);
+    void Move(Stage stage, int id, Vector2 at) => stage.Pointer(id, TouchPhase.Move, (fingers[id] = at) * stage.PixelsPerUnit);
+    void Lift(Stage stage, int id) => stage.Pointer(id, TouchPhase.Up, fingers[id] * stage.PixelsPerUnit);
 
     static int Id(string text) => int.Parse(text, CultureInfo.InvariantCulture);
     static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
@@ -187,7 +187,7 @@ public sealed class ScriptPlayer
     {
         if (char.IsAsciiDigit(text[0])) return Point(text);
         int plus = text.IndexOf('+');
-        return Shown(stage, plus < 0 ? text : text[..plus]).Place.Middle + (plus < 0 ? Vector2.Zero : Point(text[(plus + 1)..]));
+        return Shown(stage, plus < 0 ? text : text[..plus]).Bounds.Middle + (plus < 0 ? Vector2.Zero : Point(text[(plus + 1)..]));
     }
 
     static bool IsSeen(Stage stage, string id) => stage.Root.FindAll<Node>(id).Exists(static n => n.IsShown);
@@ -195,10 +195,10 @@ public sealed class ScriptPlayer
     // Returns the first visible widget with this ID, or a hidden one if all are hidden.
     static Node Shown(Stage stage, string id)
     {
-        stage.Lay();
-        return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.Seek(id) ?? throw new KeyNotFoundException($"there is no widget \"{id}\"");
+        stage.UpdateLayout();
+        return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.FindOrNull(id) ?? throw new KeyNotFoundException($"there is no widget \"{id}\"");
     }
 
     static string Say(Stage stage, string text) =>
-        System.Text.RegularExpressions.Regex.Replace(text, @"\{(\w+)\}", m => stage.Root.Seek(m.Groups[1].Value) is Widget w ? w.Text : "?");
+        System.Text.RegularExpressions.Regex.Replace(text, @"\{(\w+)\}", m => stage.Root.FindOrNull(m.Groups[1].Value) is Widget w ? w.Text : "?");
 }

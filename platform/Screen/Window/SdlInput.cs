@@ -21,7 +21,7 @@ static unsafe class SdlInput
     public static readonly ConcurrentQueue<(Pointing Kind, long Id, float X, float Y)> Pointers = new();
     public static readonly ConcurrentQueue<string> Typed = new();
 
-    /// <summary>Keys that can't be named after the character that they write, see <see cref="NameByPlace"/>.</summary>
+    /// <summary>Keys that can't be named after the character that they write, see <see cref="GetKeyByPosition"/>.</summary>
     public static readonly ConcurrentQueue<(Key Key, bool IsDown)> Keys = new();
 
     [DllImport("SDL2")] static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
@@ -48,7 +48,7 @@ static unsafe class SdlInput
     /// Starts text input at this place of the window, next to which the system suggests Chinese characters. Null stops it: then the game
     /// gets all keys, whatever the player's input method is.
     /// </summary>
-    public static void WriteAt(Box? place)
+    public static void BeginTextInput(Box? place)
     {
         SDL_StopTextInput();
         if (place is not { } field) return;
@@ -61,7 +61,7 @@ static unsafe class SdlInput
     /// digit keys on French ones. Returns null if the character is the name.
     /// </summary>
     /// <param name="place">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
-    internal static Key? NameByPlace(int place, int written) => place switch
+    internal static Key? GetKeyByPosition(int place, int written) => place switch
     {
         >= 4 and <= 29 when written is > 127 and < 1 << 30 => Key.A + (place - 4),
         >= 30 and <= 39 when written is < '0' or > '9' => place == 39 ? Key.D0 : Key.D1 + (place - 30),
@@ -79,7 +79,7 @@ static unsafe class SdlInput
                 ? Pointing.Down : Pointing.Up, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(float*)(e + 32))); break;
             case >= 0x700 and <= 0x702: Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28))); break;
-            case 0x300 or 0x301 when NameByPlace(*(int*)(e + 16), *(int*)(e + 20)) is { } key: Keys.Enqueue((key, type == 0x300)); break;
+            case 0x300 or 0x301 when GetKeyByPosition(*(int*)(e + 16), *(int*)(e + 20)) is { } key: Keys.Enqueue((key, type == 0x300)); break;
             case 0x303: Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;
         }
         return 1;

@@ -4,7 +4,7 @@ using Velmora.Screen.Storage;
 namespace Velmora.Screen.Window;
 
 /// <summary>Opens the window in the size that the player has left it in, but never larger than the screen.</summary>
-sealed class WindowSize(Preferences device)
+sealed class WindowSize(Preferences preferences)
 {
     const string Width = "window-width", Height = "window-height", Full = "window-full";
 
@@ -24,25 +24,25 @@ sealed class WindowSize(Preferences device)
     }
 
     internal (int Width, int Height) Fit(int widest, int highest) =>
-        (Math.Min(device.GetInt(Width, 1280), widest), Math.Min(device.GetInt(Height, 720), highest));
+        (Math.Min(preferences.GetInt(Width, 1280), widest), Math.Min(preferences.GetInt(Height, 720), highest));
 
     public void Open(nint window)
     {
-        if (device.GetInt(Full) == 1) SDL_MaximizeWindow(window);
+        if (preferences.GetInt(Full) == 1) SDL_MaximizeWindow(window);
     }
 
-    public void Keep(nint window, int width, int height)
+    public void Save(nint window, int width, int height)
     {
         uint state = SDL_GetWindowFlags(window);
-        if ((state & Minimized) == 0) Keep((state & Maximized) != 0, width, height);
+        if ((state & Minimized) == 0) Save((state & Maximized) != 0, width, height);
     }
 
     /// <summary>Saves the size. That of a maximized window isn't saved, so that the previous one can be restored.</summary>
-    internal void Keep(bool isFull, int width, int height)
+    internal void Save(bool isFull, int width, int height)
     {
-        device.SetInt(Full, isFull ? 1 : 0);
+        preferences.SetInt(Full, isFull ? 1 : 0);
         if (isFull) return;
-        device.SetInt(Width, width);
-        device.SetInt(Height, height);
+        preferences.SetInt(Width, width);
+        preferences.SetInt(Height, height);
     }
 }

@@ -10,7 +10,7 @@ public sealed unsafe class Drift : BotAction
 
     public override void Update(Frame frame, EntityRef entity)
     {
-        var skill = AIUtils.WayOut(frame, entity);
+        var skill = AIUtils.FindEscapeSkill(frame, entity);
         if (skill == AbilityType.None || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, skill);
         ref var bot = ref frame.Get<AiConfig>(entity);
@@ -23,7 +23,7 @@ public sealed unsafe class Drift : BotAction
         var place = frame.Get<Transform2D>(entity).Position;
         return Mode switch
         {
-            FindPlaceMode.Farm => (frame.LanePaths.GetTowerPoint(Globals.FoesOf(frame.Get<CharacterData>(entity).TeamID), 0) - place).Normalized,
+            FindPlaceMode.Farm => (frame.LanePaths.GetTowerPoint(Globals.GetOpposingTeam(frame.Get<CharacterData>(entity).TeamID), 0) - place).Normalized,
             FindPlaceMode.Retreat => (AIUtils.SpawnPoint(frame, entity) - place).Normalized,
             _ => FpVec2.Zero,
         };

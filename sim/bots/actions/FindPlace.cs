@@ -42,8 +42,8 @@ public sealed unsafe class FindPlace : BotAction
         bot.Input.Clear();
         way = way.Normalized;
         // On its way to a call, a bot doesn't give way to a team mate who stands in a narrow passage.
-        bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(way, AIUtils.Apart(frame, entity)) < 0;
-        AIUtils.Walk(frame, entity, ref bot, passes ? way : AIUtils.Among(frame, entity, way));
+        bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(way, AIUtils.GetSeparation(frame, entity)) < 0;
+        AIUtils.Walk(frame, entity, ref bot, passes ? way : AIUtils.SteerAroundTeammates(frame, entity, way));
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
         frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
     }
@@ -51,7 +51,7 @@ public sealed unsafe class FindPlace : BotAction
     FpVec2 Farm(Frame frame, EntityRef entity, ref AiConfig bot)
     {
         if (!AIUtils.CheckDirection(frame, entity, 1) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
-        var way = AIUtils.WayTo(frame, entity, AIUtils.GetFarmCenter(frame, entity));
+        var way = AIUtils.GetDirectionTo(frame, entity, AIUtils.GetFarmCenter(frame, entity));
         bool strays = frame.Random.Next(Fp.Zero, 1) < (frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance);
         Fp x = strays ? Anywhere(frame) : way.X > 0 ? frame.Random.Next(0, RandomRange) : frame.Random.Next(-RandomRange, 0);
         return bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + way;
@@ -61,7 +61,7 @@ public sealed unsafe class FindPlace : BotAction
     {
         var home = AIUtils.SpawnPoint(frame, entity);
         if (AIUtils.CheckDirection(frame, entity, 1) || bot.RNGDirection == FpVec2.Zero)
-            bot.RNGDirection = Homewards(frame, team) + AIUtils.WayTo(frame, entity, home);
+            bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity, home);
         return FpVec2.Distance(home, frame.Get<Transform2D>(entity).Position) < Fp.Half ? FpVec2.Zero : bot.RNGDirection;
     }
 
@@ -92,15 +92,16 @@ public sealed unsafe class FindPlace : BotAction
     /// <summary>Walks to the place of a call. If team mates are standing there, the bot stops a little earlier.</summary>
     FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place)
     {
-        Fp near = AIUtils.Apart(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
-        return AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(entity).Position, place) < near ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
+        Fp near = AIUtils.GetSeparation(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
+        return AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(entity).Position, place) < near
+            ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
     }
 
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {
         if (!AIUtils.CheckDirection(frame, entity, (Fp)1.5) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
         var place = team is 0 or 1 ? frame.Global.DefendLocations[team] : default;
-        return bot.RNGDirection = Homewards(frame, team) + AIUtils.WayTo(frame, entity, place == default ? AIUtils.TowerPoint(frame, team) : place);
+        return bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity, place == default ? AIUtils.TowerPoint(frame, team) : place);
     }
 
     Fp Anywhere(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);

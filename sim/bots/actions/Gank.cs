@@ -23,12 +23,12 @@ public sealed unsafe class Gank : BotAction
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
         if (ability != null && (ability->Drift.Distance != 0 || IsInReach(frame, entity, *ability, way.Length))) AIUtils.Cast(ref bot.Input, AbilityType, way);
-        else AIUtils.Walk(frame, entity, ref bot, AIUtils.WayTo(frame, entity, place + way));
+        else AIUtils.Walk(frame, entity, ref bot, AIUtils.GetDirectionTo(frame, entity, place + way));
     }
 
     /// <summary>Whether the bot is close enough. It comes closer than necessary, so that it doesn't lose the target with its next step.</summary>
     static bool IsInReach(Frame frame, EntityRef hero, in Ability ability, Fp distance) =>
-        !ability.TimeControl.Enabled ? AIUtils.IsThere(frame, hero, distance, ability.Reach - 1)
+        !ability.TimeControl.Enabled ? AIUtils.HasArrived(frame, hero, distance, ability.Reach - 1)
         : distance <= AIUtils.RangeOf(ability) - (frame.Get<Abilities>(hero).IsPathFinding(frame, hero) ? 0 : Fp.Half);
 
     /// <summary>Finds the nearest enemy hero.</summary>
@@ -36,7 +36,7 @@ public sealed unsafe class Gank : BotAction
     {
         target = default;
         foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
-            if (AIUtils.IsVisibleFoe(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
+            if (AIUtils.IsVisibleOpponent(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
             {
                 target = hit.Entity;
                 return true;

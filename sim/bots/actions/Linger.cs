@@ -19,9 +19,9 @@ public sealed unsafe class Linger : BotAction
         var place = frame.Navigation.Nearest(Choose(frame, entity));
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        bool isThere = AIUtils.IsThere(frame, entity, FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
-        var way = isThere ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
-        AIUtils.Walk(frame, entity, ref bot, AIUtils.Among(frame, entity, way));
+        bool isThere = AIUtils.HasArrived(frame, entity, FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
+        var way = isThere ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeammates(frame, entity, way));
     }
 
     /// <summary>Returns another place every few seconds. It is derived from the tick, so there is nothing to remember.</summary>

@@ -20,7 +20,7 @@ public sealed unsafe class PushTowerOrBase : BotAction
             bot.Input.Clear();
             // Follow the path, because there may be a flower bed in between.
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range)
-                AIUtils.Walk(frame, entity, ref bot, AIUtils.WayTo(frame, entity, place));
+                AIUtils.Walk(frame, entity, ref bot, AIUtils.GetDirectionTo(frame, entity, place));
             else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);
             return;
         }

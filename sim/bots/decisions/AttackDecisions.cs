@@ -22,24 +22,24 @@ public sealed unsafe class HasAttackTarget : BotDecision
         Fp range = GetMaxAttackRange(frame, entity, unit, frame.Get<Abilities>(entity), out Fp attackRange);
         if (!AIUtils.IsAtFront(frame, entity)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, range))
-            if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe)
+            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)
                 && (foe->Type is not (UnitType.Tower or UnitType.Base) || hit.Distance < attackRange)) return true;
         return false;
     }
 
     public Fp GetMaxAttackRange(Frame frame, EntityRef entity, in CharacterData unit, in Abilities abilities, out Fp attackRange)
     {
-        Fp most = attackRange = 0;
+        Fp max = attackRange = 0;
         for (int i = 0; i < abilityTypes.Length; i++)
         {
             int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : i == 2 ? unit.InputInfo.Skill3Level : 1;
             var ability = abilities.GetAbility(frame, abilityTypes[i]);
             if (level < 1 || ability == null || i < 3 && !AIUtils.IsReady(*ability)) continue;
             Fp range = AIUtils.RangeOf(ability);
-            most = FpMath.Max(most, range);
+            max = FpMath.Max(max, range);
             if (i == 3) attackRange = range;
         }
-        return most;
+        return max;
     }
 }
 
@@ -61,7 +61,7 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         var ability = abilities.GetAbility(frame, AbilityType);
         if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !AIUtils.IsReady(*ability) || AIUtils.IsHelpless(unit)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.RangeOf(ability)))
-            if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe)
+            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)
                 && (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack)) return true;
         return false;
     }
@@ -70,5 +70,5 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
 /// <summary>Whether a dash is ready that works in any direction, even without a target.</summary>
 public sealed class HasDrift : BotDecision
 {
-    public override bool Decide(Frame frame, EntityRef entity) => AIUtils.WayOut(frame, entity) != AbilityType.None;
+    public override bool Decide(Frame frame, EntityRef entity) => AIUtils.FindEscapeSkill(frame, entity) != AbilityType.None;
 }

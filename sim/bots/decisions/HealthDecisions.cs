@@ -47,7 +47,7 @@ public sealed unsafe class HasBackToCity : BotDecision
         int foes = 0;
         Fp theirs = 0;
         foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
-            if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
+            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
             {
                 foes++;
                 theirs += foe->BaseStats.Health.ModifiedValue;

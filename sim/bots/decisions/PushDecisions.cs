@@ -75,7 +75,7 @@ public sealed unsafe class IsPalaceOpen : BotDecision
     public override bool Decide(Frame frame, EntityRef entity)
     {
         var unit = frame.Find<CharacterData>(entity);
-        if (unit == null || AIUtils.IsHelpless(*unit) || frame.Global.Towers(Globals.FoesOf(unit->TeamID)) > 0) return false;
+        if (unit == null || AIUtils.IsHelpless(*unit) || frame.Global.Towers(Globals.GetOpposingTeam(unit->TeamID)) > 0) return false;
         foreach (var building in frame.With<Transform2D, CharacterData, TowerData>())
             if (frame.Get<CharacterData>(building) is { Type: UnitType.Base, IsDead: false } palace && palace.TeamID != unit->TeamID)
                 return Spare(frame, entity, *unit, frame.Get<Transform2D>(building).Position, HealthOf(palace)) >= Heroes * HealthOf(palace);

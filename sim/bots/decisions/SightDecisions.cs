@@ -28,7 +28,7 @@ public sealed unsafe class NoEnemyHeroAround : BotDecision
     }
 }
 
-[ForPartners]
+[PartnerApi]
 public sealed unsafe class HasEnemyInSight : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)
@@ -36,7 +36,7 @@ public sealed unsafe class HasEnemyInSight : BotDecision
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
-            if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out _)) return true;
+            if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out _)) return true;
         return false;
     }
 }
@@ -44,7 +44,7 @@ public sealed unsafe class HasEnemyInSight : BotDecision
 /// <summary>Whether a team mate stands too close.</summary>
 public sealed class IsCrowded : BotDecision
 {
-    public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.Apart(frame, entity) != FpVec2.Zero;
+    public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.GetSeparation(frame, entity) != FpVec2.Zero;
 }
 
 /// <summary>Whether a player has called the bot to a place that it hasn't reached yet, and no enemy hero is near.</summary>
@@ -59,7 +59,7 @@ public sealed class IsCalled : BotDecision
     {
         int team = frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : -1;
         return team is 0 or 1 && frame.Global.Calls[team] is var call && call.Until > frame.Global.GameTime
-            && AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(entity).Position, call.Place) >= Range
+            && AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(entity).Position, call.Place) >= Range
             && !AIUtils.IsThereEnemyHero(frame, entity, Fighting);
     }
 }
@@ -83,15 +83,15 @@ public sealed unsafe class HasDanger : BotDecision
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
-        Weigh(frame, entity, entity, Range, out Fp friends, out Fp foes);
-        if (Company > Range && foes > 0) Weigh(frame, entity, entity, Company, out friends, out _);
+        EstimateStrength(frame, entity, entity, Range, out Fp friends, out Fp foes);
+        if (Company > Range && foes > 0) EstimateStrength(frame, entity, entity, Company, out friends, out _);
         return friends < foes * Ratio;
     }
 
     static readonly Fp Weight = Fp.FromRaw(19880);
 
     /// <summary>Estimates the strength of the heroes around an entity, for the bot's team and the enemy. 0 if the bot can't do anything.</summary>
-    internal static void Weigh(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends, out Fp foes)
+    internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends, out Fp foes)
     {
         friends = foes = 0;
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
@@ -123,13 +123,14 @@ public sealed unsafe class HasPrey : BotDecision
     /// <param name="around">entity around which to search</param>
     internal static bool Find(Frame frame, EntityRef entity, EntityRef around, Fp range, Fp odds)
     {
-        HasDanger.Weigh(frame, entity, around, range, out Fp friends, out Fp foes);
+        HasDanger.EstimateStrength(frame, entity, around, range, out Fp friends, out Fp foes);
         if (foes == 0 || friends < foes * odds) return false;
         EntityRef prey = default;
         Fp lowest = Fp.Max;
         foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
-            if (!AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero || foe->BaseStats.Health.Value >= lowest) continue;
+            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero || foe->BaseStats.Health.Value >= lowest)
+                continue;
             if (IsCovered(frame, foe->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
             (prey, lowest) = (hit.Entity, foe->BaseStats.Health.Value);
         }
@@ -174,7 +175,7 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
             if (frame.Get<PlayerData>(player).AITakeover || unit.TeamID != team || unit.IsDead
                 || frame.Tick - Math.Max(unit.AttackingHeroFrame, unit.InjuredFrame) >= Lately
                 || FpVec2.Distance(frame.Get<Transform2D>(player).Position, frame.Get<Transform2D>(entity).Position) > Range) continue;
-            HasDanger.Weigh(frame, entity, player, Fight, out Fp friends, out Fp foes);
+            HasDanger.EstimateStrength(frame, entity, player, Fight, out Fp friends, out Fp foes);
             if (friends < foes * Enough && HasPrey.Find(frame, entity, player, Fight, Odds)) return true;
         }
         return false;

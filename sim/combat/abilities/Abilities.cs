@@ -82,7 +82,7 @@ public unsafe partial struct Abilities
             {
                 Fp reduction = stats.CDReduction.ModifiedValue;
                 if (ability.TimeControl.GetCd(unit.InputInfo.LevelOf(ability.Type)) > 5) reduction += stats.CalmBoots.ModifiedValue;
-                ability.ReductionFactor = FpMath.Min(reduction, RuntimeConfig.MostCooldownReduction);
+                ability.ReductionFactor = FpMath.Min(reduction, RuntimeConfig.MaxCooldownReduction);
             }
         }
         foreach (ref var ability in frame.Open(Abilitys))
@@ -116,13 +116,13 @@ public unsafe partial struct Abilities
         var view = frame.Open(TargetInView);
         view.Clear();
         if (GetAbility(frame, AbilityType.Attack) == null) return;
-        Ability.SearchInRange(frame, owner, ViewOfHeroes(frame), false, BehaviorConditions.EnemyTeam);
+        Ability.SearchInRange(frame, owner, GetHeroSightRange(frame), false, BehaviorConditions.EnemyTeam);
         foreach (var hero in frame.Scratch.HeroRefs) view.Add(hero);
         if (!view.Contains(LockTarget)) LockTarget = EntityRef.None;
     }
 
     /// <summary>Returns the distance within which the player can choose an enemy hero as the target.</summary>
-    public readonly Fp ViewOfHeroes(Frame frame)
+    public readonly Fp GetHeroSightRange(Frame frame)
     {
         var attack = GetAbility(frame, AbilityType.Attack);
         return attack != null && attack->IsStrengthen ? ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen)) : ViewRange(attack) + Fp.Half;

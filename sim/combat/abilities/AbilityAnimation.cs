@@ -32,11 +32,11 @@ public partial struct Ability
     /// Whether the ability's immunity to control is active. It also covers the dash, which can begin late or outlast the cast, and the
     /// start and loop of a three-part animation.
     /// </summary>
-    internal readonly bool Exempts => IsAnimationPlay || Drift.Timed > 0
+    internal readonly bool IsControlImmunityActive => IsAnimationPlay || Drift.Timed > 0
         || !HasCompositeCooldown && CompositeAnimation is { IsEnabled: true, State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
 
     /// <summary>Whether no control state can interrupt this cast.</summary>
-    public readonly bool IsExemptionControl => IsMagicExemptionControl && Exempts;
+    public readonly bool IsExemptionControl => IsMagicExemptionControl && IsControlImmunityActive;
 
     void UpdateAnimation(Frame frame, EntityRef owner, in CharacterData unit, bool special)
     {
@@ -59,7 +59,7 @@ public partial struct Ability
     }
 
     /// <summary>Sets the remaining time of the running animation; 0 stops it.</summary>
-    internal void PlayOn(Frame frame, EntityRef owner, Fp time)
+    internal void SetAnimationTime(Frame frame, EntityRef owner, Fp time)
     {
         AnimationPlayTime = time;
         frame.Events.AbilityTriggered(owner, AbilityType.None, 0, time, AbilityDuration, FpVec2.Zero);

@@ -100,6 +100,6 @@ public unsafe partial struct Ability
         AnimationPlayTime = AnimationTime + Drift.Timed;
         frame.Events.JumpEvent(item, Drift.JumpSpeed, Drift.Direction.Length);
         var data = frame.Find<ItemData>(item);
-        if (data != null) data->SetLife(frame, Drift.Timed + frame.DeltaTime);
+        if (data != null) data->SetLifetime(frame, Drift.Timed + frame.DeltaTime);
     }
 }

@@ -36,7 +36,7 @@ public unsafe partial struct Ability
         if (original != null) original->ReleaseSkill(frame, owner);
 
         var passive = frame.Find<PassiveAbility>(owner);
-        if (passive != null) passive->OnFire(frame, Type, unit.Level);
+        if (passive != null) passive->OnAbilityFired(frame, Type, unit.Level);
     }
 
     /// <summary>Returns the object to fire. A skill may have armed the next basic attack with a different one.</summary>

@@ -41,14 +41,14 @@ public unsafe partial struct Abilities
     {
         foreach (ref var ability in frame.Open(Abilitys))
             if (ability.AnimationPlayTime > 0 && !ability.CompositeAnimation.IsEnabled && ability.AnimationTime != ability.MinAnimationTime)
-                ability.PlayOn(frame, owner, 0);
+                ability.SetAnimationTime(frame, owner, 0);
     }
 
     /// <summary>Sets the remaining time of all running animations.</summary>
     public readonly void SetPlayAbilityAnim(Frame frame, EntityRef owner, Fp time)
     {
         foreach (ref var ability in frame.Open(Abilitys))
-            if (ability.AnimationPlayTime > 0) ability.PlayOn(frame, owner, time);
+            if (ability.AnimationPlayTime > 0) ability.SetAnimationTime(frame, owner, time);
     }
 
     /// <summary>Whether the unit is walking to a target on its own.</summary>
@@ -83,10 +83,10 @@ public unsafe partial struct Abilities
     static bool DisablesOthers(in Ability a) => a.DisableOtherAbility && a.AnimationPlayTime > 0;
 
     public readonly bool IsPhysicsExemptionControl(Frame frame) => Any(frame, &GivesPhysicsExemptionControl);
-    static bool GivesPhysicsExemptionControl(in Ability a) => a.IsPhysicsExemptionControl && a.Exempts;
+    static bool GivesPhysicsExemptionControl(in Ability a) => a.IsPhysicsExemptionControl && a.IsControlImmunityActive;
 
     public readonly bool IsMagicExemptionControl(Frame frame) => Any(frame, &GivesMagicExemptionControl);
-    static bool GivesMagicExemptionControl(in Ability a) => a.IsMagicExemptionControl && a.Exempts;
+    static bool GivesMagicExemptionControl(in Ability a) => a.IsMagicExemptionControl && a.IsControlImmunityActive;
 
     public readonly bool IsPhysicsImmunity(Frame frame) => Any(frame, &GivesPhysicsImmunity);
     static bool GivesPhysicsImmunity(in Ability a) => a.IsPhysicsImmunity && a.IsLocked;

@@ -53,7 +53,7 @@ public unsafe partial struct SkillShot
     {
         const BehaviorConditions anybody = BehaviorConditions.EnemyTeam | BehaviorConditions.SameTeam;
         if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, anybody, other)) return false;
-        Fp range = FpMath.Max(ViewRange, abilities.ViewOfHeroes(frame)) + frame.Get<PhysicsCollider2D>(other).BoundingRadius;
+        Fp range = FpMath.Max(ViewRange, abilities.GetHeroSightRange(frame)) + frame.Get<PhysicsCollider2D>(other).BoundingRadius;
         return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(other).Position) <= range;
     }
 

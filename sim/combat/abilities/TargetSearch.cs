@@ -84,7 +84,7 @@ public unsafe partial struct Ability
 
     /// <summary>Whether the ability needs a target and wouldn't find one if it were cast now. For display.</summary>
     /// <param name="aim">offset from the hero to the point that the player aims at; zero if the player doesn't aim</param>
-    public readonly bool FindsNobody(Frame frame, EntityRef owner, in FpVec2 aim)
+    public readonly bool HasNoTarget(Frame frame, EntityRef owner, in FpVec2 aim)
     {
         var (data, abilities, sameTeam) = (Data, frame.Get<Abilities>(owner), SameTeamProjectile);   // copies, as this must not change anything
         switch (data.Field)

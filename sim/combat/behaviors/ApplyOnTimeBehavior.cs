@@ -67,7 +67,7 @@ public unsafe partial struct ApplyOnTimeBehavior
     static void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, in ProjectileData data)
     {
         if (!frame.Exists(target)) return;
-        var order = item.Successor(frame, entity, target, data.IsOwnerAsTarget);
+        var order = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);
         order.Position = frame.Get<Transform2D>(order.Target).Position;
         order.Spawn(frame, data.ProjectilePrototype);
     }

@@ -21,14 +21,14 @@ public unsafe partial struct EjectionBehavior
         if (EjectionRange <= 0) return EntityRef.None;
         var reached = frame.Open(item.EjectionApplyEntity);
         var best = EntityRef.None;
-        var least = Fp.Max;
+        var min = Fp.Max;
         foreach (ref readonly var hit in Ability.Around(frame, touched, EjectionRange))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
             if (unit == null || reached.Contains(hit.Entity)) continue;
             var health = unit->BaseStats.Health.ModifiedValue;
-            if (health > least || health == least && hit.Entity.Index > best.Index) continue;
-            if (Ability.ValidateTarget(frame, item.TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) (best, least) = (hit.Entity, health);
+            if (health > min || health == min && hit.Entity.Index > best.Index) continue;
+            if (Ability.ValidateTarget(frame, item.TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) (best, min) = (hit.Entity, health);
         }
         return best;
     }

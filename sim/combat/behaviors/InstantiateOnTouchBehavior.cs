@@ -37,7 +37,7 @@ public unsafe partial struct InstantiateOnTouchBehavior
 
     readonly void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, in ProjectileData data)
     {
-        var order = item.Successor(frame, entity, target, data.IsOwnerAsTarget);
+        var order = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);
         if (!frame.Exists(order.Target)) return;
         order.Direction = Direction;
         order.AscriptionAbilityLevel = item.AscriptionAbilityLevel;

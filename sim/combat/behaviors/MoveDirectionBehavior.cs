@@ -27,7 +27,7 @@ public unsafe partial struct MoveDirectionBehavior
 
         if (MoveToFixedPos.IsEnabled)
         {
-            item.SetLife(frame, BezierCurve.IsEnabled
+            item.SetLifetime(frame, BezierCurve.IsEnabled
                 ? StartArc(frame, body.Position, skillPos)
                 : StartFlight(frame, ref body, from->Position, skillPos));
         }

@@ -10,7 +10,7 @@ public partial struct RandomInstantiationBehavior
         if (frame.Random.Next(Fp.Zero, Fp.One) >= Random) return;
         foreach (ref var data in frame.Open(ProjectileDatas))
         {
-            var order = item.Successor(frame, entity, target);
+            var order = item.CreateSpawnSettings(frame, entity, target);
             order.Owner = owner;
             if (data.IsOwnerAsTarget) order.Target = owner;
             if (!frame.Exists(order.Target)) continue;

@@ -51,7 +51,7 @@ public unsafe partial struct TimedDestroyBehavior
         if (prototype.IsNone) return;
         var created = frame.Create(prototype);
         frame.Events.ProjectileDirection(created, Direction);
-        var order = item.Successor(frame, entity, target, isOwnerAsTarget);
+        var order = item.CreateSpawnSettings(frame, entity, target, isOwnerAsTarget);
         order.Direction = Direction;
         order.Position = frame.Get<Transform2D>(isOwnerAsTarget ? order.Owner : entity).Position;
         order.SetUp(frame, created);

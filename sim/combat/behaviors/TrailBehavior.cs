@@ -138,7 +138,7 @@ public unsafe partial struct TrailBehavior
         if (ProjectilePrototype.IsNone) return;
         var piece = frame.Create(ProjectilePrototype);
         frame.Open(item.Items).Add(piece);
-        var order = item.Successor(frame, entity, target);
+        var order = item.CreateSpawnSettings(frame, entity, target);
         order.Direction = Direction;
         order.Position = Chain.IsEnabled ? Chain.StartPos : frame.Get<Transform2D>(entity).Position;
         order.HasFeedback = false;

@@ -7,7 +7,7 @@ public unsafe partial struct AirborneEffect
 {
     public readonly void Apply(Frame frame, EntityRef target, EntityRef owner)
     {
-        var unit = Control.Seize(frame, target, DamageType);
+        var unit = CrowdControl.FindControllable(frame, target, DamageType);
         if (unit == null || unit->PlayerState == PlayerState.Airborne) return;
 
         var time = GetStateTime(frame);
@@ -21,7 +21,7 @@ public unsafe partial struct AirborneEffect
             motion.AirbornePower = AirbornePower;
             motion.AirborneTime = (1 - unit->BaseStats.Toughness.ModifiedValue) * AirborneTime;
         }
-        Control.Count(frame, unit, owner, time);
+        CrowdControl.Count(frame, unit, owner, time);
     }
 
     /// <summary>Whether gravity points down. Otherwise the unit would never land, so it isn't launched at all.</summary>

@@ -10,6 +10,6 @@ public unsafe partial struct ApplyTimedDestroyEffect
         var abilities = frame.Find<Abilities>(target);
         var ability = abilities == null ? null : abilities->GetAbility(frame, Type);
         var item = ability == null ? null : frame.Find<ItemData>(ability->CurrentProjectile);
-        if (item != null) item->SetLife(frame, frame.DeltaTime);
+        if (item != null) item->SetLifetime(frame, frame.DeltaTime);
     }
 }

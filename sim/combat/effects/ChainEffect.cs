@@ -25,7 +25,7 @@ public unsafe partial struct ChainEffect
         }
         else if (!IsEnd)
         {
-            var order = item.Successor(frame, entity, Target);
+            var order = item.CreateSpawnSettings(frame, entity, Target);
             order.Source = EntityRef.None;
             order.Direction = item.FireDirection;
             order.Position = bound->Position;

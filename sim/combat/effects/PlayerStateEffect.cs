@@ -22,7 +22,7 @@ public unsafe partial struct PlayerStateEffect
                 break;
             // These count as magic control, as pulls do, so a hero can be immune to them during a dash.
             case PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Stunned or PlayerState.Airborne
-                when Control.Seize(frame, target, DamageType.Magic) == null:
+                when CrowdControl.FindControllable(frame, target, DamageType.Magic) == null:
                 break;
             default:
                 unit->Enter(State, PlayerStateTime);

@@ -39,7 +39,7 @@ public unsafe partial struct StatsEffect
             {
                 Value += baseDamage;
                 ref var match = ref frame.Global;
-                if (owner.TeamID is 0 or 1 && match.Towers(owner.TeamID) > match.Towers(Globals.FoesOf(owner.TeamID))) Value -= TowerLead;
+                if (owner.TeamID is 0 or 1 && match.Towers(owner.TeamID) > match.Towers(Globals.GetOpposingTeam(owner.TeamID))) Value -= TowerLead;
             }
             Value += level * AddPerLevel;
         }

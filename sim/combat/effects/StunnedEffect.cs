@@ -6,13 +6,13 @@ public unsafe partial struct StunnedEffect
 {
     public void Apply(Frame frame, EntityRef target, EntityRef owner)
     {
-        var unit = Control.Seize(frame, target, DamageType);
+        var unit = CrowdControl.FindControllable(frame, target, DamageType);
         if (unit == null || IsTriggerOnlyOnce && Applied) return;
         Applied = true;
 
         var time = (1 - unit->BaseStats.Toughness.ModifiedValue) * StunnedTime;
         if (!unit->Enter(PlayerState.Stunned, time)) return;
         frame.Events.Stunned(target, time);
-        Control.Count(frame, unit, owner, time);
+        CrowdControl.Count(frame, unit, owner, time);
     }
 }

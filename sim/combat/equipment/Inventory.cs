@@ -114,12 +114,12 @@ public unsafe partial struct Inventory
             case StatsType.Shield: Change(ref stats.Shield, change); break;
             case StatsType.MagicDamage: Change(ref stats.MagicDamage, change); break;
             case StatsType.PhysicalDamage: Change(ref stats.PhysicalDamage, change); break;
-            case StatsType.AttackSpeedAddition: Refit(frame, ref stats.AttackSpeedAddition, row.ValueType); break;
-            case StatsType.CDReduction: Refit(frame, ref stats.CDReduction, row.ValueType); break;
-            case StatsType.PhysicalBloodSucking: Refit(frame, ref stats.PhysicalBloodSucking, row.ValueType); break;
-            case StatsType.MagicBloodSucking: Refit(frame, ref stats.MagicBloodSucking, row.ValueType); break;
-            case StatsType.CriticalHitProbability: Refit(frame, ref stats.CriticalHitProbability, row.ValueType); break;
-            case StatsType.CriticalHitEffect: Refit(frame, ref stats.CriticalHitEffectMax, row.ValueType); break;
+            case StatsType.AttackSpeedAddition: RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, row.ValueType); break;
+            case StatsType.CDReduction: RecalculateCappedStats(frame, ref stats.CDReduction, row.ValueType); break;
+            case StatsType.PhysicalBloodSucking: RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, row.ValueType); break;
+            case StatsType.MagicBloodSucking: RecalculateCappedStats(frame, ref stats.MagicBloodSucking, row.ValueType); break;
+            case StatsType.CriticalHitProbability: RecalculateCappedStats(frame, ref stats.CriticalHitProbability, row.ValueType); break;
+            case StatsType.CriticalHitEffect: RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax, row.ValueType); break;
         }
     }
 
@@ -130,17 +130,17 @@ public unsafe partial struct Inventory
     }
 
     /// <summary>Recalculates the equipment's bonuses to capped stats after the hero's own stats have changed.</summary>
-    internal readonly void Refit(Frame frame, ref CharacterStats stats)
+    internal readonly void RecalculateCappedStats(Frame frame, ref CharacterStats stats)
     {
-        Refit(frame, ref stats.AttackSpeedAddition, StatsType.AttackSpeedAddition);
-        Refit(frame, ref stats.CDReduction, StatsType.CDReduction);
-        Refit(frame, ref stats.PhysicalBloodSucking, StatsType.PhysicalBloodSucking);
-        Refit(frame, ref stats.MagicBloodSucking, StatsType.MagicBloodSucking);
-        Refit(frame, ref stats.CriticalHitProbability, StatsType.CriticalHitProbability);
+        RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, StatsType.AttackSpeedAddition);
+        RecalculateCappedStats(frame, ref stats.CDReduction, StatsType.CDReduction);
+        RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, StatsType.PhysicalBloodSucking);
+        RecalculateCappedStats(frame, ref stats.MagicBloodSucking, StatsType.MagicBloodSucking);
+        RecalculateCappedStats(frame, ref stats.CriticalHitProbability, StatsType.CriticalHitProbability);
     }
 
     /// <summary>Adds the equipment's bonus to a capped stat, as far as the cap allows.</summary>
-    readonly void Refit(Frame frame, ref StatsData stat, StatsType type)
+    readonly void RecalculateCappedStats(Frame frame, ref StatsData stat, StatsType type)
     {
         Fp bare = stat.Value - stat.EquipmentValue;
         stat.EquipmentValue = FpMath.Min(GetEquipmentValue(frame, type), stat.MaxValue - bare);

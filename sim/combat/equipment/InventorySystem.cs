@@ -79,7 +79,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     /// <summary>Whether a bot has bought enough. In a player's first match this limits the bots of a team without players.</summary>
     static bool IsContent(Frame frame, EntityRef hero)
     {
-        if (frame.Config.TotalField != 0 || BotBrain.HasPeople(frame, frame.Get<CharacterData>(hero).TeamID)) return false;
+        if (frame.Config.TotalField != 0 || BotBrain.HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID)) return false;
         int held = 0;
         foreach (ref var item in frame.Open(frame.Get<Inventory>(hero).Items))
             if (item.Index != Inventory.Empty) held++;

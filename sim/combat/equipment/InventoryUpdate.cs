@@ -59,7 +59,7 @@ public unsafe partial struct Inventory
 
     public void ApplyEquipSkill(Frame frame, EntityRef owner, EquipSkill skill, ref CooldownBehavior timer)
     {
-        if (timer.Enabled && !frame.Get<CharacterData>(owner).IsDead) new EquipRun(frame, owner, ref this, skill, ref timer).Run();
+        if (timer.Enabled && !frame.Get<CharacterData>(owner).IsDead) new EquipmentSkillRunner(frame, owner, ref this, skill, ref timer).Run();
     }
 
     readonly void ForgetHits(Frame frame)

@@ -46,8 +46,8 @@ public unsafe partial struct Inventory
         {
             StrikeHardType.Warrior => -(20 * unit.Level + 160),
             StrikeHardType.Physics => (unit.BaseStats.BaseDamage.ModifiedValue + physical) * Fp.FromRaw(52429),
-            StrikeHardType.Magic when charge.IsSmallPieces => magic * EquipRun.Third + physical * Fp.Half,
-            StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipRun.Third,
+            StrikeHardType.Magic when charge.IsSmallPieces => magic * EquipmentSkillRunner.Third + physical * Fp.Half,
+            StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipmentSkillRunner.Third,
             _ => 0,
         };
     }

@@ -32,11 +32,11 @@ static unsafe class BotHeroes
     }
 
     /// <summary>Keeps a bot that takes over from a disconnected player from voting for surrender: the player may be back in a minute.</summary>
-    public static void StandIn(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
+    public static void BeginTakeOver(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
 
     static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, LongestThought + 1);
 
-    public static void Hear(Frame frame, EntityRef origin, EntityRef target)
+    public static void Notify(Frame frame, EntityRef origin, EntityRef target)
     {
         var unit = frame.Find<CharacterData>(target);
         if (unit == null || !frame.Has<CharacterData>(origin)) return;
@@ -56,7 +56,7 @@ static unsafe class BotHeroes
         }
     }
 
-    public static void Hear(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
+    public static void Notify(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
     {
         if (teamID is 0 or 1)
         {
@@ -76,13 +76,13 @@ static unsafe class BotHeroes
     const int Behind = 6;
 
     /// <summary>Stores a player's call apart from the automatic pins, which buildings under attack keep setting and which would replace it.</summary>
-    public static void Call(Frame frame, int team, FpVec2 place, int seconds = CallTime)
+    public static void CallTeam(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {
         if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + seconds, Place = frame.Navigation.Nearest(place) };
     }
 
     /// <summary>Lets bots follow a player's signal to attack, retreat or gather.</summary>
-    public static void Heed(Frame frame, in Hero hero, InputMessageType signal)
+    public static void FollowSignal(Frame frame, in Hero hero, InputMessageType signal)
     {
         int team = hero.Unit.TeamID;
         if (team is not (0 or 1) || hero.Unit.IsDead) return;
@@ -90,17 +90,17 @@ static unsafe class BotHeroes
         switch (signal)
         {
             case InputMessageType.Gather:
-                Call(frame, team, place);
+                CallTeam(frame, team, place);
                 break;
             case InputMessageType.Attack:
                 // Bots join the player's fight. If there is none, they come to a player at the front.
-                if (Gank.GetTarget(frame, hero.Entity, out var foe)) Call(frame, team, frame.Get<Transform2D>(foe).Position, MoveTime);
-                else if (AIUtils.IsAtFront(frame, hero.Entity)) Call(frame, team, place, MoveTime);
+                if (Gank.GetTarget(frame, hero.Entity, out var opponent)) CallTeam(frame, team, frame.Get<Transform2D>(opponent).Position, MoveTime);
+                else if (AIUtils.IsAtFront(frame, hero.Entity)) CallTeam(frame, team, place, MoveTime);
                 else frame.Global.Calls[team] = default;
                 NotifyBots(frame, team, "OnTagAttack");
                 break;
             case InputMessageType.Defend:
-                Call(frame, team, Shelter(frame, team, place), MoveTime);
+                CallTeam(frame, team, Shelter(frame, team, place), MoveTime);
                 NotifyBots(frame, team, "OnCollectiveRetreat");
                 break;
         }

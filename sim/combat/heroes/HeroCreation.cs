@@ -78,7 +78,7 @@ public static unsafe class HeroCreation
         assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
 
     /// <summary>Handles a changed player record: replaces the hero in practice mode, and rejects the change in other matches.</summary>
-    internal static void Take(Frame frame, int slot)
+    internal static void HandleRecordChange(Frame frame, int slot)
     {
         if (frame.Global.Status != GamePlayStatus.Game || frame.GetPlayerData(slot) is not { } record) return;
         if (frame.Config.Playground) Exchange(frame, slot, record);

@@ -13,7 +13,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
     {
         ref var match = ref frame.Global;
         if (match.Status == GamePlayStatus.Finished) return;
-        for (int team = 0; team < Globals.Teams; team++) SurrenderVotes.Lapse(ref match.Vote(team), match.GameTime);
+        for (int team = 0; team < Globals.Teams; team++) SurrenderVotes.ExpireVote(ref match.Vote(team), match.GameTime);
         UpdateTowerBaseProtectDuration(frame);
         SurrenderVotes.CountTeams(frame);                  // before the commands, because a surrender vote needs the number of voters
         InputCommand(frame);
@@ -30,7 +30,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         if (frame.GetPlayerCommand(hero.Slot) is PinnedMessage pin)
         {
             frame.Signals.OnPinnedMessage(pin.Type, pin.Position, unit.TeamID);
-            BotHeroes.Call(frame, unit.TeamID, pin.Position);
+            BotHeroes.CallTeam(frame, unit.TeamID, pin.Position);
             frame.Events.Pin(hero.Player.Player, unit.TeamID, pin.Type, pin.Position);
         }
         hero.UpdateRecall();
@@ -53,13 +53,13 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         }
         if (input.cancelSkillId != 0) frame.Events.CancelSkill(entity, input.cancelSkillId - 1);
         hero.Steer(ref input);
-        hero.StepOut();
+        hero.LeaveObstacle();
     }
 
     public void CreateBots(Frame frame) => HeroCreation.CreateBots(frame);
-    public void OnPlayerDataSet(Frame frame, int slot) => HeroCreation.Take(frame, slot);
-    public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.Hear(frame, origin, target);
-    public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) => BotHeroes.Hear(frame, type, position, teamID);
+    public void OnPlayerDataSet(Frame frame, int slot) => HeroCreation.HandleRecordChange(frame, slot);
+    public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.Notify(frame, origin, target);
+    public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) => BotHeroes.Notify(frame, type, position, teamID);
 
     /// <summary>Resets the idle time only if the hero acts. Input alone doesn't count, because a key can be held down by an object.</summary>
     static void UpdateIdleTime(Frame frame, in Hero hero, bool isSteered)

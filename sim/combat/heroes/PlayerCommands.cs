@@ -58,7 +58,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
             IsEnabled = command.IsEnabled,
             Content = QString64.Cut(command.Content),
         });
-        BotHeroes.Heed(frame, hero, command.Type);
+        BotHeroes.FollowSignal(frame, hero, command.Type);
     }
 
     static void ApplySettings(in Hero hero, SettingsCommand command)

@@ -15,7 +15,7 @@ public partial struct CharacterData
     }
 
     /// <summary>Returns the number of levels of a skill.</summary>
-    public static int MostLevels(int skill) => MaxSkillLevel(MaxLevel, skill);
+    public static int GetLevelCount(int skill) => MaxSkillLevel(MaxLevel, skill);
 
     /// <summary>Raises a skill by one level. Returns false if the hero's level doesn't allow it yet.</summary>
     internal bool LevelUpSkill(int skill)
@@ -39,7 +39,7 @@ public partial struct CharacterData
         Grow(ref BaseStats.PhysicalResistance, -(Level * LevelUpStats.PhysicalResistanceAdd));
         Grow(ref BaseStats.MagicResistance, -(Level * LevelUpStats.MagicResistanceAdd));
         var inventory = frame.Find<Inventory>(entity);
-        if (inventory != null) inventory->Refit(frame, ref BaseStats);
+        if (inventory != null) inventory->RecalculateCappedStats(frame, ref BaseStats);
         Level = 0;
         XP = 0;
         LevelXP = GetLevelXP(1);

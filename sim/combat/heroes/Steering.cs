@@ -39,7 +39,7 @@ readonly unsafe ref partial struct Hero
     const int StepOutInterval = 15;
 
     /// <summary>Moves a hero out of a tower or from behind a closed gate, where a leap, throw or pull may have left it.</summary>
-    public void StepOut()
+    public void LeaveObstacle()
     {
         if ((frame.Tick + Entity.Index) % StepOutInterval != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame)) return;
         ref var place = ref frame.Get<Transform2D>(Entity).Position;

@@ -15,7 +15,7 @@ public static class SurrenderVotes
 
     const int NotVoted = -1, Agreed = 1, Refused = 2;
 
-    internal static void Lapse(ref SurrenderData vote, Fp time)
+    internal static void ExpireVote(ref SurrenderData vote, Fp time)
     {
         if (vote.IsSurrender && time - vote.SurrenderTime > Time) vote.IsSurrender = false;
     }
@@ -24,7 +24,7 @@ public static class SurrenderVotes
     internal static bool HasVote(in CharacterData unit) => unit.TeamID is 0 or 1;
 
     /// <summary>Returns the seconds until a team can start another vote; 0 or less: now. Practice mode has no such delay.</summary>
-    public static Fp Wait(Frame frame, int team) =>
+    public static Fp GetSecondsToNextVote(Frame frame, int team) =>
         frame.Global.Vote(team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice
             ? last + Pause - frame.Global.GameTime : 0;
 
@@ -32,7 +32,7 @@ public static class SurrenderVotes
     {
         if (!HasVote(hero.Unit)) return;
         ref var vote = ref frame.Global.Vote(hero.Unit.TeamID);
-        bool begins = command.IsSurrender && !vote.IsSurrender && Wait(frame, hero.Unit.TeamID) <= 0;
+        bool begins = command.IsSurrender && !vote.IsSurrender && GetSecondsToNextVote(frame, hero.Unit.TeamID) <= 0;
         if (begins)
         {
             for (int seat = 0; seat < Seats; seat++) vote.Players[seat] = vote.Results[seat] = NotVoted;
@@ -71,7 +71,7 @@ public static class SurrenderVotes
         if (isUnanimous)
         {
             frame.Events.SurrenderMessage(team);
-            frame.Signals.GameEnded(Globals.FoesOf(team));
+            frame.Signals.GameEnded(Globals.GetOpposingTeam(team));
             if (frame.Config.MatchModeType != MatchModeType.Solo) FellBase(frame, team);
         }
         frame.Events.Surrender(hero, team);

@@ -57,7 +57,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
             return;
         }
         bool isLeft = proxy.CharacterData->TeamID == 0;
-        int enemy = Globals.FoesOf(proxy.CharacterData->TeamID), left = frame.Global.Towers(enemy);
+        int enemy = Globals.GetOpposingTeam(proxy.CharacterData->TeamID), left = frame.Global.Towers(enemy);
         var lanes = frame.LanePaths;
         var next = lanes.GetTowerPoint(enemy, left);
         for (int tower = 2; tower >= 1; tower--)

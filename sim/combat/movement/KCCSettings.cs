@@ -78,7 +78,7 @@ public sealed unsafe class KCCSettings : Asset
         var wish = movement.OriginDirection;
         if (isFirst && FpVec2.Angle(wish, normal) >= RightAngle)
         {
-            var tangent = Along(wish, normal);
+            var tangent = SlideAlong(wish, normal);
             if (tangent.SqrLength >= NoTangent) (movement.Type, movement.Direction, movement.Normal) = (KCCMovementType.Tangent, tangent.Normalized, normal);
             else (movement.Type, movement.Direction) = (KCCMovementType.None, isDash ? FpVec2.Zero : wish);
             movement.MaxPenetration = FpMath.Abs(penetration);
@@ -103,7 +103,7 @@ public sealed unsafe class KCCSettings : Asset
     }
 
     /// <summary>Returns the part of a movement that no contact blocks; zero in a corner.</summary>
-    public FpVec2 Along(Frame frame, EntityRef entity, FpVec2 way)
+    public FpVec2 SlideAlong(Frame frame, EntityRef entity, FpVec2 way)
     {
         var position = frame.Get<Transform2D>(entity).Position;
         var contacts = frame.Physics.OverlapCircle(position, Radius);
@@ -118,15 +118,15 @@ public sealed unsafe class KCCSettings : Asset
         return way;
     }
 
-    static FpVec2 Along(in FpVec2 wish, in FpVec2 normal) => wish - normal * FpVec2.Dot(wish, normal);
+    static FpVec2 SlideAlong(in FpVec2 wish, in FpVec2 normal) => wish - normal * FpVec2.Dot(wish, normal);
 
-    static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) => FpVec2.Dot(way, normal) < 0 ? Along(way, normal) : way;
+    static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) => FpVec2.Dot(way, normal) < 0 ? SlideAlong(way, normal) : way;
 
     /// <summary>Handles a second obstacle while sliding along the first: the unit continues along the second one, or stops.</summary>
     static void TurnInCorner(in FpVec2 normal, ref KCCMovementData movement)
     {
         var wish = movement.OriginDirection;
-        var tangent = Along(wish, normal);
+        var tangent = SlideAlong(wish, normal);
         if (FpVec2.Dot(wish, normal) < 0 && FpVec2.Dot(tangent, movement.Normal) >= 0) movement.Direction = tangent.Normalized;
         else (movement.Type, movement.Direction) = (KCCMovementType.None, wish);
     }

@@ -142,7 +142,7 @@ public unsafe partial struct ItemData
     }
 
     /// <summary>Returns the settings for an object that this one spawns. It has the same owner.</summary>
-    public readonly SkillObject Successor(Frame frame, EntityRef entity, EntityRef target, bool isOwnerAsTarget = false)
+    public readonly SkillObject CreateSpawnSettings(Frame frame, EntityRef entity, EntityRef target, bool isOwnerAsTarget = false)
     {
         var owner = frame.Exists(Owner) ? Owner : entity;
         return new()

@@ -5,21 +5,21 @@ namespace Velmora.Sim;
 // Remaining lifetime of a skill object, in seconds. Other rules can change it.
 public partial struct ItemData
 {
-    public readonly Fp Life(Frame frame)
+    public readonly Fp GetLifetime(Frame frame)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))
             if (behavior.Field == Sim.BehaviorData.TIMEDDESTROY) return behavior.TimedDestroy.Timeout;
         return Fp.Max;
     }
 
-    public readonly void SetLife(Frame frame, Fp seconds)
+    public readonly void SetLifetime(Frame frame, Fp seconds)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))
             if (behavior.Field == Sim.BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = seconds;
     }
 
     /// <summary>Restarts the lifetime.</summary>
-    public readonly void RestartLife(Frame frame)
+    public readonly void RestartLifetime(Frame frame)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))
         {

@@ -145,7 +145,7 @@ public partial struct MultiEntity
         // The positions are written for a flight to the right.
         bool isLeft = Direction.X <= 0;
         var offset = IsDirectionOffset ? Direction.Normalized * offsetPos.Length : new(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
-        var order = item.Successor(frame, entity, target);
+        var order = item.CreateSpawnSettings(frame, entity, target);
         order.Source = EntityRef.None;
         order.IsOrdinaryAttack = IsOrdinaryAttack;
         order.AscriptionAbilityLevel = item.AscriptionAbilityLevel;

@@ -14,7 +14,7 @@ public unsafe partial struct BurningPassive
             if (hit.IsOrdinaryAttack || hit.IsEquipSkill || victim == null || victim->Type != UnitType.Hero) continue;
             var fire = burning.Find(hit.Target);
             var item = fire == null ? null : frame.Find<ItemData>(*fire);
-            if (item != null) item->RestartLife(frame);
+            if (item != null) item->RestartLifetime(frame);
             else if (fire == null || !frame.Exists(*fire))
                 burning.Set(hit.Target, PassiveAbility.TryInstantiateProjectile(frame, owner, hit.Target, ProjectilePrototype));
         }

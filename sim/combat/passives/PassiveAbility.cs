@@ -45,7 +45,7 @@ public unsafe partial struct PassiveAbility
     }
 
     /// <summary>Called when an ability of the hero has fired.</summary>
-    public void OnFire(Frame frame, AbilityType type, int level)
+    public void OnAbilityFired(Frame frame, AbilityType type, int level)
     {
         switch (type, Passive.Field)
         {

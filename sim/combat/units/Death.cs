@@ -9,7 +9,7 @@ public unsafe partial struct CharacterData
     const int TowerProtection = 12, BaseProtection = 16;
 
     /// <summary>The team that benefits from this unit's death.</summary>
-    readonly int Opponent => Globals.FoesOf(TeamID);
+    readonly int Opponent => Globals.GetOpposingTeam(TeamID);
 
     /// <param name="killer">owner of the lethal effect; may no longer exist</param>
     void Die(Frame frame, EntityRef entity, EntityRef killer)

@@ -177,7 +177,7 @@ unsafe ref partial struct HealthChange
         {
             unit.ResetFamousKnifeCD = true;
             unit.IsImmuneFatalHurt = false;
-            unit.Protect(AMoment);         // against further hits in the same tick, too
+            unit.MakeInvincible(AMoment);         // against further hits in the same tick, too
             return true;
         }
         if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
@@ -200,9 +200,9 @@ unsafe ref partial struct HealthChange
         unit.IsCriticalHit = frame.Random.Next((Fp)0, 1) < stats.CriticalHitProbability.ModifiedValue;
         stats.CriticalHitProbability.Modifier = 0;
         if (!unit.IsCriticalHit) return;
-        Fp least = FpMath.Min(stats.CriticalHitEffectMin.ModifiedValue, stats.CriticalHitEffectMin.MaxValue);
-        Fp most = FpMath.Min(stats.CriticalHitEffectMax.ModifiedValue, stats.CriticalHitEffectMax.MaxValue);
-        unit.CriticalHitEffect = frame.Random.NextInclusive(least, most);
+        Fp min = FpMath.Min(stats.CriticalHitEffectMin.ModifiedValue, stats.CriticalHitEffectMin.MaxValue);
+        Fp max = FpMath.Min(stats.CriticalHitEffectMax.ModifiedValue, stats.CriticalHitEffectMax.MaxValue);
+        unit.CriticalHitEffect = frame.Random.NextInclusive(min, max);
     }
 
     /// <summary>Magic damage uses up the magic shield first, then the general one.</summary>

@@ -28,7 +28,7 @@ public unsafe partial struct CharacterData
         stats.NoCriticalHit.MaxValue = stats.NoEquipmentEffect.MaxValue = 1;
         stats.PhysicalImmunity.MaxValue = stats.MagicImmunity.MaxValue = stats.TrueImmunity.MaxValue = 1;
         stats.Shield.MaxValue = 10000;
-        stats.CDReduction.MaxValue = RuntimeConfig.MostCooldownReduction;
+        stats.CDReduction.MaxValue = RuntimeConfig.MaxCooldownReduction;
         MinSpeed = (Fp)0.75;
         if (Type == UnitType.Hero) InheritAttributeBonus(frame, slot);
     }
@@ -109,7 +109,7 @@ public unsafe partial struct CharacterData
         var player = frame.Find<PlayerData>(entity);
         if (player != null) InheritAttributeBonus(frame, player->Player.Slot);
         var inventory = frame.Find<Inventory>(entity);
-        if (inventory != null) inventory->Refit(frame, ref BaseStats);
+        if (inventory != null) inventory->RecalculateCappedStats(frame, ref BaseStats);
         new SkillObject { Target = entity, Owner = entity }.Spawn(frame, frame.Config.Lvlup);
         frame.Events.PlayCommonSfx(entity, CommonSfxType.LvlUp);
     }

@@ -25,9 +25,9 @@ public unsafe partial struct CharacterData
         {
             ref var item = ref frame.Get<ItemData>(entity);
             var shield = LentBy(frame, item, unit);
-            if (shield == null || first != null && item.Life(frame) >= soonest) continue;
+            if (shield == null || first != null && item.GetLifetime(frame) >= soonest) continue;
             first = shield;
-            soonest = item.Life(frame);
+            soonest = item.GetLifetime(frame);
         }
         return first;
     }

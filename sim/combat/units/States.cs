@@ -54,7 +54,7 @@ public partial struct CharacterData
     }
 
     /// <summary>Makes the unit invincible for at least this time.</summary>
-    public void Protect(Fp time)
+    public void MakeInvincible(Fp time)
     {
         IsInvincible = true;
         InvincibleTime = FpMath.Max(InvincibleTime, time);

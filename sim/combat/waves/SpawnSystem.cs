@@ -12,7 +12,7 @@ public sealed class SpawnSystem : GameSystem
         {
             ref var spawner = ref frame.Get<Spawner>(entity);
             spawner.Update(frame, entity);
-            isComplete &= spawner.IsCompleteSpawn || spawner.IsWild;
+            isComplete &= spawner.IsCompleteSpawn || spawner.SpawnsCreatures;
         }
         if (!isComplete) return;
 

@@ -9,7 +9,7 @@ public unsafe partial struct Spawner
     static readonly Fp Fast = (Fp)0.1, Faster = (Fp)0.2;
 
     /// <summary>Whether it spawns neutral creatures instead of minions.</summary>
-    public readonly bool IsWild => TeamID < 0;
+    public readonly bool SpawnsCreatures => TeamID < 0;
 
     public void Update(Frame frame, EntityRef entity)
     {
@@ -30,7 +30,7 @@ public unsafe partial struct Spawner
             WaveIndex++;
         }
         if (WaveIndex < waves.Count) return;
-        WaveIndex = IsWild ? waves.Count - 1 : 0;   // heroes keep growing, so creatures don't start again from the weakest
+        WaveIndex = SpawnsCreatures ? waves.Count - 1 : 0;   // heroes keep growing, so creatures don't start again from the weakest
         if (Loop) IsCompleteSpawn = true;
         else frame.Destroy(entity);
     }
@@ -38,15 +38,15 @@ public unsafe partial struct Spawner
     /// <summary>Whether the last wave of a lane is skipped: early in the match, and later on one lane at a time.</summary>
     readonly bool SkipsLastWave(Frame frame)
     {
-        if (IsWild) return false;
+        if (SpawnsCreatures) return false;
         ref var match = ref frame.Global;
-        int enemyTowers = match.Towers(Globals.FoesOf(TeamID));
+        int enemyTowers = match.Towers(Globals.GetOpposingTeam(TeamID));
         return enemyTowers >= 2 && match.GameTime <= EarlyGame || LaneType == match.TankLaneType;
     }
 
     void Spawn(Frame frame, in SpawnWave wave, FpVec2 place)
     {
-        if (!IsWild && !(frame.Config.IsSpawnMinion && frame.Config.Mode.Lanes.Contains(LaneType))) return;
+        if (!SpawnsCreatures && !(frame.Config.IsSpawnMinion && frame.Config.Mode.Lanes.Contains(LaneType))) return;
         var entity = LastSpawned = frame.Create(wave.Prototype);
         var body = frame.Find<Transform2D>(entity);
         if (body != null) body->Position = place;

@@ -17,15 +17,15 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         {
             var abilities = unit.Find<Abilities>();
             if (abilities == null || unit.Name.StartsWith("shared/")) continue;
-            if (abilities->ScheduleInterval == 0) Complain(unit, "ScheduleInterval must be at least 1", "Abilities");
+            if (abilities->ScheduleInterval == 0) ReportError(unit, "ScheduleInterval must be at least 1", "Abilities");
             bool isHero = unit.Find<CharacterData>()->Type == UnitType.Hero;
             int place = 0;
             foreach (ref var ability in unit.Open(abilities->Abilitys)) Check(unit, ref ability, place++, isHero);
             if (!isHero) continue;
             for (var type = AbilityType.Attack; type <= AbilityType.Skill_3; type++)
-                if (!Has(unit, abilities, type)) Complain(unit, $"a hero needs an ability of type {type}", "Abilities", "Abilitys");
+                if (!Has(unit, abilities, type)) ReportError(unit, $"a hero needs an ability of type {type}", "Abilities", "Abilitys");
             if (unit.Find<KCC>() is var controller && (controller == null || controller->Acceleration < 60))
-                Complain(unit, "a hero's KCC needs an Acceleration of 60, or a dash covers only part of its way", "KCC", "Acceleration");
+                ReportError(unit, "a hero's KCC needs an Acceleration of 60, or a dash covers only part of its way", "KCC", "Acceleration");
         }
     }
 
@@ -78,7 +78,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         if (!isSkill && thing.Behaviors().Any(b => b.Field == BehaviorData.DISTANCEINCREASESDAMAGE))
             At($"{thing} has DISTANCEINCREASESDAMAGE, which only works for the three skills", "ProjectilePrototype");
 
-        void At(string mend, params ReadOnlySpan<string> path) => Complain(unit, $"{type}: {mend}", ["Abilities", "Abilitys", place.ToString(), .. path]);
+        void At(string fix, params ReadOnlySpan<string> path) => ReportError(unit, $"{type}: {fix}", ["Abilities", "Abilitys", place.ToString(), .. path]);
     }
 
     static bool IsForOne(EntityPrototype thing) => thing.Behaviors().Any(b => b.Field == BehaviorData.APPLYONTOUCH
@@ -88,6 +88,6 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
     static Fp LifeOf(EntityPrototype thing) =>
         thing.Behaviors().Where(b => b.Field == BehaviorData.TIMEDDESTROY).Select(b => b.TimedDestroy.Timeout).FirstOrDefault();
 
-    void Complain(EntityPrototype prototype, string mend, params ReadOnlySpan<string> path) =>
-        data.Complain(prototypes.Where(prototype, path), $"{prototype}: {mend}");
+    void ReportError(EntityPrototype prototype, string fix, params ReadOnlySpan<string> path) =>
+        data.ReportError(prototypes.FindSource(prototype, path), $"{prototype}: {fix}");
 }

@@ -27,10 +27,10 @@ public static class ContentCheck
             new RewardCheck(data, content).Run();
             new TextCheck(data, prototypes, content).Run();
         }
-        catch (DataException fault)
+        catch (DataException exception)
         {
-            data.Complaints.Add(fault.Message);
+            data.Errors.Add(exception.Message);
         }
-        return [.. data.Complaints.Distinct()];
+        return [.. data.Errors.Distinct()];
     }
 }

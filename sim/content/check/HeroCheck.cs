@@ -11,7 +11,7 @@ sealed unsafe class HeroCheck(DataFolder data, Content content)
     public void Run()
     {
         var order = data.Read("heroes/order.json");
-        if (content.Heroes.Length < LeastHeroes) data.Complain(order, $"matches need {LeastHeroes} heroes; there are only {content.Heroes.Length}");
+        if (content.Heroes.Length < LeastHeroes) data.ReportError(order, $"matches need {LeastHeroes} heroes; there are only {content.Heroes.Length}");
         foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"));
     }
 
@@ -43,6 +43,6 @@ sealed unsafe class HeroCheck(DataFolder data, Content content)
         if (build.Count != Inventory.MAX_ITEMS) Complain($"a build needs {Inventory.MAX_ITEMS} different pieces", "Hero", "Inventory", "Preset");
         if (prototype.Find<PassiveAbility>()->Passive.Field == 0) Complain("a hero needs a passive", "Hero", "PassiveAbility");
 
-        void Complain(string mend, params ReadOnlySpan<string> path) => data.Complain(at.Find(path) ?? at, $"{hero.Folder}: {mend}");
+        void Complain(string fix, params ReadOnlySpan<string> path) => data.ReportError(at.Find(path) ?? at, $"{hero.Folder}: {fix}");
     }
 }

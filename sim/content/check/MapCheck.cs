@@ -13,13 +13,13 @@ sealed class MapCheck(DataFolder data)
         if (data.Assets.Find<LanePaths>("map/lanes") is not { Sides: [var side, _] } lanes || file["Side"] is not { } at) return;
         if (lanes.CellTargetsNPCs.Length == 0)
         {
-            data.Complain(file["Lanes"] ?? file, "the lanes need CellTargetsNPCs, a target for each column of the garden");
+            data.ReportError(file["Lanes"] ?? file, "the lanes need CellTargetsNPCs, a target for each column of the garden");
             return;
         }
-        if (side.SpawnPoints.Length < 3) data.Complain(at["SpawnPoints"] ?? at, "SpawnPoints needs a point for each of three heroes");
+        if (side.SpawnPoints.Length < 3) data.ReportError(at["SpawnPoints"] ?? at, "SpawnPoints needs a point for each of three heroes");
         if (side.TowerPoints.Length != lanes.TowerCount + 1)
         {
-            data.Complain(at["TowerPoints"] ?? at, "TowerPoints must be the palace and then each tower, from home to the front");
+            data.ReportError(at["TowerPoints"] ?? at, "TowerPoints must be the palace and then each tower, from home to the front");
             return;
         }
         CheckLane(lanes, side.CellTargetsUp, at["CellTargetsUp"] ?? at);
@@ -27,7 +27,7 @@ sealed class MapCheck(DataFolder data)
         string[] buildings = ["map/palace", "map/back_post", "map/front_post"];
         for (int i = 0; i < Math.Min(buildings.Length, side.TowerPoints.Length); i++)
             if (!lanes.Entities.Any(e => e.Team == 0 && e.Position == side.TowerPoints[i] && data.Assets.Find(e.Prototype)?.Name == buildings[i]))
-                data.Complain(at.Find("TowerPoints", i.ToString()) ?? at, $"no {buildings[i]} stands here; TowerPoints and Entities must agree");
+                data.ReportError(at.Find("TowerPoints", i.ToString()) ?? at, $"no {buildings[i]} stands here; TowerPoints and Entities must agree");
     }
 
     void CheckLane(LanePaths lanes, FpVec2[] targets, DataNode at)
@@ -35,7 +35,7 @@ sealed class MapCheck(DataFolder data)
         int columns = lanes.CellTargetsNPCs.Length;
         if (targets.Length != columns)
         {
-            data.Complain(at, $"a lane needs {columns} targets, one for each column, like CellTargetsNPCs");
+            data.ReportError(at, $"a lane needs {columns} targets, one for each column, like CellTargetsNPCs");
             return;
         }
         for (int column = 0; column < columns - 1; column++)
@@ -43,9 +43,9 @@ sealed class MapCheck(DataFolder data)
             // In a column with an enemy tower, the tower is the target until it is destroyed.
             int tower = Enumerable.Range(1, lanes.TowerCount).FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
             if (tower > 0 && targets[column].X != lanes.GetTowerPoint(1, tower).X)
-                data.Complain(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
+                data.ReportError(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
             else if (tower == 0 && lanes.VecToIndex(targets[column].X, targets[column].Y, 0) <= column)
-                data.Complain(at.Items[column], $"the target of column {column} must lie in a later column, or units stop there");
+                data.ReportError(at.Items[column], $"the target of column {column} must lie in a later column, or units stop there");
         }
     }
 
@@ -53,7 +53,7 @@ sealed class MapCheck(DataFolder data)
     void CheckNumbers(DataNode node)
     {
         if (node.IsNumber && Fp.Parse(node.Text).Raw % (Fp.RawOne / 16) != 0)
-            data.Complain(node, $"{node.Text} must be a multiple of 1/16, or the two halves differ");
+            data.ReportError(node, $"{node.Text} must be a multiple of 1/16, or the two halves differ");
         foreach (var item in node.Items) CheckNumbers(item);
         foreach (var (_, value) in node.Fields) CheckNumbers(value);
     }

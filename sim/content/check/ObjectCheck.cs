@@ -36,7 +36,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     void Check(EntityPrototype prototype, ItemData* item)
     {
         if (item->ItemLevel != -1 || item->AscriptionAbilityLevel != -1)
-            Complain(prototype, "an object's levels must start at -1, or it grows one level less; base it on shared/object", "ItemData");
+            ReportError(prototype, "an object's levels must start at -1, or it grows one level less; base it on shared/object", "ItemData");
         bool follows = false, ends = false, timed = false, touches = false, everyTick = false, single = false, bites = false;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
             switch (behavior.Field)
@@ -65,7 +65,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case BehaviorData.APPLYONTIME:
                     touches = true;
                     if (!behavior.ApplyOnTime.IsLoopApply && behavior.ApplyOnTime.TimedApply < (Fp)0.05)
-                        Complain(prototype, "TimedApply must be at least 0.05: an object touches nobody in its first ticks",
+                        ReportError(prototype, "TimedApply must be at least 0.05: an object touches nobody in its first ticks",
                             "ItemData", "BehaviorData");
                     break;
                 case BehaviorData.EJECTION:
@@ -74,15 +74,15 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
             }
         var body = prototype.Find<PhysicsCollider2D>();
         if (touches && body == null)
-            Complain(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData", "BehaviorData");
+            ReportError(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData", "BehaviorData");
         if (bites && body != null && body->Radius > ItemData.WallRadius)
-            Complain(prototype, "it needs a Radius of 0.33 at most: only its first contact counts, and it only touches walls that near",
+            ReportError(prototype, "it needs a Radius of 0.33 at most: only its first contact counts, and it only touches walls that near",
                 "PhysicsCollider2D", "Radius");
         if (item->entityCount.Field == EntityCount.MULTIENTITY && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
-            Complain(prototype, "an emitter needs at least one slot in Datas", "ItemData", "entityCount");
+            ReportError(prototype, "an emitter needs at least one slot in Datas", "ItemData", "entityCount");
         CheckEffects(prototype, item, follows && timed, everyTick, single, ref ends);
         if (!ends && !endless.Contains(prototype.Id) && !IsPlaced(prototype))
-            Complain(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy", "ItemData", "BehaviorData");
+            ReportError(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy", "ItemData", "BehaviorData");
     }
 
     bool IsPlaced(EntityPrototype prototype) =>
@@ -137,9 +137,9 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
         if (followsForAWhile && firstDamage >= 0 && slow >= 0)
             At(slow, "an object that follows a unit and damages it loses its slow; put the slow on a separate object");
 
-        void At(int effect, string mend, params ReadOnlySpan<string> path) => Complain(prototype, mend, ["ItemData", "Active", effect.ToString(), .. path]);
+        void At(int effect, string fix, params ReadOnlySpan<string> path) => ReportError(prototype, fix, ["ItemData", "Active", effect.ToString(), .. path]);
     }
 
-    void Complain(EntityPrototype prototype, string mend, params ReadOnlySpan<string> path) =>
-        data.Complain(prototypes.Where(prototype, path), $"{prototype}: {mend}");
+    void ReportError(EntityPrototype prototype, string fix, params ReadOnlySpan<string> path) =>
+        data.ReportError(prototypes.FindSource(prototype, path), $"{prototype}: {fix}");
 }

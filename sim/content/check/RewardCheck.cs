@@ -16,7 +16,7 @@ sealed class RewardCheck(DataFolder data, Content content)
         var season = data.Read("online/season.json");
         foreach (var skin in (DataNode[])[season["skin"] ?? season, .. season["skins"]?.Items ?? []])
             if (!content.Heroes.Any(hero => hero.Skins.Index().Any(own => skin.Text == $"{hero.HeroName}_{own.Index + 1}")))
-                data.Complain(skin, $"there is no \"{skin.Text}\"; a season's skin is written as \"HERO_1\"");
+                data.ReportError(skin, $"there is no \"{skin.Text}\"; a season's skin is written as \"HERO_1\"");
         foreach (string track in (string[])["ordinary", "elite"]) CheckTrack(season[track] ?? season, isElite: track == "elite");
     }
 
@@ -25,27 +25,27 @@ sealed class RewardCheck(DataFolder data, Content content)
         foreach (var task in tasks["challenges"]?.Items ?? [])
         {
             foreach (var (name, value) in task.Fields)
-                if (!value.IsText) data.Complain(value, $"{name} must be text, even if it is a number");
+                if (!value.IsText) data.ReportError(value, $"{name} must be text, even if it is a number");
             if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"]))
-                data.Complain(task, "maxProgress and rewardAmount must be numbers above 0");
-            if (task["rewardId"]?.Text is not ("coin" or "voucher")) data.Complain(task, "rewardId must be \"coin\" or \"voucher\"");
+                data.ReportError(task, "maxProgress and rewardAmount must be numbers above 0");
+            if (task["rewardId"]?.Text is not ("coin" or "voucher")) data.ReportError(task, "rewardId must be \"coin\" or \"voucher\"");
         }
     }
 
     void CheckTrack(DataNode track, bool isElite)
     {
-        if (track.Items.Count != Levels) data.Complain(track, $"a season needs {Levels} levels");
+        if (track.Items.Count != Levels) data.ReportError(track, $"a season needs {Levels} levels");
         for (int i = 0; i < track.Items.Count; i++)
         {
             var reward = track.Items[i];
-            if (reward["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture)) data.Complain(reward, $"this is the reward of level {i + 1}");
-            if (!rewards.Contains(reward["rewardType"]?.Text)) data.Complain(reward, $"rewardType must be one of {string.Join(", ", rewards)}");
+            if (reward["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture)) data.ReportError(reward, $"this is the reward of level {i + 1}");
+            if (!rewards.Contains(reward["rewardType"]?.Text)) data.ReportError(reward, $"rewardType must be one of {string.Join(", ", rewards)}");
             if (!IsCount(reward["rewardCount"]))
-                data.Complain(reward, "a level without a reward could be claimed for nothing; rewardCount must be above 0");
+                data.ReportError(reward, "a level without a reward could be claimed for nothing; rewardCount must be above 0");
             if (reward["isElite"]?.Text != (isElite ? "true" : "false"))
-                data.Complain(reward, "isElite must be true in the elite list, and only there");
+                data.ReportError(reward, "isElite must be true in the elite list, and only there");
             if (reward["rewardType"]?.Text == "heroChest" && !(isElite && i == 0))
-                data.Complain(reward, "only the first elite level can have the hero chest");
+                data.ReportError(reward, "only the first elite level can have the hero chest");
         }
     }
 

@@ -20,37 +20,38 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         ReadTable("texts/screens.tsv");
         ReadTable("texts/pethome.tsv");
         foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
-            foreach (string text in (string[])[mode.Name, .. mode.Gate is { } gate ? (string[])[gate.Refusal, gate.Name] : []])
+            foreach (string text in (string[])[mode.Name, .. mode.CreditRequirement is { } gate ? (string[])[gate.Refusal, gate.Name] : []])
                 if (!terms.Contains(text))
-                    data.Complaints.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
+                    data.Errors.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");
             ReadTable($"heroes/{hero.Folder}/words.tsv", at);
-            Need(at["HeroName"] ?? at, hero.HeroName);
-            for (int i = 0; i < hero.Skins.Length; i++) Need(at["Skins"]!.Items[i], hero.Skins[i].Name);
-            for (int i = 0; i < hero.Skills.Length; i++) Need(at["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
+            RequireText(at["HeroName"] ?? at, hero.HeroName);
+            for (int i = 0; i < hero.Skins.Length; i++) RequireText(at["Skins"]!.Items[i], hero.Skins[i].Name);
+            for (int i = 0; i < hero.Skills.Length; i++) RequireText(at["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
         }
         foreach (var unit in data.Assets.All<EntityPrototype>())
-            if (unit.Note("Name") is { Length: > 0 } name) Need(prototypes.Where(unit, "Name"), name);
-        foreach (var (_, at) in data.Read("equipment/heirlooms.json").Fields) Need(at, at["Name"]?.Text ?? "");
-        foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? []) Need(task, task["name"]?.Text ?? "");
+            if (unit.Note("Name") is { Length: > 0 } name) RequireText(prototypes.FindSource(unit, "Name"), name);
+        foreach (var (_, at) in data.Read("equipment/heirlooms.json").Fields) RequireText(at, at["Name"]?.Text ?? "");
+        foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? []) RequireText(task, task["name"]?.Text ?? "");
         foreach (var pack in data.Read("emoticons.json").Items)
-            foreach (var named in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []]) Need(named, named["name"]?.Text ?? "");
-        foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"]) NeedAll(data.Read(table));
+            foreach (var named in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []]) RequireText(named, named["name"]?.Text ?? "");
+        foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"]) RequireTexts(data.Read(table));
         var skills = data.Read("equipment/skills.json");
         foreach (var (_, at) in data.Read("equipment/commodities.json").Fields)
         {
             string name = at["Name"]?.Text ?? "";
-            Need(at, name);
+            RequireText(at, name);
             foreach (var skill in at["EquipSkills"]?.Items ?? [])
-                if (skills[skill.Text]?["Passive"]?.Text is { } passive) Need(at, passive, terms.Contains(passive + "描述") ? passive : name + passive + "描述");
+                if (skills[skill.Text]?["Passive"]?.Text is { } passive)
+                    RequireText(at, passive, terms.Contains(passive + "描述") ? passive : name + passive + "描述");
         }
     }
 
     void ReadTable(string path, DataNode? askedBy = null)
     {
-        if (askedBy != null && !data.Need(askedBy, path)) return;
+        if (askedBy != null && !data.RequireFile(askedBy, path)) return;
         int number = 0;
         foreach (string line in File.ReadLines(Path.Combine(data.Root, path)))
         {
@@ -64,7 +65,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2]) && !cells[5].Split(" = ")[0].Contains(SameWord))
                 Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if other languages use the English word, too");
 
-            void Complain(string mend) => data.Complaints.Add($"data/{path}:{number}: {mend}");
+            void Complain(string fix) => data.Errors.Add($"data/{path}:{number}: {fix}");
         }
     }
 
@@ -78,17 +79,17 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     private static partial Regex Word();
 
     /// <summary>Checks all Chinese texts in the pet home's data, because all of them are displayed.</summary>
-    void NeedAll(DataNode at)
+    void RequireTexts(DataNode at)
     {
-        if (at.IsText && at.Text.Any(static letter => letter > 0x2E80)) Need(at, at.Text);
-        foreach (var (_, value) in at.Fields) NeedAll(value);
-        foreach (var item in at.Items) NeedAll(item);
+        if (at.IsText && at.Text.Any(static letter => letter > 0x2E80)) RequireText(at, at.Text);
+        foreach (var (_, value) in at.Fields) RequireTexts(value);
+        foreach (var item in at.Items) RequireTexts(item);
     }
 
-    void Need(DataNode at, params ReadOnlySpan<string> names)
+    void RequireText(DataNode at, params ReadOnlySpan<string> names)
     {
         foreach (string name in names)
             if (!terms.Contains(name))
-                data.Complain(at, $"no row in {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
+                data.ReportError(at, $"no row in {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
     }
 }

@@ -47,7 +47,7 @@ public sealed class LogTests : IDisposable
         DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-06-01T00:00:01Z");
         for (int i = 0; i < 2; i++) log.LogMessage("tomorrow", "", LogKind.Message);
         Assert.Equal(3, Read("Log_2024_06_01.txt").Split("tomorrow").Length);
-        Log.Heard += static (_, _) => throw new ObjectDisposedException("a listener");
+        Log.LineLogged += static (_, _) => throw new ObjectDisposedException("a listener");
         Log.Message("still here");
     }
 

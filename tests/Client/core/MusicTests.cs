@@ -21,7 +21,7 @@ public sealed class MusicTests : IDisposable
     {
         var source = music.audioSource;
         var clip = source.Clip;
-        Wait.Here(() =>
+        Wait.BlockUntil(() =>
         {
             test.Run(.1f);
             return source.Clip != clip;

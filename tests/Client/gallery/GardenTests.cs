@@ -14,7 +14,7 @@ public sealed class GardenTests
         var scene = test.App.Scenes.All[^1];
         Assert.Equal(6, scene.Root.FindAll<Widget>("plainBar").Count);
         var (camera, world) = (TopDownCameraControllerRoom.Instance!, ((GameScene)scene).World);
-        world.Center = world.Inside(default);
+        world.Center = world.ClampCenter(default);
         var start = world.Center;
         test.Run(.1f, .05f);
         Assert.NotEqual(start, world.Center);

@@ -20,12 +20,12 @@ public sealed class PanelSceneTests
     public void Every_screen_fits_every_window_in_all_states_and_languages(string language)
     {
         using var test = new TestScene();
-        var check = new ScreenFaults(test.App);
+        var check = new LayoutCheck(test.App);
         var errors = new List<string>();
         test.App.Texts.Language = language;
         foreach (string screen in test.App.Screens.Names)
         {
-            var table = new ScreenTable(DataPath.Of("screens"), screen);
+            var table = new ScreenTable(DataPath.Combine("screens"), screen);
             foreach (string? state in table.States.Prepend(null))
             {
                 var drawn = table.Tree(state);
@@ -42,7 +42,7 @@ public sealed class PanelSceneTests
     static void MakeButtons(Node node, JsonObject drawn)
     {
         if (drawn["tap"] != null) ((Widget)node).Clicked += static () => { };
-        if (drawn["kids"] is JsonArray kids) foreach (var (kid, own) in node.Kids.Zip(kids)) MakeButtons(kid, own!.AsObject());
+        if (drawn["kids"] is JsonArray kids) foreach (var (child, own) in node.Children.Zip(kids)) MakeButtons(child, own!.AsObject());
     }
 
     /// <summary>
@@ -59,21 +59,21 @@ public sealed class PanelSceneTests
 
     /// <summary>The panels of a match in a row, because they share one match for as long as it lasts. Choosing a hero needs another one.</summary>
     static readonly string[] tables =
-        [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
+        [.. Panel.Tables.OrderBy(static table => Panel.CreateFor(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
 
     static void Visit(Sample kind, string language) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
-        test.App.Browse = static _ => { };
+        test.App.OpenWebPage = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, kind);
-        var check = new ScreenFaults(test.App) { Written = [.. account.Written] };
+        var check = new LayoutCheck(test.App) { Written = [.. account.Written] };
         var errors = new List<string>();
         string where = "";
         void OnLogged(LogKind kind, string text) { if (kind == LogKind.Error) errors.Add($"{where}: {text}"); }
-        Log.Heard += OnLogged;
+        Log.LineLogged += OnLogged;
         test.App.Texts.Language = language;
         await Watch(test, check, new MainMenu(), error => errors.Add($"home, {language}, {error}"));
-        await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language),
+        await Watch(test, check, LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language),
             error => errors.Add($"match, {language}, {error}"));
         foreach (string table in tables)
             await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", error => errors.Add($"{where}, {error}"));
@@ -81,7 +81,7 @@ public sealed class PanelSceneTests
     });
 
     /// <summary>Checks the home screen, or a match with all its controls.</summary>
-    static async Task Watch(TestScene test, ScreenFaults check, Scene scene, Action<string> report)
+    static async Task Watch(TestScene test, LayoutCheck check, Scene scene, Action<string> report)
     {
         test.App.Scenes.Load(scene);
         for (int i = 0; i < 30; i++) await Pass(test);
@@ -89,18 +89,18 @@ public sealed class PanelSceneTests
         await Escape(test, scene, report);
     }
 
-    static async Task TapThrough(TestScene test, ScreenFaults check, string table, Action<string> setStep, Action<string> report)
+    static async Task TapThrough(TestScene test, LayoutCheck check, string table, Action<string> setStep, Action<string> report)
     {
         setStep("open");
         var scene = test.App.Scenes.All[^1];
-        var panel = scene is GameScene ? Panel.In(scene, table) : null;
+        var panel = scene is GameScene ? Panel.FindOrNull(scene, table) : null;
         if (panel != null) PanelScene.Open(panel);
-        else test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
+        else test.App.Scenes.Load(scene = PanelScene.Of(Panel.CreateFor(table)!));
         for (int i = 0; panel is not { IsOpen: true }; i++)
         {
             Assert.True(i < 1000, table + " never opens");
             await Pass(test);
-            panel = Panel.In(scene, table);
+            panel = Panel.FindOrNull(scene, table);
         }
         var tapped = new HashSet<Node>();
         Look();
@@ -121,7 +121,7 @@ public sealed class PanelSceneTests
         void Look()
         {
             test.Run(.8f, .1f);                          // until everything has slid into place
-            foreach (var layer in scene.Root.Kids.SkipWhile(layer => layer != panel.Widgets).ToArray())
+            foreach (var layer in scene.Root.Children.SkipWhile(layer => layer != panel.Widgets).ToArray())
                 foreach (string error in check.Of(layer)) report(error);
             panel.Widgets.ToFront();                     // so that windows above the panel don't hide its buttons
         }
@@ -131,12 +131,12 @@ public sealed class PanelSceneTests
     static Widget? Next(Stage stage, Node node, HashSet<Node> tapped)
     {
         if (!node.Visible) return null;
-        stage.Lay();
-        if (node is Widget { IsButton: true, IsActive: true } button && stage.Root.Hit(button.Place.Middle) is { } hit
+        stage.UpdateLayout();
+        if (node is Widget { IsButton: true, IsActive: true } button && stage.Root.HitTest(button.Bounds.Middle) is { } hit
             && IsIn(hit, button) && tapped.Add(button))
             return button;
-        foreach (var kid in node is ScrollList ? node.Kids.Take(1) : node.Kids)
-            if (Next(stage, kid, tapped) is { } found) return found;
+        foreach (var child in node is ScrollList ? node.Children.Take(1) : node.Children)
+            if (Next(stage, child, tapped) is { } found) return found;
         return null;
     }
 
@@ -169,10 +169,10 @@ public sealed class PanelSceneTests
     {
         do
         {
-            await Wait.Until(static () => Cloud.Connection.Unanswered == 0, pause: 1);
+            await Wait.Until(static () => Cloud.Connection.PendingRequests == 0, pause: 1);
             test.Run(.3f, .05f);
             await Task.Yield();
         }
-        while (Cloud.Connection.Unanswered > 0);
+        while (Cloud.Connection.PendingRequests > 0);
     }
 }

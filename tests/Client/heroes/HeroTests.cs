@@ -14,40 +14,40 @@ public sealed class HeroTests
     static UserManager Player => UserManager.Instance;
     static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
 
-    static async Task SignIn(Device device, TestScene test) => Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
+    static async Task SignIn(TestDevice device, TestScene test) => Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
 
     /// <summary>Returns the visible widgets that say what the player can do with the hero.</summary>
     static string Offered(Scene scene) =>
         string.Join(' ', ((string[])["unlockHeroObj", "wearBtn", "wearedTxt", "skinDescribe"]).Where(
-            id => Panel.Of<HeroDetails>(scene).Widgets.Find(id).Visible));
+            id => Panel.GetOrCreate<HeroDetails>(scene).Widgets.Find(id).Visible));
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Hero_and_skin_are_bought_worn_and_still_there_after_the_next_sign_in(bool isBadRoad) => Device.Run(async device =>
+    public void Hero_and_skin_are_bought_worn_and_still_there_after_the_next_sign_in(bool isUnreliable) => TestDevice.Run(async device =>
     {
         using var test = new TestScene();
         await SignIn(device, test);
-        await device.Have((Account account) => account.coin = 2000);
-        await Cloud.Connection.Ask(new BuyOnTrial("Product4"));
+        await device.GivePlayer((Account account) => account.coin = 2000);
+        await Cloud.Connection.Request(new BuyInTestShop("Product4"));
         await TapCloud.Instance.CollectPaid();
         int vouchers = Player.Voucher;
 
-        Panel.Of<HeroView>(test.Scene).Open();
+        Panel.GetOrCreate<HeroView>(test.Scene).Open();
         test.Run(.5f, .05f);
-        var page = Panel.Of<HeroDetails>(test.Scene);
-        page.Show(Hero("小胖"), Panel.Of<HeroView>(test.Scene));
+        var page = Panel.GetOrCreate<HeroDetails>(test.Scene);
+        page.Show(Hero("小胖"), Panel.GetOrCreate<HeroView>(test.Scene));
         test.Run(.5f, .05f);
         Assert.Equal("unlockHeroObj", Offered(test.Scene));
         test.App.Stage.Tap("unlockHeroBtn");
         test.Run(.3f, .05f);
         test.App.Stage.Tap("coinBtn");
-        await device.Until(() => Wardrobe.Has(Hero("小胖")));
+        await device.Until(() => HeroCollection.Owns(Hero("小胖")));
         await device.Until(() => Offered(test.Scene) == "wearedTxt");
 
-        page.Show(Hero("圣女"), Panel.Of<HeroView>(test.Scene));
-        test.App.Stage.Lay();
-        test.App.Stage.Tap(page.Widgets.Find("heroSkinContent").Kids.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
+        page.Show(Hero("圣女"), Panel.GetOrCreate<HeroView>(test.Scene));
+        test.App.Stage.UpdateLayout();
+        test.App.Stage.Tap(page.Widgets.Find("heroSkinContent").Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
         test.Run(.5f, .05f);
         Assert.Equal("unlockHeroObj", Offered(test.Scene));
         test.App.Stage.Tap("unlockHeroBtn");
@@ -57,28 +57,29 @@ public sealed class HeroTests
         test.App.Stage.Tap("wearBtn");
         Assert.Equal("wearedTxt", Offered(test.Scene));
         page.Close();
-        Assert.True(Panel.Of<HeroView>(test.Scene).IsOpen);
+        Assert.True(Panel.GetOrCreate<HeroView>(test.Scene).IsOpen);
 
-        await TapDataStorage.Instance.Settled();
-        await device.SignIn.Out();
+        await TapDataStorage.Instance.WaitForWrites();
+        await device.SignIn.SignOut();
         await SignIn(device, test);
-        Assert.Equal((2000 - 1888, vouchers - 388, 1, true), (Player.Coin, Player.Voucher, Wardrobe.Worn(Hero("圣女")), Wardrobe.Has(Hero("小胖"))));
-    }, isBadRoad);
+        Assert.Equal((2000 - 1888, vouchers - 388, 1, true),
+            (Player.Coin, Player.Voucher, HeroCollection.GetSelectedSkin(Hero("圣女")), HeroCollection.Owns(Hero("小胖"))));
+    }, isUnreliable);
 
     [Fact]
-    public void Player_without_vouchers_buys_some_and_the_skin_with_them() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
+    public void Player_without_vouchers_buys_some_and_the_skin_with_them() => PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
     {
-        var (device, hero) = (till.Device, Hero("圣女"));
-        var page = Panel.Of<HeroDetails>(device.Screen.Scene);
+        var (device, hero) = (tester.Device, Hero("圣女"));
+        var page = Panel.GetOrCreate<HeroDetails>(device.Screen.Scene);
         page.Show(hero);
         device.Screen.Run(.5f, .05f);
-        device.Screen.App.Stage.Tap(page.Widgets.Find("heroSkinContent").Kids.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
+        device.Screen.App.Stage.Tap(page.Widgets.Find("heroSkinContent").Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
         foreach (string button in (string[])["unlockHeroBtn", "voucherBtn", "moneyBtn"])
         {
             device.Screen.Run(.5f, .05f);
             device.Tap(button);
         }
-        await device.Until(() => Wardrobe.Has(hero, 1));
+        await device.Until(() => HeroCollection.Owns(hero, 1));
         Assert.Equal(420 - 388, Player.Voucher);
     });
 
@@ -110,8 +111,8 @@ public sealed class HeroTests
         using var test = new TestScene();
         Player.skinSelectedIndex["圣女"] = stored;
         Player.unlockSkin["圣女_" + stored] = isOwned;
-        Assert.Equal(worn, Wardrobe.Worn(Hero("圣女")));
-        Panel.Of<HeroDetails>(test.Scene).Show(Hero("圣女"));
+        Assert.Equal(worn, HeroCollection.GetSelectedSkin(Hero("圣女")));
+        Panel.GetOrCreate<HeroDetails>(test.Scene).Show(Hero("圣女"));
         test.Run(.5f, .05f);
     }
 }

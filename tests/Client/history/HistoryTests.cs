@@ -20,9 +20,9 @@ public sealed class HistoryTests
     /// <summary>Adds a match to the history. Some have invalid data, as from an old version.</summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
-        string match = await server.Give("", FinishedMatch.Class,
+        string match = await server.Give("", MatchHistoryDetails.Class,
             new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
-        await server.Give(Own.ObjectId, PlayedMatch.Class, new()
+        await server.Give(Own.ObjectId, MatchHistoryEntry.Class, new()
         {
             ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id,
             ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
@@ -31,7 +31,7 @@ public sealed class HistoryTests
     }
 
     [Fact]
-    public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() => Device.Play(async device =>
+    public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() => TestDevice.Play(async device =>
     {
         string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
             foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
@@ -41,22 +41,22 @@ public sealed class HistoryTests
         device.Show(new MainMenu());
         device.Tap("Player");
         device.Screen.Run(.5f, .05f);
-        device.Screen.App.Stage.Tap(Panel.Of<PlayerView>(device.Screen.App.Scenes.All[^1]).Widgets.Find("toggle1"));
-        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        device.Screen.App.Stage.Tap(Panel.GetOrCreate<PlayerView>(device.Screen.App.Scenes.All[^1]).Widgets.Find("toggle1"));
+        var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         var rows = history.Widgets.Find<ScrollList>("parent");
-        await device.Until(() => rows.Count == 3 && rows.Kids.Count > 2);
-        Assert.Equal("3 / 1 / 7", rows.Kids[0].Find<Widget>("kdaTxt").Text);
+        await device.Until(() => rows.Count == 3 && rows.Children.Count > 2);
+        Assert.Equal("3 / 1 / 7", rows.Children[0].Find<Widget>("kdaTxt").Text);
 
         // The newest match is at the top.
-        device.Screen.App.Stage.Tap(rows.Kids[0]);
+        device.Screen.App.Stage.Tap(rows.Children[0]);
         await device.Until(() => Says(device.Screen.App.Scenes.All[^1].Root, "暂无详细信息"));
         Assert.False(device.IsShown("FinishView"));
         Assert.Equal(3, rows.Count);
         foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
         {
-            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Kids[row].Find("detailBtn"));          // an impatient player taps twice
+            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));          // an impatient player taps twice
             await device.Until(() => device.IsShown("FinishView"));
-            var numbers = Panel.Of<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
+            var numbers = Panel.GetOrCreate<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
             Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " " + numbers.Find<Widget>("totalKillRed").Text);
             Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots can't become friends
             foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
@@ -71,38 +71,39 @@ public sealed class HistoryTests
             Assert.Equal(("900", "35.6%"), (damage.Find<Widget>("num").Text, damage.Find<Widget>("percentage").Text));
             device.Tap("backLobbyBtn");
             device.Screen.Run(.1f, .05f);
-            Assert.Equal((true, false), (history.IsOpen, numbers.Parent!.Kids.Any(static page => page.IsShown && page.Component<FinishView>() != null)));
+            Assert.Equal((true, false), (history.IsOpen, numbers.Parent!.Children.Any(static page => page.IsShown && page.GetComponent<FinishView>() != null)));
         }
 
-        static bool Says(Node node, string text) => node.IsShown && (node is Widget widget && widget.Text == text || node.Kids.Any(kid => Says(kid, text)));
+        static bool Says(Node node, string text) =>
+            node.IsShown && (node is Widget widget && widget.Text == text || node.Children.Any(child => Says(child, text)));
     });
 
     [Fact]
-    public void Privacy_of_the_match_history_is_the_same_on_all_devices() => Device.Play(async device =>
+    public void Privacy_of_the_match_history_is_the_same_on_all_devices() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         history.Show(Own.ObjectId);
         device.Tap("hideRecordToggle");
         var (somebody, _) = await device.Server.Enter();
-        await device.Until(async () => await somebody.Ask(new FindRows(new Search(Permissions.Class).Where("userId", Own.ObjectId))) is [var row]
-            && new Row(row).As<Permissions>().hideRecord);
+        await device.Until(async () => await somebody.Request(new FindRows(new RowQuery(PrivacySettings.Class).Where("userId", Own.ObjectId))) is [var row]
+            && new Row(row).As<PrivacySettings>().hideRecord);
         var shown = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", shown.Look);
-        await device.Have<Permissions>(static own => own.hideRecord = false);               // as if another device had changed it
+        await device.GivePlayer<PrivacySettings>(static own => own.hideRecord = false);               // as if another device had changed it
         await device.Until(() => shown.Look == "toggle_off");
     });
 
     [Fact]
-    public void Match_history_ignores_a_late_answer_for_another_player() => Device.Play(async device =>
+    public void Match_history_ignores_a_late_answer_for_another_player() => TestDevice.Play(async device =>
     {
         await Play(device.Server, "12/7", "", "");
         device.Show(new MainMenu());
-        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         var (late, isAsked) = (new TaskCompletionSource(), false);
         device.Delay = request =>
         {
-            if (!request.Body.GetRawText().Contains(Own.ObjectId) || !request.Body.GetRawText().Contains(PlayedMatch.Class)) return Task.CompletedTask;
+            if (!request.Body.GetRawText().Contains(Own.ObjectId) || !request.Body.GetRawText().Contains(MatchHistoryEntry.Class)) return Task.CompletedTask;
             isAsked = true;
             return late.Task;
         };

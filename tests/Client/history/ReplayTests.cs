@@ -18,7 +18,7 @@ public sealed class ReplayTests : IDisposable
     {
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
         UserManager.Instance.ObjectId = "own";
-        Log.Heard += (kind, text) => { if (kind == LogKind.Error) errors.Add(text); };
+        Log.LineLogged += (kind, text) => { if (kind == LogKind.Error) errors.Add(text); };
     }
 
     public void Dispose()
@@ -32,7 +32,7 @@ public sealed class ReplayTests : IDisposable
     /// <summary>Plays for some seconds and leaves twice, as impatient players do. Returns the last tick and its checksum.</summary>
     (int Tick, ulong Sum) PlayAndLeave(float seconds)
     {
-        test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
+        test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
         test.Run(seconds, Frame);
         var match = MatchSimulation.Session!;
         match.SendRecord(0, LocalMatch.Player(GameData.Heroes[3], 1, "a+b"));
@@ -50,7 +50,7 @@ public sealed class ReplayTests : IDisposable
     [InlineData(true, 1)]
     public void Closing_the_window_saves_a_replay_only_if_the_match_is_over(bool isOver, int kept)
     {
-        test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.Solo, 0, seed: 5));
+        test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.Solo, 0, seed: 5));
         test.Run(10, Frame);
         if (isOver) MatchSimulation.Send(new SurrenderCommand { IsSurrender = true });
         test.Run(1, Frame);
@@ -64,7 +64,7 @@ public sealed class ReplayTests : IDisposable
     public void Match_that_the_server_ends_early_is_saved_as_a_replay()
     {
         using var match = new TwoClients(otherTeam: 0);
-        ((UnsteadyLink)((RelaySession)MatchSimulation.Session!).Link).Lost = "an update";
+        ((SimulatedLink)((RelaySession)MatchSimulation.Session!).Link).DisconnectReason = "an update";
         match.Run(.1f);
         Assert.Single(Kept);
     }
@@ -76,7 +76,7 @@ public sealed class ReplayTests : IDisposable
         for (int number = 0; number < 60; number++) Directory.CreateDirectory(NameOf(number));
         string others = Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, "mine")).FullName;
         PlayAndLeave(20);
-        string[] left = ReplayDataManager.Films;
+        string[] left = ReplayDataManager.Replays;
         Assert.Equal((50, NameOf(59), NameOf(11), true), (left.Length, left[1], left[^1], Directory.Exists(others)));
     }
 
@@ -104,7 +104,7 @@ public sealed class ReplayTests : IDisposable
         test.App.Stage.Tap("speedDropdown");
         Assert.Equal(30, Ticks(1), 2.0);
 
-        var view = test.App.Scenes.All[^1].Root.ComponentBelow<ReplayControlView>()!;
+        var view = test.App.Scenes.All[^1].Root.GetComponentInChildren<ReplayControlView>()!;
         double had = replay.Progress;
         view.OnSliderChanged(.1f);
         test.Run(Frame, Frame);
@@ -131,14 +131,14 @@ public sealed class ReplayTests : IDisposable
             Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, name));
         foreach (string file in (string[])["replay.json", "db.json"])
             File.WriteAllText(Path.Combine(ReplayDataManager.folderPath, "1798064817850", file), "{ \"x\": \"y\" }");
-        var view = Panel.Of<ReplayView>(test.Scene);
+        var view = Panel.GetOrCreate<ReplayView>(test.Scene);
         view.Open();
         test.Run(.5f, .05f);
         var rows = view.Widgets.Find<ScrollList>("content");
         string At(long seconds) => DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
-        Assert.Equal([At(1798064817), At(1798064757)], rows.Kids.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text));
+        Assert.Equal([At(1798064817), At(1798064757)], rows.Children.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text));
         foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath)) Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));
-        test.App.Stage.Tap(rows.Kids[0].Find("deleteBtn"));
+        test.App.Stage.Tap(rows.Children[0].Find("deleteBtn"));
         test.Run(.1f, .05f);
         Assert.Equal((1, 4), (rows.Count, Kept.Length));
     }

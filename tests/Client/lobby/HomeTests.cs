@@ -19,39 +19,39 @@ public sealed class HomeTests
     [InlineData("abcdefghijklmnopq😺😺", "abcdefghijklmnopq😺")]
     [InlineData(null, "")]
     public void Player_name_is_truncated_at_its_maximum_width_and_never_within_a_character(string? typed, string kept) =>
-        Assert.Equal(kept, PlayerName.Cut(typed));
+        Assert.Equal(kept, PlayerName.Truncate(typed));
 
     [Fact]
-    public void Friend_request_is_repeated_after_a_rate_limit_and_shows_when_a_list_is_full() => Device.Play(async device =>
+    public void Friend_request_is_repeated_after_a_rate_limit_and_shows_when_a_list_is_full() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         var (mimi, user) = await device.Server.Enter();
         int asked = 0;
         device.Delay = question => question.Name == nameof(AskFriendship) && asked++ < 3
-            ? throw new CloudException(asked < 3 ? Refused.TooOften : Refused.TooLarge, "no") : Task.CompletedTask;
+            ? throw new CloudException(asked < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no") : Task.CompletedTask;
         TapFriendsAPI.Instance.AddFriend(user.Id);
-        await device.Until(() => device.HasRead(Reason.TooMuch));
-        await device.Until(() => device.HasRead(Reason.IsFull));
+        await device.Until(() => device.HasRead(ErrorTexts.TooMuch));
+        await device.Until(() => device.HasRead(ErrorTexts.IsFull));
         TapFriendsAPI.Instance.AddFriend(user.Id);
-        await device.Until(async () => (await mimi.Ask(new ListFriendRequests(0, 9))).Length == 1);
+        await device.Until(async () => (await mimi.Request(new ListFriendRequests(0, 9))).Length == 1);
     });
 
     [Fact]
-    public void Empty_seat_in_the_team_room_opens_the_friends_page_for_players_without_friends() => Device.Play(async device =>
+    public void Empty_seat_in_the_team_room_opens_the_friends_page_for_players_without_friends() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         var scene = device.Screen.App.Scenes.All[^1];
-        var room = Panel.Of<RoomView>(scene);
+        var room = Panel.GetOrCreate<RoomView>(scene);
         room.Open();
         await device.Until(() => room.IsOpen);
         device.Screen.Run(.5f, .05f);
-        var friends = Panel.Of<Velmora.Client.Social.FriendsView>(scene);
+        var friends = Panel.GetOrCreate<Velmora.Client.Social.FriendsView>(scene);
         device.Screen.App.Stage.Tap(room.Widgets.Find("player2").Find("invite"));
         Assert.True(friends.IsOpen);
     });
 
     [Fact]
-    public void Shop_opens_after_a_double_tap_while_the_account_is_being_loaded() => Device.Run(async device =>
+    public void Shop_opens_after_a_double_tap_while_the_account_is_being_loaded() => TestDevice.Run(async device =>
     {
         var comes = new TaskCompletionSource();
         device.Delay = _ => comes.Task;
@@ -62,18 +62,18 @@ public sealed class HomeTests
         device.Tap("shopBtn");
         comes.SetResult();
         Assert.True(await record);
-        await device.Until(() => Panel.In(home, "shop") is { IsOpen: true });
+        await device.Until(() => Panel.FindOrNull(home, "shop") is { IsOpen: true });
     });
 
     [Fact]
-    public void Settings_lead_to_the_languages_and_to_the_controls_and_back() => Device.Play(async device =>
+    public void Settings_lead_to_the_languages_and_to_the_controls_and_back() => TestDevice.Play(async device =>
     {
         var home = new MainMenu();
         device.Show(home);
         device.Screen.Run(.5f, .05f);
         device.Tap("settings");
         device.Screen.Run(.5f, .05f);
-        device.Screen.App.Stage.Tap(home.Root.Component<SettingView>()!.Widgets.Find("language"));
+        device.Screen.App.Stage.Tap(home.Root.GetComponent<SettingView>()!.Widgets.Find("language"));
         device.Screen.Run(.1f, .05f);
         Assert.True(home.Root.Find("LanguageView").IsShown);
         device.Screen.App.Stage.Tap(home.Root.Find("LanguageView").Find("close"));
@@ -87,21 +87,21 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Match_search_without_enough_credit_shows_how_much_is_needed() => Device.Play(async device =>
+    public void Match_search_without_enough_credit_shows_how_much_is_needed() => TestDevice.Play(async device =>
     {
-        await device.Have((Credit credit) => credit.creditScore = 50);
+        await device.GivePlayer((Credit credit) => credit.creditScore = 50);
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Matching);
         await device.Until(() => device.HasRead("信誉分小于60分，无法进行匹配"));
     });
 
     [Fact]
-    public void Home_screen_follows_changes_of_credit_and_monthly_card() => Device.Play(async device =>
+    public void Home_screen_follows_changes_of_credit_and_monthly_card() => TestDevice.Play(async device =>
     {
-        await device.Have((MonthlyCard card) => card.endTime = DateTimeUtil.GetBeiJingTime().Date.AddDays(3));
+        await device.GivePlayer((MonthlyCard card) => card.endTime = DateTimeUtil.GetBeiJingTime().Date.AddDays(3));
         device.Show(new MainMenu());
         await Reads(days: "3", credit: "100");
-        await device.Have((Credit credit) => credit.creditScore = 70);
+        await device.GivePlayer((Credit credit) => credit.creditScore = 70);
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
         await Reads(days: "2", credit: "82");
 
@@ -112,9 +112,9 @@ public sealed class HomeTests
     [Theory]
     [InlineData(Sim.MatchModeType.Practice)]
     [InlineData(Sim.MatchModeType.NoviceGuidance)]
-    public void Practice_and_tutorial_start_without_a_server(Sim.MatchModeType mode) => Device.Run(async device =>
+    public void Practice_and_tutorial_start_without_a_server(Sim.MatchModeType mode) => TestDevice.Run(async device =>
     {
-        device.IsCutOff = true;
+        device.IsOffline = true;
         Assert.False(await device.Enter());
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)mode);
@@ -122,21 +122,21 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void News_can_be_read_without_a_server() => Device.Run(async device =>
+    public void News_can_be_read_without_a_server() => TestDevice.Run(async device =>
     {
-        device.IsCutOff = true;
+        device.IsOffline = true;
         Assert.False(await device.Enter());
         var home = new MainMenu();
         device.Show(home);
-        await device.Until(() => PopUpUI.Of(home).IsShown);
-        device.Screen.App.Stage.Tap(PopUpUI.Of(home).Node.Find("confirmLabel"));
+        await device.Until(() => PopUpUI.GetOrCreate(home).IsShown);
+        device.Screen.App.Stage.Tap(PopUpUI.GetOrCreate(home).Node.Find("confirmLabel"));
         device.Tap("moreBtn");
         device.Tap("news");
         Assert.True(device.IsShown("notice"));
     });
 
     [Fact]
-    public void Team_chat_leaves_a_rejected_message_in_the_field() => Device.Play(async device =>
+    public void Team_chat_leaves_a_rejected_message_in_the_field() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Matching);
@@ -151,13 +151,13 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Home_screens_are_garbage_collected_after_they_were_closed() => Device.Play(async device =>
+    public void Home_screens_are_garbage_collected_after_they_were_closed() => TestDevice.Play(async device =>
     {
         var left = new List<WeakReference>();
         for (int i = 0; i < 5; i++)
         {
             Visit(device, left);
-            await device.Until(static () => Cloud.Connection.Unanswered == 0);
+            await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         }
         await device.Until(() =>
         {
@@ -166,48 +166,48 @@ public sealed class HomeTests
         });
     });
 
-    static void Visit(Device device, List<WeakReference> left)
+    static void Visit(TestDevice device, List<WeakReference> left)
     {
         var home = new MainMenu();
         left.Add(new(home));
         device.Show(home);
         device.Tap("play");
         device.Screen.Run(.3f, .05f);
-        Panel.In(home, "modes")!.Close();
+        Panel.FindOrNull(home, "modes")!.Close();
         device.Screen.Run(.3f, .05f);
     }
 
     [Fact]
-    public void Invitations_must_be_valid_and_ended_friendships_disappear_on_both_sides() => Device.Play(async device =>
+    public void Invitations_must_be_valid_and_ended_friendships_disappear_on_both_sides() => TestDevice.Play(async device =>
     {
         var (friend, who) = await device.Befriend();
         (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // the player comes from the tutorial match
         device.Show(new MainMenu());
-        await device.Until(() => device.Screen.App.Stage.Root.Seek("chatBtn") != null && LoginManager.Record.IsCompleted);
-        Task Tell(string key, string value) => friend.Ask(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
+        await device.Until(() => device.Screen.App.Stage.Root.FindOrNull("chatBtn") != null && LoginManager.PlayerLoaded.IsCompleted);
+        Task Tell(string key, string value) => friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
 
         foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99",
             $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"])
             await Tell("inviteable", nonsense);
         await Tell("declined", Own.ObjectId);
         await device.Until(() => device.HasRead("现在来不了"));
-        Assert.Null(device.Screen.App.Stage.Root.Seek("invitation"));
+        Assert.Null(device.Screen.App.Stage.Root.FindOrNull("invitation"));
         await Tell("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
-        await Wait.Until(async () => (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence?.GetValueOrDefault("declined") == who.Id);
+        await Wait.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single().RichPresence?.GetValueOrDefault("declined") == who.Id);
 
-        Panel.Of(device.Screen.App.Scenes.All[0], "friends")!.Open();
+        Panel.GetOrCreate(device.Screen.App.Scenes.All[0], "friends")!.Open();
         await Tell("delete", Own.ObjectId);
         await device.Until(() => Own.friendInfos.Count == 0);
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Ask(new AskFriendship(Id: Own.ObjectId));
+        await stranger.Request(new AskFriendship(Id: Own.ObjectId));
         await device.Until(() => device.IsShown("friendsRequestRedDot"));
-        Assert.Empty(await friend.Ask(new ListFriends(0, 100)));
+        Assert.Empty(await friend.Request(new ListFriends(0, 100)));
     });
 
     [Fact]
-    public void Friend_request_that_came_while_the_client_was_offline_shows_the_red_dot() => Device.Play(async device =>
+    public void Friend_request_that_came_while_the_client_was_offline_shows_the_red_dot() => TestDevice.Play(async device =>
     {
         bool hasLooked = false;
         device.Answered = asked => hasLooked |= asked.Name == nameof(ListFriendRequests);
@@ -215,18 +215,18 @@ public sealed class HomeTests
         device.Show(home);
         var dot = home.Root.Find("friendsBtn").Find("redDot");
         await device.Until(() => hasLooked);
-        Cloud.Connection.Ignore<FriendNotice>();                                        // notifications don't arrive any more
+        Cloud.Connection.Unsubscribe<FriendNotification>();                                        // notifications don't arrive any more
         var (stranger, _) = await device.Server.Enter();
-        await stranger.Ask(new AskFriendship(Id: Own.ObjectId));
+        await stranger.Request(new AskFriendship(Id: Own.ObjectId));
         Assert.False(dot.Visible);
         await device.Server.Restart();
         await device.Until(() => dot.Visible);
     });
 
     [Fact]
-    public void Renaming_is_free_once_then_costs_99_vouchers_and_others_find_the_new_name() => Device.Play(async device =>
+    public void Renaming_is_free_once_then_costs_99_vouchers_and_others_find_the_new_name() => TestDevice.Play(async device =>
     {
-        await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
+        await Cloud.Connection.Request(new BuyInTestShop("Product2"));
         await TapCloud.Instance.CollectPaid();
         int had = Own.Voucher;
         var home = new MainMenu();
@@ -236,11 +236,11 @@ public sealed class HomeTests
         var ranked = home.Root.Find<ScrollList>("friendStateContent");
         await device.Until(() => ranked.Count == 1);
         var (_, other) = await device.Server.Enter();
-        await device.Server.Grant(Account.Class, other.Id, new { userName = "Taken", userId = other.Id });
+        await device.Server.InsertRow(Account.Class, other.Id, new { userName = "Taken", userId = other.Id });
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
         {
             await Rename(refused);
-            Assert.Equal((before, true, true), (Own.UserName, NewNameView.Of(home).IsShown, device.Screen.App.Keys.IsTyping));
+            Assert.Equal((before, true, true), (Own.UserName, NewNameView.GetOrCreate(home).IsShown, device.Screen.App.Keys.IsTyping));
             device.Tap("nameCancel");
         }
         foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
@@ -249,23 +249,23 @@ public sealed class HomeTests
             await Rename(name);
             device.Tap("confirmLabel");
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);
-            await TapDataStorage.Instance.Settled();
+            await TapDataStorage.Instance.WaitForWrites();
             Assert.Equal(had -= costs, await TapDataStorage.Instance.GetVoucher());
             FriendRecord[] found = [];
             await Wait.Until(async () => (found = (await TapFriendsAPI.Instance.SearchUserByName(name))!).Length > 0);
             Assert.Equal(Own.ObjectId, Assert.Single(found).User.Id);
             device.Screen.Run(.1f, .05f);
         }
-        device.Screen.App.Stage.Tap(ranked.Kids[0]);
-        await device.Until(() => Panel.Of<PlayerDetails>(home).Widgets.Find<Widget>("cardNameTxt").Text == "Tom");
+        device.Screen.App.Stage.Tap(ranked.Children[0]);
+        await device.Until(() => Panel.GetOrCreate<PlayerDetails>(home).Widgets.Find<Widget>("cardNameTxt").Text == "Tom");
         Panel.CloseAll(home);
 
         // The client exits as soon as the player has paid. They get the name anyway.
-        device.Ends = static request => request == nameof(Rules.Rename) ? true : null;
+        device.ExitsAt = static request => request == nameof(Rules.Rename) ? true : null;
         await Rename("Pinky");
         device.Tap("confirmLabel");
-        await device.Until(() => device.IsCutOff);
-        device.BeginAnew();
+        await device.Until(() => device.IsOffline);
+        device.RestoreConnection();
         Row? account = null;
         // the server may still be busy with it
         await Wait.Until(async () => (account = await TapDataStorage.Instance.GetUserData())?.As<Account>().userName == "Pinky");

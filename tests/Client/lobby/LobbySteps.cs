@@ -19,34 +19,34 @@ static class LobbySteps
     public static UserManager Own => UserManager.Instance;
     public static MenuManager Menu => MenuManager.Instance!;
     public static GameLobby Game => GameLobby.Instance;
-    public static string? Here => Game.Guide.Room?.Name;
+    public static string? Here => Game.Navigator.Room?.Name;
 
     /// <summary>Opens the home screen for a player who may meet others.</summary>
-    public static async Task Open(Device device, int level = MatchLevel.Highest, int played = Countless)
+    public static async Task Open(TestDevice device, int level = MatchLevel.MaxLevel, int played = Countless)
     {
         Own.isCompletedNoviceGuidance = true;
-        await device.Have((PlayerRank rank) => rank.level = HighestRank);
-        await device.Have(Battles.Class, Experience(level, played));
+        await device.GivePlayer((PlayerRank rank) => rank.level = HighestRank);
+        await device.GivePlayer(MatchStatistics.Class, Experience(level, played));
         device.Show(new MainMenu());
-        LineBand.ShowIn(device.Screen.App);
+        ConnectionBanner.ShowIn(device.Screen.App);
     }
 
     public static Fields Experience(int level, int played) =>
         new() { ["matchData"] = new Dictionary<string, int> { ["totalField"] = played, ["level"] = level } };
 
     /// <summary>Signs in a friend and invites them to the player's team room, which they enter.</summary>
-    public static async Task<Mate> Call(Device device, int played = Countless)
+    public static async Task<TestFriend> InviteFriend(TestDevice device, int played = Countless)
     {
-        var friend = await Mate.Come(device, played);
-        var home = Game.Guide.Room!;
-        Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(Seeking.Join, home.Name))).Code);
-        home.SetProperties(new() { { InRoom.Invited, [friend.Id] } });
-        await device.Until(() => friend.IsLetInto(home.Name));
+        var friend = await TestFriend.SignInFriend(device, played);
+        var home = Game.Navigator.Room!;
+        Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, home.Name))).Code);
+        home.SetProperties(new() { { RoomProperties.Invited, [friend.Id] } });
+        await device.Until(() => friend.CanEnter(home.Name));
         return friend;
     }
 
     /// <summary>Opens the player's team room, from where a search can begin, and returns its name.</summary>
-    public static async Task<string> Gather(Device device, int played = Countless)
+    public static async Task<string> Gather(TestDevice device, int played = Countless)
     {
         await Open(device, played: played);
         Menu.PlayGame((int)MatchModeType.Matching);
@@ -56,10 +56,10 @@ static class LobbySteps
     }
 
     /// <summary>Starts to enter the open room of another player, and returns that player.</summary>
-    public static async Task<Mate> JoinSomebody(Device device)
+    public static async Task<TestFriend> JoinSomebody(TestDevice device)
     {
         await Open(device);
-        var host = await Mate.Come(device);
+        var host = await TestFriend.SignInFriend(device);
         await host.OpenRoom("open");
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
@@ -68,22 +68,22 @@ static class LobbySteps
     }
 
     /// <summary>Starts a search with a friend, who has found its room like any other player.</summary>
-    public static async Task<(string Home, string Search, Mate Friend)> Search(Device device)
+    public static async Task<(string Home, string Search, TestFriend Friend)> Search(TestDevice device)
     {
         string home = await Gather(device);
-        var friend = await Call(device);
+        var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         Menu.Team.OnStartMatching();
         await device.Until(() => Menu.isMatching && Here != null && Here != home);
         Assert.Equal(Here, (await friend.Search(home)).Name);
-        await device.Until(static () => Game.Guide.Room?.PlayerCount == 2);
+        await device.Until(static () => Game.Navigator.Room?.PlayerCount == 2);
         return (home, Here!, friend);
     }
 
     public static void ChooseLanguage(App app) => app.Scenes.Load(new LoginScene());
 
-    public static void SeeAgain(App app)
+    public static void OpenReplay(App app)
     {
         var old = new Relay(new MatchRules());
         for (int tick = 0; tick < 900; tick++) old.Close();

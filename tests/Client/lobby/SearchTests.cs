@@ -15,19 +15,19 @@ public sealed class SearchTests
     public void Three_wins_in_a_row_lift_the_level_and_nothing_lowers_it(int played, int level, int row, bool isWon, int newLevel, int newRow)
     {
         var statistics = new MatchData { totalField = played, level = level, winRepeatedly = row };
-        MatchLevel.Count(statistics, isWon);
+        MatchLevel.AddMatch(statistics, isWon);
         Assert.Equal((newLevel, newRow, 1), (statistics.level, statistics.winRepeatedly, isWon ? statistics.win : statistics.fail));
     }
 
     [Fact]
-    public void Who_waits_reads_how_many_players_are_about_by_now() => Device.Play(async device =>
+    public void Who_waits_reads_how_many_players_are_about_by_now() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)MatchModeType.AIMatching);
         await device.Until(() => device.IsShown("tipTxt_0"));
         await device.Until(() =>
         {
-            ((IRoomListener)GameLobby.Instance).OnLobbyStatisticsUpdate([new("", SearchRoom.FewInLobby + 1, 1)]);
+            ((IRoomListener)GameLobby.Instance).OnLobbyStatisticsUpdate([new("", SearchProgress.MaxHiddenPlayerCount + 1, 1)]);
             return device.Screen.App.Stage.Root.Find<Widget>("tipTxt_0").Text.EndsWith("151", StringComparison.Ordinal);
         });
     });
@@ -37,11 +37,11 @@ public sealed class SearchTests
     public void A_team_waits_for_those_who_may_still_come()
     {
         var team = GameLobby.Instance.Team;
-        team.ComeFrom("match", ["ben", "a friend of his", "lily"], late: ["lily"]);
+        team.SetPreviousRoom("match", ["ben", "a friend of his", "lily"], late: ["lily"]);
         FoundPlayer ben = new("ben", true, "match"), gone = new("a friend of his", true, "");
-        team.Found([ben, gone]);
+        team.OnPlayersFound([ben, gone]);
         Assert.Equal(["ben", "a friend of his"], team.previousMatchAllPlayerInfos);
-        for (int i = 0; i < 5; i++) team.Found([ben, gone]);
+        for (int i = 0; i < 5; i++) team.OnPlayersFound([ben, gone]);
         Assert.Equal(["ben"], team.previousMatchAllPlayerInfos);
     }
 
@@ -50,8 +50,8 @@ public sealed class SearchTests
     public void Who_was_at_home_waits_for_nobody_of_his_last_room()
     {
         var lobby = GameLobby.Instance;
-        lobby.Take(new Goes(new LobbyState.Team(MatchModeType.Matching, "room")));
-        lobby.Team.ComeFrom("match", ["ben"], late: []);
+        lobby.Handle(new PlaceChosen(new LobbyState.Team(MatchModeType.Matching, "room")));
+        lobby.Team.SetPreviousRoom("match", ["ben"], late: []);
         lobby.GoHome();
         Assert.Empty(lobby.Team.previousMatchAllPlayerInfos);
     }
@@ -68,7 +68,8 @@ public sealed class SearchTests
         foreach (string player in (string[])["mia", "ben"])
         {
             own.ObjectId = player;
-            new Guide(() => MatchOf(player), null!, null!, null!) { Here = new(MatchOf(player).Place, "room of " + player) }.Keep(test.App.Preferences,
+            new RoomNavigator(() => MatchOf(player), null!, null!,
+                null!) { Here = new(MatchOf(player).DestinationKey, "room of " + player) }.Save(test.App.Preferences,
                 MatchOf(player));
         }
         GameLobby.Instance.Open(test.App);
@@ -76,12 +77,12 @@ public sealed class SearchTests
         {
             own.ObjectId = player;
             test.Run(11, step: .5f);
-            var (state, here) = Guide.Recall(test.App.Preferences)!.Value;
+            var (state, here) = RoomNavigator.Recall(test.App.Preferences)!.Value;
             Assert.Equal("room of " + player, here.Room);
             Assert.Equal([player, "lily"], ((LobbyState.Match)state).Party!.All);
         }
         own.ObjectId = "somebody new";
-        Assert.Null(Guide.Recall(test.App.Preferences));
+        Assert.Null(RoomNavigator.Recall(test.App.Preferences));
 
         static LobbyState.Match MatchOf(string player) => new(MatchModeType.Matching, "search of " + player, new("home", [player, "lily"], player), Side: 0);
     }

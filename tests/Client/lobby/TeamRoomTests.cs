@@ -12,7 +12,7 @@ namespace Velmora.Client.Tests.Lobby;
 public sealed class TeamRoomTests
 {
     [Fact]
-    public void Search_ends_for_both_friends_when_one_cancels_and_they_return_to_their_room() => Device.Play(async device =>
+    public void Search_ends_for_both_friends_when_one_cancels_and_they_return_to_their_room() => TestDevice.Play(async device =>
     {
         var (home, room, friend) = await Search(device);
         await friend.Leave(room);
@@ -22,17 +22,17 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Invitation_ends_when_the_friend_has_come_or_hasnt_responded_for_long() => Device.Play(async device =>
+    public void Invitation_ends_when_the_friend_has_come_or_hasnt_responded_for_long() => TestDevice.Play(async device =>
     {
-        var (road, user) = await device.Befriend();
-        await road.Ask(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
-        var friend = new Mate(road, user);
+        var (connection, user) = await device.Befriend();
+        await connection.Request(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+        var friend = new TestFriend(connection, user);
         string room = await Gather(device);
-        async Task<bool> IsCalled() => (await road.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
+        async Task<bool> IsCalled() => (await connection.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
         // On a slow server, the invitation may expire before the friend receives it. Then the friend is invited again.
         Task Invite() => device.Until(() =>
         {
-            if (!Menu.Team.HasCalled(user.Id) && TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known) Menu.Team.Invite(known);
+            if (!Menu.Team.HasInvited(user.Id) && TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known) Menu.Team.Invite(known);
             return IsCalled();
         });
 
@@ -40,40 +40,40 @@ public sealed class TeamRoomTests
         device.Screen.Run(31, 1);
         await device.Until(async () => !await IsCalled());
         await Invite();
-        await device.Until(() => friend.IsLetInto(room));
+        await device.Until(() => friend.CanEnter(room));
         await device.Until(async () => !await IsCalled());
         await friend.Leave(room);
-        await road.Ask(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+        await connection.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
     });
 
     /// <summary>Two seats are free, and the player doesn't know which friends have time.</summary>
     [Fact]
-    public void Four_friends_can_be_invited_at_once() => Device.Play(async device =>
+    public void Four_friends_can_be_invited_at_once() => TestDevice.Play(async device =>
     {
         (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
         string room = await Gather(device);
         Call();
-        Assert.All(friends, static friend => Assert.True(Menu.Team.HasCalled(friend.User.Id)));
+        Assert.All(friends, static friend => Assert.True(Menu.Team.HasInvited(friend.User.Id)));
         await device.Until(async () =>
         {
             Call();                                                 // on a slow server, the invitations may have expired by now
-            var said = (await friends[0].Road.Ask(new ListFriends(0, 1))).Single().RichPresence;
+            var said = (await friends[0].Road.Request(new ListFriends(0, 1))).Single().RichPresence;
             return Array.TrueForAll(friends, friend => Invitation.Read(said).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
         });
 
         void Call()
         {
             foreach (var (_, user) in friends)
-                if (!Menu.Team.HasCalled(user.Id)) Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
+                if (!Menu.Team.HasInvited(user.Id)) Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
         }
     });
 
     [Fact]
-    public void Search_ends_at_once_if_a_friend_goes_home_as_it_begins() => Device.Play(async device =>
+    public void Search_ends_at_once_if_a_friend_goes_home_as_it_begins() => TestDevice.Play(async device =>
     {
         string home = await Gather(device);
-        var friend = await Call(device);
+        var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         var gone = new TaskCompletionSource();
         device.Delay = asked => asked.Name == nameof(SeekRoom) ? gone.Task : Task.CompletedTask;
@@ -86,23 +86,23 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Signing_out_during_a_search_tells_the_friends_who_continue_without_the_player() => Device.Play(async device =>
+    public void Signing_out_during_a_search_tells_the_friends_who_continue_without_the_player() => TestDevice.Play(async device =>
     {
         var (_, room, friend) = await Search(device);
         string me = Own.ObjectId;
         device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500) : Task.CompletedTask;         // clock: the connection is slow
         bool isSaid = false;
         device.Answered = asked => isSaid |= asked.Name == nameof(LeaveRoom);
-        await LoginManager.Instance!.Leave();
+        await LoginManager.Instance!.SignOut();
         Assert.True(isSaid, "the player was signed out before the friends were told");
-        await device.Until(() => friend.HasHeard(room, has => has.Get(InRoom.Stopped).Contains(me)));
+        await device.Until(() => friend.HasReceived(room, has => has.Get(RoomProperties.SearchLeavers).Contains(me)));
     });
 
     [Fact]
-    public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() => Device.Play(async device =>
+    public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() => TestDevice.Play(async device =>
     {
         string home = await Gather(device, played: 0);
-        var friend = await Call(device, played: 0);
+        var friend = await InviteFriend(device, played: 0);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         await device.Until(() => Menu.isMatching && Here != null && Here != home);
@@ -119,75 +119,77 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Accepting_an_invitation_closes_everything_but_the_friends_room() => Device.Play(async device =>
+    public void Accepting_an_invitation_closes_everything_but_the_friends_room() => TestDevice.Play(async device =>
     {
         await Open(device);
-        var (road, user) = await device.Befriend();
-        await new Mate(road, user).Enter(Seeking.Create, "theirs", new(3));
+        var (connection, user) = await device.Befriend();
+        await new TestFriend(connection, user).Enter(JoinMethod.Create, "theirs", new(3));
         var scene = device.Screen.App.Scenes.All[0];
-        scene.Root.Component<NoticeView>()?.ShowNotice();
-        Panel.Of(scene, "gear")!.Open();
-        SelectionHero.Of(scene, static _ => { }).ChangeActive();
-        device.Screen.App.Stage.Root.ComponentBelow<LanguageView>()!.OnChangeActive();
-        PopUpUI.Of(scene).ShowPopUp("", "?", "yes", "no");
-        NewNameView.Of(scene).Show("", "code", static _ => { });
-        await road.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"theirs/{Own.ObjectId}/0" }));
+        scene.Root.GetComponent<NoticeView>()?.ShowNotice();
+        Panel.GetOrCreate(scene, "gear")!.Open();
+        SelectionHero.GetOrCreate(scene, static _ => { }).ChangeActive();
+        device.Screen.App.Stage.Root.GetComponentInChildren<LanguageView>()!.OnChangeActive();
+        PopUpUI.GetOrCreate(scene).ShowPopUp("", "?", "yes", "no");
+        NewNameView.GetOrCreate(scene).Show("", "code", static _ => { });
+        await connection.Request(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"theirs/{Own.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
         await device.Until(static () => Here == "theirs");
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/team.json"], Seen());
-        Panel.In(scene, "team")!.Close();
-        Panel.In(scene, "modes")!.Close();                                          // one step back from each page
+        Panel.FindOrNull(scene, "team")!.Close();
+        Panel.FindOrNull(scene, "modes")!.Close();                                          // one step back from each page
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/menu.json"], Seen());
 
         string[] Seen() =>
-            [.. scene.Root.Kids.Where(static kid => kid.Visible && kid.Name is not ("" or "messages")).Select(static kid => kid.Table ?? kid.Name)];
+            [.. scene.Root.Children.Where(static child => child.Visible && child.Name is not ("" or "messages"))
+                .Select(static child => child.SourceFile ?? child.Name)];
     });
 
     /// <summary>A friend's invitation arrives while the player is opening a room.</summary>
     [Fact]
-    public void Team_room_opens_below_the_invitation_of_a_friend() => Device.Play(async device =>
+    public void Team_room_opens_below_the_invitation_of_a_friend() => TestDevice.Play(async device =>
     {
         await Open(device);
-        var (road, _) = await device.Befriend();
-        await road.Ask(new SetPresence(true, new() { [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+        var (connection, _) = await device.Befriend();
+        await connection.Request(new SetPresence(true, new() { [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));       // fails if the room covers the dialog
-        await device.Until(async () => (await road.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
+        await device.Until(async () => (await connection.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
     });
 
     [Fact]
-    public void Team_room_has_seats_for_two_friends_who_enter_at_the_same_moment() => Device.Play(async device =>
+    public void Team_room_has_seats_for_two_friends_who_enter_at_the_same_moment() => TestDevice.Play(async device =>
     {
         await Gather(device);
-        await Task.WhenAll(Call(device), Call(device));
+        await Task.WhenAll(InviteFriend(device), InviteFriend(device));
         await device.Until(static () => Menu.Team.Seats.Select(static seat => seat?.UserId).Distinct().Count(static id => id != null) == 3);
     });
 
     /// <summary>Another player has opened a room and invites this one.</summary>
     [Fact]
-    public void Invitation_to_a_room_that_has_moved_on_shows_what_has_happened() => Device.Play(async device =>
+    public void Invitation_to_a_room_that_has_moved_on_shows_what_has_happened() => TestDevice.Play(async device =>
     {
         await Open(device);
-        var host = await Mate.Come(device);
+        var host = await TestFriend.SignInFriend(device);
         string me = Own.ObjectId;
         var cases = new (Properties? Room, string? Reads, Func<bool> Then)[]
         {
             (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
-            (new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [host.Id] } }, "该房间已开始匹配", IsHome),
-            (new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [host.Id, me] }, { InRoom.Leader, host.Id } }, "开始匹配了", static () => Menu.isMatching),
-            (new() { { InRoom.SentOut, [host.Id, me] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
-            (new() { { InRoom.HasBegun, true } }, "该房间已开始游戏", IsHome),
+            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始匹配", IsHome),
+            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id, me] }, { RoomProperties.SearchLeader, host.Id } },
+                "开始匹配了", static () => Menu.isMatching),
+            (new() { { RoomProperties.KickedPlayers, [host.Id, me] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
+            (new() { { RoomProperties.HasStarted, true } }, "该房间已开始游戏", IsHome),
             (null, "该房间已解散", IsHome)
         };
         for (int i = 0; i < cases.Length; i++)
         {
             var (room, words, then) = cases[i];
-            if (room != null) await host.Enter(Seeking.Create, "room" + i, new(3) { Properties = room });
+            if (room != null) await host.Enter(JoinMethod.Create, "room" + i, new(3) { Properties = room });
             Menu.Follow("room" + i, MatchModeType.Matching);
             await device.Until(() => (words == null || device.HasRead(words)) && then());
             Game.GoHome();
@@ -195,6 +197,6 @@ public sealed class TeamRoomTests
             if (room != null) await host.Leave("room" + i);
         }
 
-        static bool IsHome() => Menu.IsAtHome && Game.Guide.Here == null;
+        static bool IsHome() => Menu.IsAtHome && Game.Navigator.Here == null;
     });
 }

@@ -8,26 +8,26 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class TwoDevicesTests
 {
-    /// <param name="isDeafTo">the request that gets no response; if it is AskSeat, the device learns of the match only as the next one begins</param>
+    /// <param name="unansweredRequest">the request that gets no response; if it is AskSeat, the device learns of the match only as the next one begins</param>
     [Theory]
-    [InlineData(""), InlineData(nameof(AskSeat))]
-    public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string isDeafTo) => Device.Play(async device =>
+    [InlineData(""), InlineData(nameof(GetCurrentMatch))]
+    public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string unansweredRequest) => TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         string match = ServerMatch.IdOf(RunningMatches.Current);
-        await device.Beside(async other =>
+        await device.RunOtherClient(async other =>
         {
             await Open(other);
             foreach (string answer in (string[])["cancelLabel", "confirmLabel"])
             {
-                Assert.Equal(match, await Cloud.Connection.Ask(new AskSeat()));
-                other.IsDeafTo = isDeafTo;
+                Assert.Equal(match, await Cloud.Connection.Request(new GetCurrentMatch()));
+                other.UnansweredRequest = unansweredRequest;
                 Menu.AIMatchPlay();
                 await other.Press(answer);
-                other.IsDeafTo = null;
-                await other.Until(static () => Menu.IsAtHome && Game.Guide.Here == null || RunningMatches.Current != null);
+                other.UnansweredRequest = null;
+                await other.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null || RunningMatches.Current != null);
             }
             await other.Until(static () => RunningMatches.Current != null);
         }, isSame: true);
@@ -35,22 +35,22 @@ public sealed class TwoDevicesTests
     });
 
     [Fact]
-    public void A_match_that_the_player_has_left_is_no_longer_theirs_on_any_device() => Device.Play(async device =>
+    public void A_match_that_the_player_has_left_is_no_longer_theirs_on_any_device() => TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         GameManager.Leave(device.Screen.App);
-        await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
-        Assert.Equal("", await Cloud.Connection.Ask(new AskSeat()));
+        await device.Until(static () => Outbox.Instance.Pending.Count == 0);
+        Assert.Equal("", await Cloud.Connection.Request(new GetCurrentMatch()));
     });
 
     [Fact]
-    public void Starting_a_match_shows_that_the_client_waits_for_the_server() => Device.Play(async device =>
+    public void Starting_a_match_shows_that_the_client_waits_for_the_server() => TestDevice.Play(async device =>
     {
         await Open(device);
         var silence = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(AskSeat) ? silence.Task : Task.CompletedTask;
+        device.Delay = asked => asked.Name == nameof(GetCurrentMatch) ? silence.Task : Task.CompletedTask;
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("waiting"));
         silence.SetResult();

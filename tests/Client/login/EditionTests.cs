@@ -20,14 +20,14 @@ public sealed class EditionTests
         public Action<int, string>? Hear;
         public readonly List<string> Calls = [];
         public int AgeRange { get; set; } = 18;
-        public void Init(StoreTerms store, Action<int, string> hear) => Hear = hear;
+        public void Init(StorePlatformSettings store, Action<int, string> hear) => Hear = hear;
         public void Startup(string userId) => Calls.Add(userId);
         public void EnterGame() => Calls.Add("enter");
         public void LeaveGame() => Calls.Add("leave");
         public void Exit() => Calls.Add("exit");
     }
 
-    static void In(Edition edition, Func<Device, Task> play) => Device.Run(async device =>
+    static void In(Edition edition, Func<TestDevice, Task> play) => TestDevice.Run(async device =>
     {
         Cloud.Edition = edition;
         await device.Server.Restart(edition);
@@ -37,12 +37,12 @@ public sealed class EditionTests
         await play(device);
     });
 
-    static async Task GoHome(Device device)
+    static async Task GoHome(TestDevice device)
     {
         await device.Until(() => device.IsShown("startButton"));
         device.Tap("startButton");
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
-        Assert.True(await LoginManager.Record);
+        Assert.True(await LoginManager.PlayerLoaded);
         Assert.NotEmpty(Own.userDataObjectId);
     }
 
@@ -54,7 +54,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Edition_with_a_server_address_connects_to_that_server() => Device.Run(async device =>
+    public void Edition_with_a_server_address_connects_to_that_server() => TestDevice.Run(async device =>
     {
         Cloud.Edition = shipped with { Server = device.Server.Address.Authority };
         Cloud.Open(null, Task.CompletedTask);
@@ -67,10 +67,10 @@ public sealed class EditionTests
         await GoHome(device);
         Assert.Equal((true, 100000), (Own.isTestUsers, Own.Coin));
         string tester = Own.ObjectId, cat = Own.herosPrice.Keys.First();
-        await device.Have<Account>(account => account.unlockHero.Remove(cat));       // a hero that has been added to the shop since the last visit
-        Assert.True(await LoginManager.Instance!.Again());
+        await device.GivePlayer<Account>(account => account.unlockHero.Remove(cat));       // a hero that has been added to the shop since the last visit
+        Assert.True(await LoginManager.Instance!.TryAgain());
         Assert.True(Own.unlockHero[cat]);
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         Assert.False(await device.SignIn.Resume());                          // other builds don't use the testers' account
         Assert.True(await device.SignIn.Resume(isTestUser: true));
         Assert.Equal(tester, Own.ObjectId);
@@ -118,9 +118,9 @@ public sealed class EditionTests
             kit.Hear!(PlayTime.MayPlay, "");
             await GoHome(device);
             Assert.Equal([Own.ObjectId], about);
-            var record = LoginManager.Record;
+            var record = LoginManager.PlayerLoaded;
             kit.Hear(PlayTime.MayPlay, "");                                  // the service repeats its decision during the game
-            Assert.Same(record, LoginManager.Record);
+            Assert.Same(record, LoginManager.PlayerLoaded);
             Assert.Equal(["biscuit", "mittens"], (await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2))!.Select(static friend => friend.Name));
             Assert.Equal("pepper", Assert.Single((await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2))!).Name);
 
@@ -138,10 +138,10 @@ public sealed class EditionTests
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("tapLogin"));
-        device.Delay = static _ => throw new CloudException(Refused.Outdated, "no");
+        device.Delay = static _ => throw new CloudException(CloudError.Outdated, "no");
         device.Tap("tapLogin");
-        var said = PopUpUI.Of(device.Screen.App.Scenes.All[^1]);
-        await device.Until(() => said.IsShown && said.Node.Find<Widget>("message").Text == Reason.Outdated);
+        var said = PopUpUI.GetOrCreate(device.Screen.App.Scenes.All[^1]);
+        await device.Until(() => said.IsShown && said.Node.Find<Widget>("message").Text == ErrorTexts.Outdated);
     });
 
     [Fact]
@@ -178,7 +178,7 @@ public sealed class EditionTests
         await device.Until(() => device.IsShown("tapLogin") && Own.FixedRegion != "");
         Own.FixedRegion = "";
         device.Screen.App.Preferences.Delete("last-fixedRegion");
-        device.IsDeafTo = "AskRegions";
+        device.UnansweredRequest = "AskRegions";
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("tapLogin"));
         device.Tap("tapLogin");
@@ -198,15 +198,15 @@ public sealed class EditionTests
     [InlineData("9.0", "", "请更新到最新版本\n新版本请向这个服务器的主人要")]
     [InlineData("9.0", "https://cats.example/new", "请更新到最新版本")]
     [InlineData(null, "", "请连接网络，如网络正常则该版本已停止测试")]
-    public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? least, string page, string why) =>
+    public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? least, string page, string reason) =>
         In(least == null ? global : global with { LeastVersion = least, UpdatePage = page }, async device =>
     {
-        if (least == null) device.IsDeafTo = nameof(VerifyVersion);
+        if (least == null) device.UnansweredRequest = nameof(VerifyVersion);
         string opened = "";
-        device.Screen.App.Browse = address => opened = address;
+        device.Screen.App.OpenWebPage = address => opened = address;
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("message"));
-        Assert.Equal(why, device.Screen.App.Stage.Root.Find<Widget>("message").Text);
+        Assert.Equal(reason, device.Screen.App.Stage.Root.Find<Widget>("message").Text);
         Assert.False(device.IsShown("tapLogin"));
         device.Tap("confirmLabel");
         Assert.Equal((true, page), (device.Screen.App.IsClosing, opened));
@@ -229,15 +229,16 @@ public sealed class EditionTests
         called.Clear();
 
         string success = channel == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess";
-        await Publisher.Hear(device.Screen.App, success, "{ what?");
+        await Publisher.HandleMessage(device.Screen.App, success, "{ what?");
         Assert.True(device.IsShown(button));
-        await Publisher.Hear(device.Screen.App, success, """{ "userId": "a&mem_id=b#1", "token": "x+y &=%", "nickname": "橘子", "headPortraitUrl": "" }""");
+        await Publisher.HandleMessage(device.Screen.App, success,
+            """{ "userId": "a&mem_id=b#1", "token": "x+y &=%", "nickname": "橘子", "headPortraitUrl": "" }""");
         await GoHome(device);
         Assert.Equal(("橘子", true), (Own.UserName, RandomAvatarData.IsKnown(Own.Avatar)));
         Assert.Equal(channel == "oru" ? ["1", "2"] : [], called.Where(call => call.StartsWith("SyncPlayerInfoOru")).Select(call => call.Split(' ')[^1]));
 
         called.Clear();
-        await Publisher.Hear(device.Screen.App, channel == "vesk" ? "OnLogoutVesk" : "OnLogoutOru", "");
+        await Publisher.HandleMessage(device.Screen.App, channel == "vesk" ? "OnLogoutVesk" : "OnLogoutOru", "");
         await device.Until(() => device.IsShown(button));
         Assert.DoesNotContain(called, call => call.StartsWith("Logout"));
     });
@@ -248,23 +249,23 @@ public sealed class EditionTests
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("talventLogin"));
         Cloud.Edition = Cloud.Edition with { Oru = new("", 7, "another key") };
-        await Publisher.Hear(device.Screen.App, "LoginOruSuccess", """{ "userId": "a", "token": "b" }""");
+        await Publisher.HandleMessage(device.Screen.App, "LoginOruSuccess", """{ "userId": "a", "token": "b" }""");
         Assert.Equal("validate logon fail:sign", device.Screen.App.Stage.Root.Find<Widget>("message").Text);
         Assert.Equal("", Own.ObjectId);
     });
 
     [Fact]
-    public void Store_tokens_of_one_account_arent_used_for_another() => Device.Run(async device =>
+    public void Store_tokens_of_one_account_arent_used_for_another() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         string first = Own.ObjectId;
-        device.SignIn.Keep("token", "key", first);
+        device.SignIn.SaveStoreTokens("token", "key", first);
         Assert.Equal(("token", "key", first), (Own.TapAuthAccessToken, Own.TapAuthMacKey, Own.TapAuthOpenid));
-        await device.SignIn.Out();
-        await device.SignIn.Anew();
+        await device.SignIn.SignOut();
+        await device.SignIn.WithNewAccount();
         Assert.Equal("", Own.TapAuthAccessToken + Own.TapAuthMacKey + Own.TapAuthOpenid);
-        await device.SignIn.Out();
-        await device.SignIn.With("qq", new() { ["openid"] = "Somebody" });
+        await device.SignIn.SignOut();
+        await device.SignIn.WithPlatform("qq", new() { ["openid"] = "Somebody" });
         Assert.Equal("", Own.TapAuthAccessToken);
     });
 }

@@ -12,33 +12,33 @@ public sealed class LoginTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void New_account_gets_its_rows_and_keeps_them(bool isBadRoad) => Device.Play(async device =>
+    public void New_account_gets_its_rows_and_keeps_them(bool isUnreliable) => TestDevice.Play(async device =>
     {
         Assert.Equal((false, 100, 400, true), (Player.isCompletedNoviceGuidanceGame, Player.CreditScore, Player.LadderScore, Player.isRookie));
-        Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.Gear.inheritPageInfos.Select(GearPage.NameOf));
+        Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.Gear.inheritPageInfos.Select(HeirloomSets.NameOf));
         Assert.Equal(25, Player.qualifyingConfigData.Count);
         Assert.Contains(128, Player.heroVoucher.Values);
 
         await TapDataStorage.Instance.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
-        await device.Have((Account account) => account.isCompletedNoviceGuidance = true);
-        await device.Have((Account account) => account.coin = 70);
-        string who = Player.ObjectId;
-        await device.SignIn.Out();
+        await device.GivePlayer((Account account) => account.isCompletedNoviceGuidance = true);
+        await device.GivePlayer((Account account) => account.coin = 70);
+        string accountId = Player.ObjectId;
+        await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
+        Assert.Equal((accountId, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
         var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class",
-            new { who });
+            new { who = accountId });
         string[] made =
-            [Battles.Class, SeasonPass.Class, Credit.Class, Custom.Class, Gear.Class, PlayerMail.Class,
-                PetInfo.Class, Experience.Class, TodaysTasks.Class, Permissions.Class, Account.Class];
+            [MatchStatistics.Class, SeasonPass.Class, Credit.Class, PlayerSettings.Class, HeirloomInventory.Class, PlayerMail.Class,
+                PetInfo.Class, Experience.Class, DailyTaskProgress.Class, PrivacySettings.Class, Account.Class];
         Assert.Equal(made, rows);
-    }, isBadRoad);
+    }, isUnreliable);
 
     [Fact]
-    public void Gifts_and_permissions_from_an_operator_apply_at_the_next_start() => Device.Run(async device =>
+    public void Gifts_and_permissions_from_an_operator_apply_at_the_next_start() => TestDevice.Run(async device =>
     {
-        await device.Server.Operate("give", "everybody", "50", "节日", "喵");
+        await device.Server.RunCommand("give", "everybody", "50", "节日", "喵");
         for (int i = 0; i < 2; i++)
         {
             Assert.True(await device.Enter());
@@ -47,52 +47,52 @@ public sealed class LoginTests
                 mails!.Select(static mail => mail.As<PlayerMail>()).Select(static mail => $"{mail.title} {mail.rewardContent}")
                     .OrderDescending(StringComparer.Ordinal));
             Assert.Equal(i == 1, Player.isChatAdministrators);
-            await device.Server.Operate("give", Player.ShortId, "圣女_1", "给你");
-            foreach (string list in (string[])["helper", "helper"]) await device.Server.Operate(list, Player.UserName);
-            await device.SignIn.Out();
+            await device.Server.RunCommand("give", Player.ShortId, "圣女_1", "给你");
+            foreach (string list in (string[])["helper", "helper"]) await device.Server.RunCommand(list, Player.UserName);
+            await device.SignIn.SignOut();
         }
-        await device.Server.Operate("helper", Player.UserName, "no");
+        await device.Server.RunCommand("helper", Player.UserName, "no");
         Assert.True(await device.Enter());
         Assert.False(Player.isChatAdministrators);
 
-        await device.Server.Give((await device.Server.Enter()).Item2.Id, (Person person) => person.nickname = Player.UserName);
+        await device.Server.Give((await device.Server.Enter()).Item2.Id, (PlayerProfile person) => person.nickname = Player.UserName);
         foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"],
             ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])
-            await Assert.ThrowsAsync<FormatException>(() => device.Server.Operate(wrong));
+            await Assert.ThrowsAsync<FormatException>(() => device.Server.RunCommand(wrong));
     });
 
     [Fact]
-    public void Player_records_are_requested_until_they_arrive() => Device.Play(async device =>
+    public void Player_records_are_requested_until_they_arrive() => TestDevice.Play(async device =>
     {
-        await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
-        await device.Have((Account account) => account.unlockHero = new() { ["圣女"] = true });
+        await device.GivePlayer<HeirloomInventory>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
+        await device.GivePlayer((Account account) => account.unlockHero = new() { ["圣女"] = true });
         await device.Server.Give(Player.ObjectId, (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
-        await device.SignIn.Out();
-        device.Loses = nameof(ComeIn);
+        await device.SignIn.SignOut();
+        device.LosesResponseTo = nameof(ComeIn);
         Assert.True(await device.Enter());
-        Assert.Null(device.Loses);
+        Assert.Null(device.LosesResponseTo);
         Assert.Equal((3, "圣女", 3, 50), (Player.Gear.infos.Single().level, Player.unlockHero.Keys.Single(), Player.PlayerLevel, Player.PlayerXP));
         Assert.NotEmpty(Player.herosPrice);
     });
 
     [Fact]
-    public void Signing_out_while_records_are_loaded_leaves_nothing_to_the_next_player() => Device.Play(async device =>
+    public void Signing_out_while_records_are_loaded_leaves_nothing_to_the_next_player() => TestDevice.Play(async device =>
     {
-        await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
-        await device.Have((Battles battles) => (battles.totalField, battles.matchData) = (90, new() { totalField = 90 }));
+        await device.GivePlayer<HeirloomInventory>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
+        await device.GivePlayer((MatchStatistics battles) => (battles.totalField, battles.matchData) = (90, new() { totalField = 90 }));
         string first = Player.ObjectId;
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         for (int i = 0; i < 2; i++)
         {
             var late = device.Enter();
             await device.Until(() => Player.ObjectId.Length > 0);
             await Task.Delay(i * 10);               // clock: the records may or may not have arrived by now
-            await device.SignIn.Out();
-            await device.SignIn.Anew();
+            await device.SignIn.SignOut();
+            await device.SignIn.WithNewAccount();
             Assert.True(await device.Enter());
             await late;
             Assert.Equal((0, 0, 0), (Player.Gear.infos.Count, Player.totalField, Player.matchData.totalField));
-            await device.SignIn.Out();
+            await device.SignIn.SignOut();
         }
         Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first",
             new { first })).Single());
@@ -102,10 +102,10 @@ public sealed class LoginTests
     [InlineData(nameof(SignInWithKey))]
     [InlineData(nameof(OpenChat))]
     [InlineData(nameof(ComeIn))]
-    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string slow) => Device.Run(async device =>
+    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string slow) => TestDevice.Run(async device =>
     {
         var (isAsked, late) = (false, new TaskCompletionSource());
-        device.Late = answered =>
+        device.DelayResponse = answered =>
         {
             if (isAsked || answered.Name != slow && !answered.Body.GetRawText().Contains(slow)) return Task.CompletedTask;
             isAsked = true;
@@ -114,50 +114,51 @@ public sealed class LoginTests
         var first = device.Enter();
         await device.Until(() => isAsked);
         var login = LoginManager.Instance!;
-        await login.Leave();
+        await login.SignOut();
         if (slow != nameof(ComeIn)) late.SetResult();
         else
         {
-            await device.SignIn.Anew();
-            Assert.True(await login.Go());
-            TapDataStorage.Instance.Own<Person>().score = 37;
+            await device.SignIn.WithNewAccount();
+            Assert.True(await login.LoadPlayer());
+            TapDataStorage.Instance.GetOwn<PlayerProfile>().score = 37;
             late.SetResult();
         }
         await first;
         Assert.Equal(slow != nameof(ComeIn) ? ("", 400, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false),
-            (Player.ObjectId, Player.LadderScore, login.IsCutOff));
+            (Player.ObjectId, Player.LadderScore, login.HasFailed));
         Assert.Equal(Player.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
     });
 
     [Fact]
-    public void Sign_in_is_repeated_if_the_first_request_is_lost() => Device.Run(async device =>
+    public void Sign_in_is_repeated_if_the_first_request_is_lost() => TestDevice.Run(async device =>
     {
-        device.Loses = "";
+        device.LosesResponseTo = "";
         Assert.True(await device.Enter());
-        Assert.Null(device.Loses);
+        Assert.Null(device.LosesResponseTo);
     });
 
     [Fact]
-    public void Sign_in_with_a_wrong_host_name_shows_the_reason() => Device.Run(async device =>
+    public void Sign_in_with_a_wrong_host_name_shows_the_reason() => TestDevice.Run(async device =>
     {
-        device.Delay = static asked => asked.Name == nameof(SignInWithKey) ? throw new CloudException(Refused.OtherName, "no") : Task.CompletedTask;
+        device.Delay = static asked => asked.Name == nameof(SignInWithKey) ? throw new CloudException(CloudError.WrongHostName, "no") : Task.CompletedTask;
         Assert.False(await device.Enter());
         var home = new MainMenu();
         device.Show(home);
-        await device.Until(() => PopUpUI.Of(home) is { IsShown: true, Node: var question } && question.Find<Widget>("message").Text == Reason.OtherName);
+        await device.Until(() => PopUpUI.GetOrCreate(home) is { IsShown: true, Node: var question }
+            && question.Find<Widget>("message").Text == ErrorTexts.OtherName);
     });
 
     /// <summary>Many players at the same IP address came first. The player doesn't have to press anything.</summary>
     [Fact]
-    public void Sign_in_at_a_busy_server_shows_that_the_player_has_to_wait() => Device.Run(async device =>
+    public void Sign_in_at_a_busy_server_shows_that_the_player_has_to_wait() => TestDevice.Run(async device =>
     {
         bool isFull = true;
-        device.Delay = asked => isFull && asked.Name == nameof(SignInWithKey) ? throw new CloudException(Refused.TooOften, "others come first")
+        device.Delay = asked => isFull && asked.Name == nameof(SignInWithKey) ? throw new CloudException(CloudError.RateLimited, "others come first")
             : Task.CompletedTask;
         device.Show(new MainMenu());
-        LineBand.ShowIn(device.Screen.App);
+        ConnectionBanner.ShowIn(device.Screen.App);
         var entering = device.Enter();
-        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Seek("lineBand") is Widget { IsShown: true, Text: "现在人很多，马上轮到你" });
+        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindOrNull("lineBand") is Widget { IsShown: true, Text: "现在人很多，马上轮到你" });
         Assert.False(entering.IsCompleted);
         isFull = false;
         await device.Until(() => entering.IsCompleted && !device.IsShown("lineBand"));
@@ -165,9 +166,9 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void Sign_in_fails_without_a_server() => Device.Run(async device =>
+    public void Sign_in_fails_without_a_server() => TestDevice.Run(async device =>
     {
-        device.IsCutOff = true;
+        device.IsOffline = true;
         Assert.False(await device.Enter());
     });
 }

@@ -14,7 +14,7 @@ public sealed class ClipTests : IDisposable
     public void Dispose() => match.Dispose();
 
     void Trigger(AbilityType type, Fp time) =>
-        match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
+        match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
 
     [Fact]
     public void One_shot_clip_plays_until_its_time_is_over()
@@ -83,7 +83,7 @@ public sealed class ClipTests : IDisposable
     {
         match.Dispose();
         match = new("wukong");
-        match.Tell(new EventPlayCompositeAnimation
+        match.RaiseEvent(new EventPlayCompositeAnimation
             { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start, AnimationTime = (Fp)0.3 });
         match.Run(.1f);
         Assert.Equal("skill_2", Clip);
@@ -116,11 +116,11 @@ public sealed class ClipTests : IDisposable
     {
         foreach (var type in strikes)
         {
-            match.Tell(new EventStrike { Target = match.Me, Type = type });
+            match.RaiseEvent(new EventStrike { Target = match.Me, Type = type });
             match.Run(.05f);
         }
         match.Run(2);
-        Assert.Equal((0f, Vector2.One), (match.View(match.Me).Turn, match.View(match.Me).Stretch));
+        Assert.Equal((0f, Vector2.One), (match.View(match.Me).Rotation, match.View(match.Me).Stretch));
     }
 
     [Fact]
@@ -146,7 +146,7 @@ public sealed class ClipTests : IDisposable
         EntityRef tower = default;
         foreach (var e in match.Frame.With<TowerData, CharacterData>())
             if (match.Frame.Get<CharacterData>(e).Type == UnitType.Tower) tower = e;
-        match.Tell(new EventAbilityTriggered { Owner = tower, Type = AbilityType.Attack, AnimationTime = 1, FireDirection = new(1, 0) });
+        match.RaiseEvent(new EventAbilityTriggered { Owner = tower, Type = AbilityType.Attack, AnimationTime = 1, FireDirection = new(1, 0) });
         match.Frame.Get<CharacterData>(tower).BaseStats.Health.Value = 0;
         match.Run(3);
         var clip = match.View(tower).Player!;
@@ -158,7 +158,7 @@ public sealed class ClipTests : IDisposable
     public void Hero_moves_normally_when_a_stun_has_prevented_its_second_form()
     {
         using var match = new TestMatch("rongrong");
-        match.Tell(new EventPlayCompositeAnimation
+        match.RaiseEvent(new EventPlayCompositeAnimation
             { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3, AnimationTime = Fp.Half });
         match.Run(.1f);
         Assert.Equal("skill_3_start", match.View(match.Me).Player!.Sequence);

@@ -18,23 +18,23 @@ public sealed class ControlTests : IDisposable
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
         (unit.Level, unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level) = (3, 1, 1);
         match.Run(.6f);
-        match.Told("input");
+        match.TakeTrace("input");
     }
 
     Stage Stage => match.App.Stage;
 
-    Vector2 Middle(string id) => match.Scene.Root.Find(id).Place.Middle;
+    Vector2 Middle(string id) => match.Scene.Root.Find(id).Bounds.Middle;
 
-    void Touch(int finger, Phase phase, Vector2 at)
+    void Touch(int finger, TouchPhase phase, Vector2 at)
     {
-        Stage.Pointer(finger, phase, at * Stage.K);
+        Stage.Pointer(finger, phase, at * Stage.PixelsPerUnit);
         match.Run(.05f);
     }
 
     void Drag(int finger, string id, float x, float y)
     {
-        Touch(finger, Phase.Down, Middle(id));
-        Touch(finger, Phase.Move, Middle(id) + new Vector2(x, y));
+        Touch(finger, TouchPhase.Down, Middle(id));
+        Touch(finger, TouchPhase.Move, Middle(id) + new Vector2(x, y));
     }
 
     [Theory]
@@ -49,10 +49,10 @@ public sealed class ControlTests : IDisposable
             match = new(team: 1);
             match.Run(.6f);
         }
-        match.Told("input");
+        match.TakeTrace("input");
         Drag(1, "dpadInner", x, y);
-        Touch(1, Phase.Up, Middle("dpadInner"));
-        Assert.Equal(["Direction=" + direction, "-"], match.Told("input"));
+        Touch(1, TouchPhase.Up, Middle("dpadInner"));
+        Assert.Equal(["Direction=" + direction, "-"], match.TakeTrace("input"));
     }
 
     [Fact]
@@ -60,8 +60,8 @@ public sealed class ControlTests : IDisposable
     {
         Drag(1, "Skill0", 100, 0);
         Drag(2, "Skill1", 0, -200);
-        Touch(2, Phase.Up, Middle("Skill1"));
-        var input = match.Told("input");
+        Touch(2, TouchPhase.Up, Middle("Skill1"));
+        var input = match.TakeTrace("input");
         Assert.Equal("curPressedSkillId=1", input[0]);
         Assert.Equal("cancelSkillId=1 curPressedSkillId=2", input[1]);
         Assert.StartsWith("AbilityDirection=1 curPressedSkillId=2 skillId=2 AbilityDistance=", input[3]);
@@ -73,11 +73,11 @@ public sealed class ControlTests : IDisposable
     [InlineData("Atk1")]
     public void Skill_keeps_its_aim_when_the_attack_button_is_released(string attack)
     {
-        Touch(1, Phase.Down, Middle(attack));
+        Touch(1, TouchPhase.Down, Middle(attack));
         Drag(2, "Skill0", 100, 0);
-        Touch(1, Phase.Up, Middle(attack));
-        Touch(2, Phase.Up, Middle("Skill0"));
-        Assert.Contains(match.Told("input"), input => input.StartsWith("AbilityDirection=") && input.Contains(" skillId=1 "));
+        Touch(1, TouchPhase.Up, Middle(attack));
+        Touch(2, TouchPhase.Up, Middle("Skill0"));
+        Assert.Contains(match.TakeTrace("input"), input => input.StartsWith("AbilityDirection=") && input.Contains(" skillId=1 "));
     }
 
     [Theory]
@@ -85,23 +85,23 @@ public sealed class ControlTests : IDisposable
     [InlineData(false)]
     public void Attack_starts_on_press_and_repeats_while_held(bool isKey)
     {
-        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
         if (isKey) match.App.Keys.Down(Key.Space);
-        else Touch(1, Phase.Down, Middle("Atk0"));
+        else Touch(1, TouchPhase.Down, Middle("Atk0"));
         match.Run(.1f);
         Assert.True(IsAsked());
         match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;      // something has interrupted the attack
         match.Run(.5f);
         Assert.True(IsAsked());
         if (isKey) match.App.Keys.Up(Key.Space);
-        else Touch(1, Phase.Up, Middle("Atk0"));
+        else Touch(1, TouchPhase.Up, Middle("Atk0"));
         match.Run(.1f);
-        match.Told("");
+        match.TakeTrace("");
         match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;
         match.Run(.5f);
         Assert.False(IsAsked());
 
-        bool IsAsked() => match.Told("input").Any(static input => input.Contains("skillId=4"));
+        bool IsAsked() => match.TakeTrace("input").Any(static input => input.Contains("skillId=4"));
     }
 
     [Fact]
@@ -109,7 +109,7 @@ public sealed class ControlTests : IDisposable
     {
         foreach (var key in (Key[])[Key.W, Key.Q]) match.App.Keys.Down(key);
         match.Run(.1f);
-        Assert.Equal(["skillId=1", "skillId=2", "-"], match.Told("input"));
+        Assert.Equal(["skillId=1", "skillId=2", "-"], match.TakeTrace("input"));
     }
 
     [Fact]
@@ -118,11 +118,11 @@ public sealed class ControlTests : IDisposable
         foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"),
             (Key.B, "OptionSkillCommand BackToCity=True"), (Key.A, ""), (Key.S, ""), (Key.D, ""), (Key.X, "InputMessageCommand") })
         {
-            match.Told("");
+            match.TakeTrace("");
             match.App.Keys.Down(key);
             match.Run(.1f);
             match.App.Keys.Up(key);
-            string[] told = match.Told("command");
+            string[] told = match.TakeTrace("command");
             if (command == "") Assert.Empty(told);
             else Assert.StartsWith(command, Assert.Single(told));
         }
@@ -133,12 +133,12 @@ public sealed class ControlTests : IDisposable
     {
         match.Read("heroes/dianmao/skill_1");
         Drag(1, "Skill0", 100, 0);
-        Touch(1, Phase.Up, Middle("Skill0"));
+        Touch(1, TouchPhase.Up, Middle("Skill0"));
         List<string> clips = [], sounds = [];
         for (int i = 0; i < 20; i++)
         {
             match.Run(.05f);
-            foreach (string line in match.Told("")) (line.StartsWith("clip") ? clips : sounds).Add(line);
+            foreach (string line in match.TakeTrace("")) (line.StartsWith("clip") ? clips : sounds).Add(line);
         }
         Assert.Equal(["clip puppets/dianmao skill_1"], clips);
         Assert.Single(sounds, "sound heroes/dianmao/skill_1");
@@ -151,7 +151,8 @@ public sealed class ControlTests : IDisposable
         Drag(2, "dpadInner", 0, -150);
         Stage.ReleaseAll();                                 // as when the window loses the focus
         match.Run(.1f);
-        Assert.Equal(["curPressedSkillId=1", "Direction=1 curPressedSkillId=1", "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"], match.Told("input"));
+        Assert.Equal(["curPressedSkillId=1", "Direction=1 curPressedSkillId=1", "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"],
+            match.TakeTrace("input"));
 
         // A stunned hero drops the held skill with its aim. The next tap finds a target by itself.
         Drag(1, "Skill0", 100, 0);
@@ -160,12 +161,12 @@ public sealed class ControlTests : IDisposable
         match.App.Update(0);
         Assert.True(match.Scene.Root.Find("UiSkill0").Find("nonRelease").Visible);
         unit.PlayerState = default;
-        Touch(1, Phase.Up, Middle("Skill0"));
+        Touch(1, TouchPhase.Up, Middle("Skill0"));
         match.Run(.1f);
-        match.Told("input");
+        match.TakeTrace("input");
         Stage.Tap("Skill0");
         match.Run(.05f);
-        Assert.Contains("skillId=1", match.Told("input")[0]);
+        Assert.Contains("skillId=1", match.TakeTrace("input")[0]);
     }
 
     [Theory]
@@ -176,21 +177,21 @@ public sealed class ControlTests : IDisposable
         var root = match.Scene.Root;
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value /= 2;
         Stage.Tap(button);
-        Touch(1, Phase.Down, Middle(button));               // the second half of a double click
+        Touch(1, TouchPhase.Down, Middle(button));               // the second half of a double click
         Assert.True(root.Find(aimer).IsShown);
         match.Run(.8f);
         Assert.False(root.Find(aimer).IsShown || root.Find("SkillCancel").IsShown);
-        match.Told("");
-        Touch(1, Phase.Up, Middle(button));
+        match.TakeTrace("");
+        Touch(1, TouchPhase.Up, Middle(button));
         match.Run(.2f);
-        Assert.DoesNotContain(match.Told("input"), i => i.Contains("killId="));
+        Assert.DoesNotContain(match.TakeTrace("input"), i => i.Contains("killId="));
 
         match.Run(61);
-        match.Told("");
-        Touch(1, Phase.Down, Middle(button));
+        match.TakeTrace("");
+        Touch(1, TouchPhase.Down, Middle(button));
         Assert.True(root.Find(aimer).IsShown);
-        Touch(1, Phase.Up, Middle(button));
-        Assert.Contains(match.Told(""), line => line.Contains(button == "Skill0" ? "skillId=1" : "Recovery=True"));
+        Touch(1, TouchPhase.Up, Middle(button));
+        Assert.Contains(match.TakeTrace(""), line => line.Contains(button == "Skill0" ? "skillId=1" : "Recovery=True"));
     }
 
     [Fact]
@@ -204,7 +205,7 @@ public sealed class ControlTests : IDisposable
             match.Run(.05f);
             match.App.Keys.Up(key);
             int skill = key - Key.D1;
-            Assert.Equal((isLearned, isLearned ? 1 : 0), (match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible, match.Told("command").Length));
+            Assert.Equal((isLearned, isLearned ? 1 : 0), (match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible, match.TakeTrace("command").Length));
         }
     }
 
@@ -214,7 +215,7 @@ public sealed class ControlTests : IDisposable
         Stage.Tap("Optional0");
         Stage.Tap("LevelUpSkill1");
         match.Run(.1f);
-        Assert.Equal(["OptionSkillCommand BackToCity=True LevelUpSkillId=2"], match.Told("command"));
+        Assert.Equal(["OptionSkillCommand BackToCity=True LevelUpSkillId=2"], match.TakeTrace("command"));
 
         match.Frame.Get<CharacterData>(match.Me).Coins = 9000;
         var bought = new List<int>();
@@ -251,10 +252,10 @@ public sealed class ControlTests : IDisposable
         var skill = GameData.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
         bool IsTold(string button = "Skill0")
         {
-            Touch(1, Phase.Down, Middle(button));
+            Touch(1, TouchPhase.Down, Middle(button));
             match.Run(2);
             bool isTold = match.Scene.Root.Find("popUp").Visible;
-            Touch(1, Phase.Up, Middle(button));
+            Touch(1, TouchPhase.Up, Middle(button));
             return isTold;
         }
         Assert.True(IsTold());
@@ -282,10 +283,10 @@ public sealed class ControlTests : IDisposable
 
         bool IsMissed(FpVec2 foe)
         {
-            match.Frame.Get<Transform2D>(match.Foe).Position = foe;
+            match.Frame.Get<Transform2D>(match.Opponent).Position = foe;
             match.Run(1);                                   // until the last mark has faded
-            Touch(1, Phase.Down, Middle(button));
-            Touch(1, Phase.Up, Middle(button));
+            Touch(1, TouchPhase.Down, Middle(button));
+            Touch(1, TouchPhase.Up, Middle(button));
             return Indicator.Instance!.IsMissShown;
         }
     }
@@ -307,10 +308,10 @@ public sealed class ControlTests : IDisposable
     [InlineData("Atk2", "附近没有可以攻击的小兵")]
     public void Tower_and_minion_buttons_say_when_no_such_unit_is_near(string button, string told)
     {
-        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
         match.Run(.5f);
-        Touch(1, Phase.Down, Middle(button));
-        Touch(1, Phase.Up, Middle(button));
+        Touch(1, TouchPhase.Down, Middle(button));
+        Touch(1, TouchPhase.Up, Middle(button));
         match.Run(.1f);
         Assert.Equal([told], MessagesUI.AddTo(match.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
     }
@@ -319,7 +320,7 @@ public sealed class ControlTests : IDisposable
     public void Input_is_dropped_when_the_connection_stays_lost()
     {
         using var two = new TwoClients(otherTeam: 1);
-        Cloud.Line.Watch(two.App);
+        Cloud.Connectivity.Watch(two.App);
         two.IsLineDown = true;
         two.Run(1.5f);
         two.App.Keys.Down(Key.Space);

@@ -10,10 +10,10 @@ namespace Velmora.Client.Tests.Match;
 public sealed class DuelTests
 {
     [Fact, Trait("Long", "")]
-    public void Duel_ends_the_same_for_both_players_when_one_surrenders() => Device.Play(async host =>
+    public void Duel_ends_the_same_for_both_players_when_one_surrenders() => TestDevice.Play(async host =>
     {
         var (room, ends) = (new TaskCompletionSource<string>(), new HashSet<ulong>());
-        var other = host.Beside(async guest =>
+        var other = host.RunOtherClient(async guest =>
         {
             await room.Task;
             await Enter(guest);
@@ -27,16 +27,16 @@ public sealed class DuelTests
         host.Screen.App.Keys.Down(Key.Up);
         await host.Until(() => FpVec2.Distance(from, Place(own)) > 3);
         if (!isBotPlaying) Assert.Equal(still, Place(1 - own));
-        Assert.NotNull(Guide.Recall(host.Screen.App.Preferences));
+        Assert.NotNull(RoomNavigator.Recall(host.Screen.App.Preferences));
         foreach (var button in (string[])["settingBtn", "surrenderBtn", "confirmLabel"]) await host.Press(button);
         await host.Until(() => host.IsShown("DefeatLogo"));
-        Assert.Null(Guide.Recall(host.Screen.App.Preferences));              // there is no match to return to
+        Assert.Null(RoomNavigator.Recall(host.Screen.App.Preferences));              // there is no match to return to
         await other;
         Assert.Single(ends);
 
         FpVec2 Place(int slot) => match.Verified.Get<Transform2D>(HeroMovementSystem.GetHeroEntity(match.Verified, slot)).Position;
 
-        async Task<Session> Enter(Device device)
+        async Task<Session> Enter(TestDevice device)
         {
             device.Show(new MainMenu());
             MenuManager.Instance!.PlayGame((int)MatchModeType.Solo);
@@ -44,7 +44,7 @@ public sealed class DuelTests
             room.TrySetResult(MenuManager.Room!.Name);
             Assert.Equal(await room.Task, MenuManager.Room.Name);
             await device.Until(static () =>
-                MenuManager.Room.Players.Count(static player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) < 2) == 2);
+                MenuManager.Room.Players.Count(static player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) < 2) == 2);
             if (device == host) device.Tap("start");
             await device.Until(() => device.IsShown("HeroesContainer"));
             var match = RunningMatches.Current!;
@@ -53,7 +53,7 @@ public sealed class DuelTests
             {
                 if (end == 0 && frame.Global.Status == GamePlayStatus.Finished) ends.Add(end = frame.Checksum());
             };
-            device.Screen.App.Stage.Tap(device.Screen.App.Scenes.All[^1].Root.Find("HeroesContainer").Kids[0]);
+            device.Screen.App.Stage.Tap(device.Screen.App.Scenes.All[^1].Root.Find("HeroesContainer").Children[0]);
             await device.Press("LockInButton");
             await device.Until(() => match.Verified.Global.Status >= GamePlayStatus.Game);
             return match;

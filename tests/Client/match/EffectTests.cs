@@ -38,14 +38,14 @@ public sealed class EffectTests : IDisposable
     [Fact]
     public void Shot_of_an_invisible_opponent_is_hidden_from_its_first_frame()
     {
-        var shot = new SkillObject { Owner = match.Foe, Direction = new(1, 0) }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/skill_1")));
+        var shot = new SkillObject { Owner = match.Opponent, Direction = new(1, 0) }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/skill_1")));
         match.Run(.05f);
         var view = match.View(shot);
         foreach (bool isHidden in (bool[])[true, false])
         {
-            match.Frame.Get<CharacterData>(match.Foe).Invisible.IsInvisible = isHidden;
+            match.Frame.Get<CharacterData>(match.Opponent).Invisible.IsInvisible = isHidden;
             view.OnBound();                                         // as when it is reused
-            Assert.Equal(isHidden, view.Component<FogOfWarClient>()!.invisible);
+            Assert.Equal(isHidden, view.GetComponent<FogOfWarClient>()!.invisible);
         }
     }
 
@@ -72,7 +72,7 @@ public sealed class EffectTests : IDisposable
             EntityRef Send(EntityRef at) =>
                 new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
 
-            var (ineffective, other) = (Send(nobody), Send(match.Foe));
+            var (ineffective, other) = (Send(nobody), Send(match.Opponent));
             match.Run(.05f);
             Assert.Equal((true, true), (match.Frame.Exists(ineffective), match.Frame.Exists(other)));
             Assert.Equal((true, false), (EntityViews.Instance!.Find(ineffective) == null, EntityViews.Instance.Find(other) == null));
@@ -84,13 +84,13 @@ public sealed class EffectTests : IDisposable
     {
         match.Dispose();
         match = new("shuangtang");
-        ref var unit = ref match.Frame.Get<CharacterData>(match.Foe);
+        ref var unit = ref match.Frame.Get<CharacterData>(match.Opponent);
         unit.CollectAttackedHeroInfo(match.Frame, match.Me);
-        match.Tell(new EventChangesHealth { Target = match.Foe, Owner = match.Foe, Amount = 1 });
+        match.RaiseEvent(new EventChangesHealth { Target = match.Opponent, Owner = match.Opponent, Amount = 1 });
         match.Run(.05f);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 1);
         match.Run(.05f);
-        Assert.Contains("fx/frozen", match.View(match.Foe).Effects.Select(static effect => effect.Player!.Look.Name));
+        Assert.Contains("fx/frozen", match.View(match.Opponent).Effects.Select(static effect => effect.Player!.Puppet.Name));
     }
 
     [Fact]
@@ -101,7 +101,7 @@ public sealed class EffectTests : IDisposable
         Assert.False(Arc.Over(0, 1, 1).IsFlying);
 
         var rocket = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/skill_3")));
-        match.Tell(new EventJumpEvent { Owner = rocket, Speed = 8, Distance = 4 });
+        match.RaiseEvent(new EventJumpEvent { Owner = rocket, Speed = 8, Distance = 4 });
         float highest = 0;
         for (int i = 0; i < 28; i++)
         {

@@ -10,7 +10,7 @@ public sealed class EmoticonTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    EntityView? Cat => match.Scene.World.Kids.OfType<EntityView>().FirstOrDefault(v => v.Component<EmoticonCat>() != null);
+    EntityView? Cat => match.Scene.World.Children.OfType<EntityView>().FirstOrDefault(v => v.GetComponent<EmoticonCat>() != null);
 
     [Fact]
     public void Emoticon_plays_twice_and_disappears()
@@ -31,12 +31,12 @@ public sealed class EmoticonTests : IDisposable
     [Fact]
     public void Emoticon_continues_where_it_would_be_when_its_hero_leaves_the_fog()
     {
-        EmoticonCat.Show(match.Foe, 2);
-        while (match.App.Tweens.IsRunning(Cat!.Component<EmoticonCat>()!)) match.Run(1 / 60f);
+        EmoticonCat.Show(match.Opponent, 2);
+        while (match.App.Tweens.IsRunning(Cat!.GetComponent<EmoticonCat>()!)) match.Run(1 / 60f);
         for (int i = 0; i < 39; i++) match.Run(1 / 60f);
         Assert.Equal((0f, "cheers"), (Cat.LookAlpha, Cat.Player!.Sequence));
-        match.Frame.Get<Transform2D>(match.Foe).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(3, 0);
-        match.Frame.Get<CharacterData>(match.Foe).ForceTeleport();
+        match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(3, 0);
+        match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
         match.Run(1 / 60f);
         Assert.Equal((1f, "cheers"), (Cat.LookAlpha, Cat.Player.Sequence));
         Assert.InRange(Cat.Player.Frame, 11.5f, 12.6f);

@@ -10,16 +10,16 @@ public sealed class LayoutTests
 
     static Vector2 Middle(TestMatch match, string control)
     {
-        match.App.Stage.Lay();
-        return match.Scene.Root.Find(control).Place.Middle;
+        match.App.Stage.UpdateLayout();
+        return match.Scene.Root.Find(control).Bounds.Middle;
     }
 
     static void Drag(TestMatch match, Vector2 from, Vector2 by)
     {
         var stage = match.App.Stage;
-        stage.Pointer(1, Phase.Down, from * stage.K);
-        stage.Pointer(1, Phase.Move, (from + by) * stage.K);
-        stage.Pointer(1, Phase.Up, (from + by) * stage.K);
+        stage.Pointer(1, TouchPhase.Down, from * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Move, (from + by) * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Up, (from + by) * stage.PixelsPerUnit);
         match.Run(.05f);
     }
 
@@ -40,17 +40,17 @@ public sealed class LayoutTests
         Vector2 before = Middle(match, "Skill1"), by = new(-200, -90);
         Drag(match, before + new Vector2(10, 5), by);
         Node size = root.Find("customLayout").Find("slider"), opacity = root.Find("slider2");
-        Drag(match, size.Find("knob").Place.Middle, new(500, 0));
-        Drag(match, opacity.Find("knob").Place.Middle, new(-500, 0));
+        Drag(match, size.Find("knob").Bounds.Middle, new(500, 0));
+        Drag(match, opacity.Find("knob").Bounds.Middle, new(-500, 0));
         Assert.Equal(("150%", "0%"), (size.Find<Widget>("value").Text, opacity.Find<Widget>("value").Text));
         foreach (string part in (string[])["Skill1", "UiSkill1", "circleHighlight"]) Assert.Equal(before + by, Middle(match, part));
-        Assert.Equal((240, 240, 0), (root.Find("Skill1").Place.Width, root.Find("UiSkill1").Place.Width, root.Find("UiSkill1").Alpha));
+        Assert.Equal((240, 240, 0), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Bounds.Width, root.Find("UiSkill1").Alpha));
         Drag(match, Middle(match, "LevelUpSkill0"), new(0, -50));
         Assert.False(opacity.Find("slideBar").Enabled);                             // the opacity of these is fixed
         Assert.Equal(InputManager.None, InputManager.levelUpSkillId);
         match.App.Stage.Tap("cancel");
         match.Run(.1f);
-        Assert.Equal((before, 160, 1), (Middle(match, "UiSkill1"), root.Find("Skill1").Place.Width, root.Find("UiSkill1").Alpha));
+        Assert.Equal((before, 160, 1), (Middle(match, "UiSkill1"), root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Alpha));
         Assert.True(root.Find("settingBtn").IsShown);
     }
 
@@ -61,10 +61,10 @@ public sealed class LayoutTests
         var root = match.Scene.Root;
         Open(match);
         Drag(match, Middle(match, "Skill1"), new(3000, -3000));
-        Drag(match, root.Find("customLayout").Find("slider").Find("knob").Place.Middle, new(500, 0));
+        Drag(match, root.Find("customLayout").Find("slider").Find("knob").Bounds.Middle, new(500, 0));
         Assert.Equal(new(1920 - 120, 120 + 120), Middle(match, "Skill1"));
         Drag(match, Middle(match, "SkillCancel"), new(0, 20));
-        Drag(match, root.Find("slider2").Find("knob").Place.Middle, new(-500, 0));
+        Drag(match, root.Find("slider2").Find("knob").Bounds.Middle, new(-500, 0));
         Drag(match, Middle(match, "Atk0"), new Vector2(960, 300) - Middle(match, "Atk0"));
         match.App.Stage.Tap("determine");
         match.Run(.1f);
@@ -74,7 +74,7 @@ public sealed class LayoutTests
         match.App.Stage.Tap("layoutBtn");
         match.Run(.1f);
         Assert.Throws<InvalidOperationException>(() => match.App.Stage.Tap("Atk0"));
-        Drag(match, root.Find("customLayout").Place.At + new Vector2(20, 20), new(-2000, 2000));
+        Drag(match, root.Find("customLayout").Bounds.Position + new Vector2(20, 20), new(-2000, 2000));
         Drag(match, Middle(match, "Atk0"), new(300, 0));
         Assert.Equal(new(1260, 300), Middle(match, "Atk0"));
         match.App.Stage.Tap("cancel");
@@ -90,17 +90,17 @@ public sealed class LayoutTests
         match.App.Stage.Tap("determine");
         match.Run(.1f);
         var at = Middle(match, "dpadInner") + new Vector2(100, -100);                   // outside the corner that always takes touches
-        match.App.Stage.Pointer(1, Phase.Down, at);
-        match.App.Stage.Pointer(1, Phase.Move, at + new Vector2(0, -80));
+        match.App.Stage.Pointer(1, TouchPhase.Down, at);
+        match.App.Stage.Pointer(1, TouchPhase.Move, at + new Vector2(0, -80));
         match.Run(.05f);
         Assert.True(InputManager.inputUV is { Y: > .3f, X: < .01f });
-        match.App.Stage.Pointer(1, Phase.Up, at);
+        match.App.Stage.Pointer(1, TouchPhase.Up, at);
         match.Run(.05f);
         Assert.Equal(new(960, 540), Middle(match, "dpadInner"));
     }
 
     [Fact]
-    public void Layout_follows_the_account_to_another_device_and_can_be_reset_there() => Device.Play(async device =>
+    public void Layout_follows_the_account_to_another_device_and_can_be_reset_there() => TestDevice.Play(async device =>
     {
         CultureInfo.CurrentCulture = new("") { NumberFormat = { NumberDecimalSeparator = "," } };
         Vector2 first, put;
@@ -113,9 +113,9 @@ public sealed class LayoutTests
             put = Middle(match, "Atk0");
             Assert.Equal(first + new Vector2(-300.25f, -200), put);
             Assert.Equal(45, match.App.Preferences.GetText(Current).Split('/').Length);
-            await TapDataStorage.Instance.Settled();
+            await TapDataStorage.Instance.WaitForWrites();
         }
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         UserManager.Instance.ForgetAccount();
         using (var match = new TestMatch()) Assert.Equal(first, Middle(match, "Atk0"));
         Assert.True(await device.Enter());
@@ -137,7 +137,7 @@ public sealed class LayoutTests
     public void Layout_that_does_not_fit_the_window_is_replaced_by_the_default(string firstPlace, bool givesWay)
     {
         string rest = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16)) + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
-        using var match = new TestMatch(preferences: device => device.SetText(Current, firstPlace + rest));
+        using var match = new TestMatch(preferences: preferences => preferences.SetText(Current, firstPlace + rest));
         Assert.Equal(givesWay ? new(1752, 932) : new(259.5f, 510), Middle(match, "Atk0"));
         Assert.Equal((givesWay ? 1 : .5f, 1), (match.Scene.Root.Find("UiSkill0").Alpha, match.Scene.Root.Find("SkillCancel").Alpha));
     }

@@ -16,7 +16,7 @@ public sealed class LeftMatchTests
         test.App.Scenes.Load(new Elsewhere());
         test.Run(1, .1f);
         // Pictures and sounds that are still being loaded hold the match until they are done.
-        Wait.Here(() =>
+        Wait.BlockUntil(() =>
         {
             GC.Collect();
             return !left.Any(static held => held.IsAlive);
@@ -27,10 +27,10 @@ public sealed class LeftMatchTests
     [MethodImpl(MethodImplOptions.NoInlining)]
     static WeakReference[] Visit(TestScene test)
     {
-        var match = LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7);
+        var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7);
         test.App.Scenes.Load(match);
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) test.Run(.1f, .1f);
-        Panel[] panels = [.. Panel.Tables.Select(table => Panel.In(match, table)).OfType<Panel>()];
+        Panel[] panels = [.. Panel.Tables.Select(table => Panel.FindOrNull(match, table)).OfType<Panel>()];
         foreach (var panel in panels)
         {
             panel.Open();

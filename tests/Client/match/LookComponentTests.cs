@@ -31,14 +31,14 @@ public sealed class LookComponentTests : IDisposable
     }
 
     PooledEntityView[] Trail(string look) =>
-        [.. match.Scene.World.Kids.OfType<PooledEntityView>().Where(v => v.Visible && v.Entity.IsNone && v.Player!.Look.Name == "fx/" + look)];
+        [.. match.Scene.World.Children.OfType<PooledEntityView>().Where(v => v.Visible && v.Entity.IsNone && v.Player!.Puppet.Name == "fx/" + look)];
 
     [Fact]
     public void Effect_drawings_only_use_known_components()
     {
-        var looks = Directory.EnumerateFiles(DataPath.Of(""), "*.json", SearchOption.AllDirectories)
+        var looks = Directory.EnumerateFiles(DataPath.Combine(""), "*.json", SearchOption.AllDirectories)
             .Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
-            .Select(file => match.App.Looks.Get("fx/" + Path.GetFileNameWithoutExtension(file))).ToArray();
+            .Select(file => match.App.PuppetFiles.Get("fx/" + Path.GetFileNameWithoutExtension(file))).ToArray();
         Assert.All(looks, look => Assert.Equal(look.Components.Count, LookComponent.Of(look).Count()));
         Assert.Contains(looks.SelectMany(LookComponent.Of), component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
     }
@@ -108,7 +108,7 @@ public sealed class LookComponentTests : IDisposable
         Assert.Equal("out", view.Player.Sequence);
 
         var hook = Fire("diaosou/skill_1", new(1, 0));
-        match.Tell(new EventSwitchImage { Owner = hook.Entity });
+        match.RaiseEvent(new EventSwitchImage { Owner = hook.Entity });
         match.Run(.05f);
         Assert.Equal("caught", hook.Player!.Sequence);
     }
@@ -149,19 +149,19 @@ public sealed class LookComponentTests : IDisposable
         match.Run(3);
         float Shaken(EntityRef owner, FpVec2 at)
         {
-            match.Tell(new EventPlayMMFeedback
+            match.RaiseEvent(new EventPlayMMFeedback
                 { Item = new SkillObject { Owner = owner, Position = at, HasFeedback = true }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom"))) });
-            float most = 0, rest = match.Scene.World.Center.Y;
+            float max = 0, rest = match.Scene.World.Center.Y;
             for (int i = 0; i < 15; i++)
             {
                 match.Run(1 / 60f);
-                most = Math.Max(most, Math.Abs(match.Scene.World.Center.Y - rest));
+                max = Math.Max(max, Math.Abs(match.Scene.World.Center.Y - rest));
             }
             Assert.Equal(rest, match.Scene.World.Center.Y, .01f);
-            return most;
+            return max;
         }
-        Assert.True(Shaken(match.Foe, match.Frame.Get<Transform2D>(match.Me).Position) > .02f);
-        Assert.Equal(0, Shaken(match.Foe, new(20, 5)), .005f);
+        Assert.True(Shaken(match.Opponent, match.Frame.Get<Transform2D>(match.Me).Position) > .02f);
+        Assert.Equal(0, Shaken(match.Opponent, new(20, 5)), .005f);
     }
 
     [Fact]
@@ -170,7 +170,7 @@ public sealed class LookComponentTests : IDisposable
         match.Read("heroes/dianmao/kill");
         FireWith(new ItemPlayVoiceover { clips = ["heroes/dianmao/kill"] });
         match.Run(.1f);
-        Assert.Contains(match.Told("sound"), line => line.Contains("heroes/dianmao/kill"));
+        Assert.Contains(match.TakeTrace("sound"), line => line.Contains("heroes/dianmao/kill"));
     }
 
     [Fact]

@@ -22,7 +22,7 @@ public sealed class MessageTests : IDisposable
     }
 
     Node Panel => match.Scene.Root.Find("quickMessage");
-    List<Node> Offered(string list) => [.. Panel.Find(list).Kids.Where(row => row.Visible)];
+    List<Node> Offered(string list) => [.. Panel.Find(list).Children.Where(row => row.Visible)];
 
     void Tap(string button) => Tap(match.Scene.Root.Find(button));
 
@@ -36,7 +36,7 @@ public sealed class MessageTests : IDisposable
     {
         if (!Panel.IsShown) Tap("messageButton");
         Tap("inputField");
-        match.App.Stage.Focus!.Typed(text);
+        match.App.Stage.Focus!.OnTextTyped(text);
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
         match.Run(.02f);
     }
@@ -44,10 +44,10 @@ public sealed class MessageTests : IDisposable
     [Fact]
     public void Message_panel_offers_what_the_player_has_chosen()
     {
-        Start(remember: device =>
+        Start(remember: preferences =>
         {
-            device.SetText("local_quick_message_ids", "3&-1&x&&99&0&99999999999&");
-            device.SetText("local_emoticon_ids", "8&7000&");
+            preferences.SetText("local_quick_message_ids", "3&-1&x&&99&0&99999999999&");
+            preferences.SetText("local_emoticon_ids", "8&7000&");
         });
         Tap("messageButton");
         Assert.Equal(["没事不急", "666"], Offered("quickMessageContent").Select(row => ((Widget)row).Text));
@@ -62,7 +62,7 @@ public sealed class MessageTests : IDisposable
     [Fact]
     public void Signals_and_emoticons_are_rate_limited()
     {
-        Start(remember: device => device.SetText("local_emoticon_ids", "8&"));
+        Start(remember: preferences => preferences.SetText("local_emoticon_ids", "8&"));
         Tap("attackSignal");
         Tap("gatherSignal");
         match.Run(4.8f);
@@ -93,7 +93,7 @@ public sealed class MessageTests : IDisposable
         Assert.Equal("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十", sent[0].Content.ToString());
         Tap("messageButton");
         Tap("inputField");
-        match.App.Stage.Focus!.Typed("gl hf");
+        match.App.Stage.Focus!.OnTextTyped("gl hf");
         Tap("scope");
         Assert.Single(sent);
         Write("!");
@@ -105,7 +105,7 @@ public sealed class MessageTests : IDisposable
     [Fact]
     public void Practice_match_only_sends_emoticons()
     {
-        Start(MatchModeType.Practice, device => device.SetText("local_emoticon_ids", "8&"));
+        Start(MatchModeType.Practice, preferences => preferences.SetText("local_emoticon_ids", "8&"));
         match.Scene.Root.Find<Widget>("attackSignal").Click();
         Write("hello");
         Tap("messageButton");
@@ -127,11 +127,11 @@ public sealed class MessageTests : IDisposable
         UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
-        lobby.Take(new Goes(mode == MatchModeType.CreateRoom
-            ? new LobbyState.OwnRoom(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
-        lobby.Take(new Begins(0));
+        lobby.Handle(new PlaceChosen(mode == MatchModeType.CreateRoom
+            ? new LobbyState.CustomRoom(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
+        lobby.Handle(new MatchStarted(0));
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        Assert.Equal(lines, Hear((mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All)));
+        Assert.Equal(lines, Hear((mate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All)));
     }
 
     /// <summary>Shows these messages, and returns how many lines are visible.</summary>
@@ -139,7 +139,7 @@ public sealed class MessageTests : IDisposable
     {
         foreach (var (speaker, scope) in words)
         {
-            match.Tell(new EventMessageBroadcast
+            match.RaiseEvent(new EventMessageBroadcast
                 { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
             match.Run(.1f);
         }
@@ -152,7 +152,7 @@ public sealed class MessageTests : IDisposable
     public void Banner_says_when_a_player_disconnects_and_reconnects(bool isAway, string said)
     {
         Start();
-        match.Tell(new EventChangePlayerAITakeoverStatus { Owner = match.Me, IsAITakeover = isAway });
+        match.RaiseEvent(new EventChangePlayerAITakeoverStatus { Owner = match.Me, IsAITakeover = isAway });
         match.Run(.1f);
         Assert.EndsWith(said, match.Scene.Root.Find("quickMessageBroadcast").Find<Widget>("messageTxt").Text);
     }
@@ -169,7 +169,7 @@ public sealed class MessageTests : IDisposable
         Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);
         Tap("messageButton");
         match.Run(8);                                           // until the lines have disappeared
-        var (other, blocked) = (match.Heroes.Last(), match.Foe);
+        var (other, blocked) = (match.Heroes.Last(), match.Opponent);
         match.Frame.Get<PlayerData>(blocked).UserId = "8";
         Assert.Equal(1, Hear((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All)));
     }
@@ -180,7 +180,7 @@ public sealed class MessageTests : IDisposable
     public void Message_history_can_be_scrolled_back_to_the_first_line(string page, int back, params string[] way)
     {
         Start();
-        var signals = match.Scene.Root.ComponentBelow<SignalView>()!;
+        var signals = match.Scene.Root.GetComponentInChildren<SignalView>()!;
         for (int i = 1; i <= 20; i++)
         {
             signals.ShowMessage("line " + i);
@@ -189,13 +189,13 @@ public sealed class MessageTests : IDisposable
         Tap("messageButton");
         foreach (string button in way) Tap(button);
         var list = Panel.FindAll<ScrollList>(page).Find(l => l.IsShown)!;
-        bool IsSeen(int line) => list.Place.Contains(Panel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + line))!.Place.Middle);
+        bool IsSeen(int line) => list.Bounds.Contains(Panel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + line))!.Bounds.Middle);
         Assert.Equal((true, false), (IsSeen(20), IsSeen(1)));
 
-        var (stage, at) = (match.App.Stage, list.Place.Middle);
-        stage.Pointer(0, Phase.Down, at * stage.K);
-        stage.Pointer(0, Phase.Move, (at + new Vector2(0, 200 * back)) * stage.K);
-        stage.Pointer(0, Phase.Up, at * stage.K);
+        var (stage, at) = (match.App.Stage, list.Bounds.Middle);
+        stage.Pointer(0, TouchPhase.Down, at * stage.PixelsPerUnit);
+        stage.Pointer(0, TouchPhase.Move, (at + new Vector2(0, 200 * back)) * stage.PixelsPerUnit);
+        stage.Pointer(0, TouchPhase.Up, at * stage.PixelsPerUnit);
         match.Run(2);
         Assert.Equal((false, false), (IsSeen(20), IsSeen(1)));
         for (int i = 0; i < 6; i++) stage.Wheel(back);

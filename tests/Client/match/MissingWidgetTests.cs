@@ -26,7 +26,7 @@ public sealed class MissingWidgetTests
         try
         {
             int count = 0;
-            foreach (string file in Directory.GetFiles(DataPath.Of("screens"), "*.json"))
+            foreach (string file in Directory.GetFiles(DataPath.Combine("screens"), "*.json"))
             {
                 string text = File.ReadAllText(file), name = Path.GetFileName(file);
                 if (tables.Contains(Path.GetFileNameWithoutExtension(file)))
@@ -35,7 +35,7 @@ public sealed class MissingWidgetTests
             }
             Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());           // in tests, a missing widget is an error
             RunningMatches.ShutdownAll();
-            Faults.Heard = told.Add;
+            ErrorReporter.Report = told.Add;
             using var match = new TestMatch(screens: folder.FullName);
             match.Run(.5f);
             Assert.NotEmpty(told);
@@ -48,7 +48,7 @@ public sealed class MissingWidgetTests
         }
         finally
         {
-            Faults.Heard = null;
+            ErrorReporter.Report = null;
             folder.Delete(true);
         }
     }

@@ -12,44 +12,44 @@ public sealed class OverlayTests : IDisposable
     public void Dispose() => match.Dispose();
 
     void Hurt(EntityRef target, Fp amount, EffectFlags flags = 0, DamageType type = DamageType.Magic) =>
-        match.Tell(new EventChangesHealth { Target = target, Owner = match.Me, Amount = amount, Flags = flags, DamageType = type });
+        match.RaiseEvent(new EventChangesHealth { Target = target, Owner = match.Me, Amount = amount, Flags = flags, DamageType = type });
 
     [Fact]
     public void Damage_numbers_combine_continuous_and_quick_damage()
     {
-        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
         match.Run(.1f);
         for (int i = 0; i < 3; i++)
         {
-            Hurt(match.Foe, -10, EffectFlags.Continuous);
+            Hurt(match.Opponent, -10, EffectFlags.Continuous);
             match.Run(.1f);
         }
-        Assert.Empty(match.Told("number"));
+        Assert.Empty(match.TakeTrace("number"));
         match.Run(.4f);
-        Assert.Equal(["MagicDamage -30"], match.Told("number"));
-        Hurt(match.Foe, (Fp)(-0.6));
-        Hurt(match.Foe, 50);
-        Hurt(match.Foe, -70, type: DamageType.Physical);
+        Assert.Equal(["MagicDamage -30"], match.TakeTrace("number"));
+        Hurt(match.Opponent, (Fp)(-0.6));
+        Hurt(match.Opponent, 50);
+        Hurt(match.Opponent, -70, type: DamageType.Physical);
         match.Run(.1f);
-        Hurt(match.Foe, -30, type: DamageType.Physical);                 // two quick hits are combined, too
+        Hurt(match.Opponent, -30, type: DamageType.Physical);                 // two quick hits are combined, too
         match.Run(.1f);
-        Assert.Equal(["Health 50", "PhysicalDamage -70", "PhysicalDamage -100"], match.Told("number"));
+        Assert.Equal(["Health 50", "PhysicalDamage -70", "PhysicalDamage -100"], match.TakeTrace("number"));
     }
 
     [Fact]
     public void Damage_numbers_stay_readable_below_the_health_bar_until_they_fade()
     {
-        match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
+        match.Frame.Get<Transform2D>(match.Opponent).Position = new(-48, 5);
         match.Run(.1f);
-        Hurt(match.Foe, -70);
-        Hurt(match.Foe, -30, type: DamageType.Physical);
+        Hurt(match.Opponent, -70);
+        Hurt(match.Opponent, -30, type: DamageType.Physical);
         for (int i = 0; i < 40; i++)
         {
             match.Run(1 / 60f);
-            var bar = match.Part<CharacterUIMain>(match.Foe).Bar!.Place;
+            var bar = match.Part<CharacterUIMain>(match.Opponent).Bar!.Bounds;
             var numbers = match.Scene.Root.FindAll<Widget>("floatingTextPrefab").FindAll(static n => n.IsShown);
             Assert.Equal(2, numbers.Count);
-            Assert.All(numbers, n => Assert.InRange(n.Place.Middle.Y - bar.Bottom, 12, 150));
+            Assert.All(numbers, n => Assert.InRange(n.Bounds.Middle.Y - bar.Bottom, 12, 150));
         }
     }
 
@@ -64,7 +64,7 @@ public sealed class OverlayTests : IDisposable
             match.Run(.2f);
         }
         Assert.Equal((true, "-100", false), (plate.Visible, plate.Text, edge.Visible));
-        Assert.Empty(match.Told("number"));
+        Assert.Empty(match.TakeTrace("number"));
         health.Value = health.MaxValue / 10;
         match.Run(2);
         Assert.Equal((false, true), (plate.Visible, edge.Visible));
@@ -76,8 +76,8 @@ public sealed class OverlayTests : IDisposable
     [Fact]
     public void Hero_state_runs_down_above_the_health_bar_and_fits_in_every_language()
     {
-        match.Frame.Get<Transform2D>(match.Foe).Position = new(-47, 5);
-        foreach (var hero in (EntityRef[])[match.Me, match.Foe])
+        match.Frame.Get<Transform2D>(match.Opponent).Position = new(-47, 5);
+        foreach (var hero in (EntityRef[])[match.Me, match.Opponent])
         {
             ref var unit = ref match.Frame.Get<CharacterData>(hero);
             (unit.PlayerState, unit.StateTime, unit.Held.Whole) = (PlayerState.SlowDown, 2, 2);
@@ -86,14 +86,14 @@ public sealed class OverlayTests : IDisposable
             var (lasting, left, what) = (bar.Find("lasting"), bar.Find<Widget>("left"), bar.Find<Widget>("what"));
             Assert.True(lasting.IsShown);
             Assert.InRange(left.Fill, .4f, .6f);
-            Assert.InRange(lasting.Place.Right, bar.Place.X, bar.Place.Right + 1);
+            Assert.InRange(lasting.Bounds.Right, bar.Bounds.X, bar.Bounds.Right + 1);
             foreach (string language in TextTable.Languages)
             {
                 match.App.Texts.Language = language;
                 foreach (string state in Enum.GetNames<PlayerState>().Skip(1).Append("Recall"))
                 {
                     what.Text = MenuManager.Localization(state);
-                    Assert.True(what.Measure(), $"{what.Text} is wider than its bar");
+                    Assert.True(what.FitsText(), $"{what.Text} is wider than its bar");
                 }
             }
             match.Run(1.5f);
@@ -111,19 +111,19 @@ public sealed class OverlayTests : IDisposable
             match.Frame.Get<CharacterData>(hero).ForceTeleport();
         }
         match.Run(1);
-        match.Tell(new EventChangesHealth { Target = match.Me, Owner = match.Foe, Amount = -100, DamageType = DamageType.Physical });
+        match.RaiseEvent(new EventChangesHealth { Target = match.Me, Owner = match.Opponent, Amount = -100, DamageType = DamageType.Physical });
         match.Run(.5f);
         var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Part<CharacterUIMain>(h).Seen));
         foreach (var (hero, place) in bars)
         {
-            Assert.DoesNotContain(bars, other => other.Hero != hero && !other.Place.Inside(2, 2, 2, 2).Meet(place).IsEmpty);
+            Assert.DoesNotContain(bars, other => other.Hero != hero && !other.Place.Shrink(2, 2, 2, 2).Intersect(place).IsEmpty);
             Assert.InRange(match.View(hero).BarRoom.Length(), 0, hero == match.Me ? 0 : 75);             // half a bar
             foreach (var face in match.Heroes.ConvertAll(other => ((CharacterEntityView)match.View(other)).Face))
-                Assert.InRange(hero != match.Me && face.Meet(place) is { IsEmpty: false } cut ? cut.Height : 0, 0, face.Height / 3);
-            Assert.Equal(hero == match.Foe, match.Part<CharacterUIMain>(hero).Bar!.Seek("strikes") is { Visible: true });
+                Assert.InRange(hero != match.Me && face.Intersect(place) is { IsEmpty: false } cut ? cut.Height : 0, 0, face.Height / 3);
+            Assert.Equal(hero == match.Opponent, match.Part<CharacterUIMain>(hero).Bar!.FindOrNull("strikes") is { Visible: true });
         }
         match.Run(1);
-        Assert.False(match.Part<CharacterUIMain>(match.Foe).Bar!.Find("strikes").Visible);
+        Assert.False(match.Part<CharacterUIMain>(match.Opponent).Bar!.Find("strikes").Visible);
     }
 
     [Fact]
@@ -142,7 +142,7 @@ public sealed class OverlayTests : IDisposable
             var bars = match.Heroes.ConvertAll(hero => match.Part<CharacterUIMain>(hero)).FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
                 .ConvertAll(static over => over.Seen);
             for (int i = 0; i < bars.Count; i++)
-                for (int k = 0; k < i; k++) Assert.True(bars[i].Inside(1, 1, 1, 1).Meet(bars[k]).IsEmpty, $"frame {frame}: {bars[i]} on {bars[k]}");
+                for (int k = 0; k < i; k++) Assert.True(bars[i].Shrink(1, 1, 1, 1).Intersect(bars[k]).IsEmpty, $"frame {frame}: {bars[i]} on {bars[k]}");
         }
     }
 
@@ -150,14 +150,14 @@ public sealed class OverlayTests : IDisposable
     public void Health_bar_at_the_upper_edge_stays_clear_of_the_minimap()
     {
         match.Scene.Root.Find("minimap").Visible = true;
-        var map = match.Scene.Root.Find("minimap").Place;
-        var foe = (CharacterEntityView)match.View(match.Foe);
+        var map = match.Scene.Root.Find("minimap").Bounds;
+        var foe = (CharacterEntityView)match.View(match.Opponent);
         var at = match.Scene.World.ToGround(new(map.Middle.X, map.Bottom + 110));
-        match.Frame.Get<Transform2D>(match.Foe).Position = new((Fp)(double)at.X, (Fp)(double)at.Y);
-        match.Frame.Get<CharacterData>(match.Foe).ForceTeleport();
+        match.Frame.Get<Transform2D>(match.Opponent).Position = new((Fp)(double)at.X, (Fp)(double)at.Y);
+        match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
         match.Run(1);
-        var bar = match.Part<CharacterUIMain>(match.Foe).Bar!.Place;
-        Assert.True(bar.Meet(map).IsEmpty && bar.Meet(foe.Face).IsEmpty, $"{bar} {map} {foe.Face}");
+        var bar = match.Part<CharacterUIMain>(match.Opponent).Bar!.Bounds;
+        Assert.True(bar.Intersect(map).IsEmpty && bar.Intersect(foe.Face).IsEmpty, $"{bar} {map} {foe.Face}");
         Assert.InRange(Vector2.Distance(bar.Middle, foe.Face.Middle), 0, 200);
     }
 
@@ -169,14 +169,14 @@ public sealed class OverlayTests : IDisposable
         var leaves = bushes.MinBy(bush => (bush - match.Frame.Get<Transform2D>(match.Me).Position).SqrLength);
         foreach (bool meet in (bool[])[false, true, false])
         {
-            foreach (var hero in (EntityRef[])[match.Me, match.Foe])
+            foreach (var hero in (EntityRef[])[match.Me, match.Opponent])
             {
                 match.Frame.Get<Transform2D>(hero).Position = leaves + new FpVec2(meet || hero == match.Me ? 0 : 20, 0);
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            Assert.Equal((meet ? 1f : 0, true), (match.View(match.Me).HeadSeen, match.View(match.Me).Player!.Alpha < 1));
-            Assert.Equal(meet ? 1f : 0, match.View(match.Foe).HeadSeen);
+            Assert.Equal((meet ? 1f : 0, true), (match.View(match.Me).HeadAlpha, match.View(match.Me).Player!.Alpha < 1));
+            Assert.Equal(meet ? 1f : 0, match.View(match.Opponent).HeadAlpha);
         }
     }
 
@@ -188,10 +188,10 @@ public sealed class OverlayTests : IDisposable
         float Apart(Fp health)
         {
             match.Frame.Get<CharacterData>(match.Me).BaseStats.Health = new() { MaxValue = health, Value = health };
-            match.Frame.Get<Transform2D>(match.Foe).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(1, 0);
-            match.Frame.Get<CharacterData>(match.Foe).ForceTeleport();
+            match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(1, 0);
+            match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
             match.Run(2);
-            return Vector2.Distance(match.View(match.Me).Ground, match.View(match.Foe).Ground);
+            return Vector2.Distance(match.View(match.Me).Ground, match.View(match.Opponent).Ground);
         }
         var (small, large) = (Apart(1500), Apart(6000));
         Assert.InRange(small, .5f, large - .2f);
@@ -216,7 +216,7 @@ public sealed class OverlayTests : IDisposable
                 match.Frame.Get<CharacterData>(match.Me).ForceTeleport();
                 match.Run(.1f);
             }
-            Assert.Equal((true, away != 0, away == 0 ? 0f : 1), (bar.IsShown, bar.Place.Meet(hero.Face).IsEmpty, bar.Alpha));
+            Assert.Equal((true, away != 0, away == 0 ? 0f : 1), (bar.IsShown, bar.Bounds.Intersect(hero.Face).IsEmpty, bar.Alpha));
         }
 
         EntityRef FindMinion()
@@ -229,15 +229,15 @@ public sealed class OverlayTests : IDisposable
     [Fact]
     public void Hit_reaction_starts_at_once_and_is_stronger_for_harder_hits()
     {
-        var (view, most) = (match.View(match.Foe), match.Frame.Get<CharacterData>(match.Foe).BaseStats.Health.MaxValue);
+        var (view, max) = (match.View(match.Opponent), match.Frame.Get<CharacterData>(match.Opponent).BaseStats.Health.MaxValue);
         float Strike(Fp share)
         {
             match.Run(1);
-            Assert.Equal((0f, null), (view.Blow, view.Player!.Face));
-            Hurt(match.Foe, -most * share);
+            Assert.Equal((0f, null), (view.HitStrength, view.Player!.Face));
+            Hurt(match.Opponent, -max * share);
             match.Run(2 / 60f);
             Assert.Equal("face_hurt", view.Player.Face);
-            var (blow, flash) = (Math.Abs(view.Blow), view.Flash);
+            var (blow, flash) = (Math.Abs(view.HitStrength), view.Flash);
             match.Run(.1f);
             Assert.Equal((true, 0f), (flash > 0, view.Flash));                 // the hero's own colours are visible again
             return blow;

@@ -35,21 +35,21 @@ public sealed class PanelTests : IDisposable
         Assert.False(match.Scene.Root.Find("mainViewShopItem1").Visible);
 
         match.App.Stage.Tap("shopBtn");
-        var sold = match.Scene.Root.FindAll<Widget>("commodityItem").Find(b => b.Component<ShopItem>() is { Slot: 0 })!;
+        var sold = match.Scene.Root.FindAll<Widget>("commodityItem").Find(b => b.GetComponent<ShopItem>() is { Slot: 0 })!;
         match.App.Stage.Tap(sold);
         string promised = Text("sellPriceTxt").Split(' ')[^1];
         match.App.Stage.Tap("sellBtn");
         match.Run(.1f);
         Assert.Equal(-1, Slot(0));
         Assert.Equal(20 + int.Parse(promised), (int)Me.Coins);
-        Assert.Equal(Numbers.Of((int)Me.Coins), Text("coinsTxts"));
+        Assert.Equal(Numbers.Format((int)Me.Coins), Text("coinsTxts"));
         Assert.False(match.Scene.Root.Find("sellBtn").Visible);
     }
 
     [Fact]
     public void Level_ups_and_purchases_fly_between_the_hero_and_their_buttons()
     {
-        Widget? Flying(string look) => match.Scene.Canvas.Kids.OfType<Widget>().FirstOrDefault(widget => widget.Look == look);
+        Widget? Flying(string look) => match.Scene.Canvas.Children.OfType<Widget>().FirstOrDefault(widget => widget.Look == look);
         var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
         var (place, badge) = (match.Scene.Root.Find("UiLevelUpSkill1"), match.Part<CharacterUIMain>(match.Me).Bar!.Find("badge"));
         match.App.Stage.Tap("LevelUpSkill0");
@@ -57,7 +57,7 @@ public sealed class PanelTests : IDisposable
         Assert.False(place.Visible);
         Me.AddXPAndCoin(match.Frame, match.Me, Me.GetLevelXP(Me.Level + 1), 0);
         match.Run(.1f);
-        Assert.True(hero.Inside(-40, -40, -40, -40).Contains(Flying("levelupBlue")!.Place.Middle) && badge.Scale > 1.2f);
+        Assert.True(hero.Shrink(-40, -40, -40, -40).Contains(Flying("levelupBlue")!.Bounds.Middle) && badge.Scale > 1.2f);
         Assert.Equal((true, 0f), (place.Visible, place.Alpha));
         match.Run(.6f);
         Assert.Equal((null, 1f, 1f), (Flying("levelupBlue"), place.Alpha, badge.Scale));
@@ -66,7 +66,7 @@ public sealed class PanelTests : IDisposable
         match.Run(.1f);
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.45f);
-        Assert.True(hero.Inside(-80, -80, -80, -80).Contains(Flying("item/4101")!.Place.Middle));
+        Assert.True(hero.Shrink(-80, -80, -80, -80).Contains(Flying("item/4101")!.Bounds.Middle));
         match.Run(.2f);
         Assert.Null(Flying("item/4101"));
     }
@@ -78,7 +78,7 @@ public sealed class PanelTests : IDisposable
         match.Run(.1f);
         Assert.StartsWith("你 (1) - 0/0/0 - farm: 0", Text("FinalScoreTeam0"));
         Assert.Equal(5, Text("FinalScoreTeam1").Split('\n').Length);
-        float PrintOf(string id) => match.Scene.Root.Find<Widget>(id) is var label && label.Measure() ? label.Print : 0;
+        float PrintOf(string id) => match.Scene.Root.Find<Widget>(id) is var label && label.FitsText() ? label.SmallestFontSize : 0;
         Assert.Equal(PrintOf("FinalScoreTeam1"), PrintOf("FinalScoreTeam0"));
         match.App.Stage.Tap("clockBtn");
         Assert.False(match.Scene.Root.Find("FinalScorePanel").Visible);
@@ -133,12 +133,12 @@ public sealed class PanelTests : IDisposable
         Me.Coins = 300;
         match.Run(1);
         var (stage, button) = (match.App.Stage, match.Scene.Root.Find("mainViewShopItem1"));
-        int seen = button.Component<ShopItem>()!.Index;
-        stage.Pointer(0, Phase.Down, button.Place.Middle * stage.K);
+        int seen = button.GetComponent<ShopItem>()!.Index;
+        stage.Pointer(0, TouchPhase.Down, button.Bounds.Middle * stage.PixelsPerUnit);
         Me.Coins = 9000;
         match.Run(1);
-        Assert.NotEqual(seen, button.Component<ShopItem>()!.Index);
-        stage.Pointer(0, Phase.Up, button.Place.Middle * stage.K);
+        Assert.NotEqual(seen, button.GetComponent<ShopItem>()!.Index);
+        stage.Pointer(0, TouchPhase.Up, button.Bounds.Middle * stage.PixelsPerUnit);
         match.Run(.1f);
         Assert.Equal(seen, Slot(0));
     }
@@ -156,7 +156,7 @@ public sealed class PanelTests : IDisposable
         foreach (int piece in pieces)
         {
             match.App.Stage.Tap(match.Scene.Root.FindAll<Widget>("commodityItem")
-                .Find(b => b.Component<ShopItem>() is { Slot: < 0 } item && item.Index == piece)!);
+                .Find(b => b.GetComponent<ShopItem>() is { Slot: < 0 } item && item.Index == piece)!);
             match.Run(gap);
         }
         Assert.Equal(isPlanned ? "取消预购" : "预购", Text("preOrderTxt"));
@@ -198,7 +198,7 @@ public sealed class PanelTests : IDisposable
     }
 
     List<ShopItem> Goods =>
-        [.. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.Component<ShopItem>()!)
+        [.. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.GetComponent<ShopItem>()!)
             .Where(static item => item is { Slot: < 0 })];
     int[] Chosen => [.. Goods.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
 
@@ -223,18 +223,18 @@ public sealed class PanelTests : IDisposable
         ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
         ref var kills = ref match.Frame.Global.TeamScores[0].HeroKills;
         void Kill(EntityRef owner, EntityRef target) =>
-            match.Tell(new EventKillMessage { Owner = owner, Target = target, TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
+            match.RaiseEvent(new EventKillMessage { Owner = owner, Target = target, TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
 
         for (int streak = 1; streak <= 5; streak++)
         {
             kills++;
             match.Frame.Get<Score>(match.Me).HeroContinuousKills = streak;
-            Kill(match.Me, match.Foe);
+            Kill(match.Me, match.Opponent);
             match.Run(streak is 1 or 3 ? 11 : 3);
         }
         for (int i = 0; i < 2; i++)
         {
-            Kill(match.Foe, match.Me);
+            Kill(match.Opponent, match.Me);
             match.Run(3);
         }
         ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
@@ -274,7 +274,7 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("statisticsBtn");
         match.Run(.1f);
         var root = match.Scene.Root;
-        var among = root.FindAll<Node>("ownerBg").Select(static own => own.Parent!).First(static row => row.Seek("magicResistance") != null);
+        var among = root.FindAll<Node>("ownerBg").Select(static own => own.Parent!).First(static row => row.FindOrNull("magicResistance") != null);
         match.App.Stage.Tap(root.FindAll<Node>("hero").Find(static tab => tab.IsShown)!);
         match.Run(.1f);
         Assert.Equal(((string[])["health", "physics", "physicalResistance", "magicResistance"]).Select(id => among.Find<Widget>(id).Text),
@@ -295,14 +295,14 @@ public sealed class PanelTests : IDisposable
                     foreach (string place in (string[])["hero0", "hero1", "hero2"])
                     {
                         var still = places.Find<Widget>(place);
-                        Figure.InPlaceOf(still, match.App.Looks.Get("puppets/" + (place == "hero0" ? own : friend).Folder), still.Look.Split(':')[1]);
+                        PuppetNode.Replace(still, match.App.PuppetFiles.Get("puppets/" + (place == "hero0" ? own : friend).Folder), still.Look.Split(':')[1]);
                     }
                     ResultUI.ShowFaces(places);
-                    Figure[] cats = [.. places.Kids.OfType<Figure>()];
+                    PuppetNode[] cats = [.. places.Children.OfType<PuppetNode>()];
                     for (int i = 0; i < cats.Length; i++)
                         for (int k = i + 1; k < cats.Length; k++)
                             if (ResultUI.Hidden(cats[i], cats[k]) is >= MaxHidden and var hidden)
-                                hiding.Add($"{screen}: {cats[k].Player.Look.Name} hides {hidden} of {cats[i].Player.Look.Name}");
+                                hiding.Add($"{screen}: {cats[k].Player.Puppet.Name} hides {hidden} of {cats[i].Player.Puppet.Name}");
                 }
         Assert.Empty(hiding);
     }
@@ -312,20 +312,20 @@ public sealed class PanelTests : IDisposable
     [InlineData(1, "defeat")]
     public void Match_end_is_announced_and_leads_via_the_results_to_the_main_menu(int winner, string screen)
     {
-        match.Tell(new EventGameEnded { VictoriousTeam = winner });
+        match.RaiseEvent(new EventGameEnded { VictoriousTeam = winner });
         match.Run(2.6f);                                                   // the palace falls first
-        Assert.Null(match.Scene.Root.Seek(screen));
+        Assert.Null(match.Scene.Root.FindOrNull(screen));
         match.Run(1.8f);
         Assert.True(match.Scene.Root.Find(screen).Visible);
         var palace = Enumerable.Range(0, EntityViews.Instance!.Count).Select(static i => EntityViews.Instance[i]).OfType<CharacterEntityView>()
             .Single(view => view.Type == UnitType.Base && view.Team != winner);
         foreach (string beside in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
-            Assert.True(match.Scene.Root.Find(beside).Place.Meet(palace.Figure).IsEmpty, beside + " covers the palace as it falls");
-        match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
-        if (winner == 0) match.RunUntil(() => match.Told("sound").Any(static s => s.Contains("match/Cheer")));  // the cats sing
+            Assert.True(match.Scene.Root.Find(beside).Bounds.Intersect(palace.Figure).IsEmpty, beside + " covers the palace as it falls");
+        match.RunUntil(() => match.TakeTrace("sound").Any(s => s.EndsWith("announce_" + screen)));
+        if (winner == 0) match.RunUntil(() => match.TakeTrace("sound").Any(static s => s.Contains("match/Cheer")));  // the cats sing
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.Equal(6, match.Scene.Root.Find("overview").Kids.Count(static row => row.IsShown));
+        Assert.Equal(6, match.Scene.Root.Find("overview").Children.Count(static row => row.IsShown));
         match.Run(1);
         match.App.Sound.Listener = static heard => Assert.NotEqual("match/Cheer", heard.Source.Clip);           // the cats have gone
         match.Run(.1f);
@@ -346,7 +346,7 @@ public sealed class BuildTests
         UserManager.Instance.preparation[hero] = "/1101//x/9999/4203/4204/1102";
         using var match = new TestMatch();
         match.Run(.3f);
-        int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item ? item.Component<ShopItem>()!.Index : 0;
+        int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item ? item.GetComponent<ShopItem>()!.Index : 0;
         void Buy(int button)
         {
             match.App.Stage.Tap("mainViewShopItem" + button);
@@ -426,14 +426,14 @@ public sealed class PinTests
         var stage = match.App.Stage;
         stage.Tap("minimap");
         match.Run(.3f);
-        stage.Lay();
+        stage.UpdateLayout();
         var map = match.Scene.Root.Find("bigmap");
-        var palace = map.Find("leftPalace").Place.Middle;                            // on the left for both teams
+        var palace = map.Find("leftPalace").Bounds.Middle;                            // on the left for both teams
         void Drag(float y)
         {
-            stage.Pointer(1, Phase.Down, palace * stage.K);
-            stage.Pointer(1, Phase.Move, (palace + new Vector2(0, y)) * stage.K);
-            stage.Pointer(1, Phase.Up, (palace + new Vector2(0, y)) * stage.K);
+            stage.Pointer(1, TouchPhase.Down, palace * stage.PixelsPerUnit);
+            stage.Pointer(1, TouchPhase.Move, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
+            stage.Pointer(1, TouchPhase.Up, (palace + new Vector2(0, y)) * stage.PixelsPerUnit);
             match.Run(.1f);
         }
 

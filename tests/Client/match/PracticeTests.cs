@@ -44,9 +44,9 @@ public sealed class PracticeTests : IDisposable
         Tap("invincible");
         Tap("cooling");
         Assert.Equal((true, true), (Me.IsInvincible, Me.IsCooling));
-        Assert.False(match.Frame.Get<PlayerData>(match.Foe).IsAiDisable);
+        Assert.False(match.Frame.Get<PlayerData>(match.Opponent).IsAiDisable);
         Tap("aiDisable");
-        Assert.True(match.Frame.Get<PlayerData>(match.Foe).IsAiDisable);
+        Assert.True(match.Frame.Get<PlayerData>(match.Opponent).IsAiDisable);
         Tap("invincible");
         Assert.Equal((false, true), (Me.IsInvincible, Me.IsCooling));
     }
@@ -57,7 +57,7 @@ public sealed class PracticeTests : IDisposable
         var before = match.Me;
         Tap("addCoins");
         Tap("exchange");
-        match.App.Stage.Tap(match.Scene.Root.ComponentBelow<SelectionHero>()!.Node.FindAll<Node>("card")[1]);
+        match.App.Stage.Tap(match.Scene.Root.GetComponentInChildren<SelectionHero>()!.Node.FindAll<Node>("card")[1]);
         match.Run(1);
         Assert.Equal((GameData.Heroes[1].HeroName, false), (HeroLooks.InfoOf(match.Me)!.HeroName, match.Frame.Exists(before)));
         Assert.Equal($"skill/{GameData.Heroes[1].Folder}_1", match.Scene.Root.Find("UiSkill0").Find<Widget>("image").Look);
@@ -83,14 +83,14 @@ public sealed class PracticeTests : IDisposable
     public void Practice_settings_hide_and_show_parts_of_the_screen()
     {
         var root = match.Scene.Root;
-        Node Bars(OverlayLayer layer) => root.Find("CanvasHealthBar").Kids[(int)layer];
+        Node Bars(OverlayLayer layer) => root.Find("CanvasHealthBar").Children[(int)layer];
         (string Button, Func<bool> IsThere)[] switches =
         [
             ("showHud", () => root.Find("settingBtn").IsShown),
-            ("showHealth", () => Bars(OverlayLayer.Bars).Kids.Any(bar => bar.Visible) || Bars(OverlayLayer.OwnBar).Kids.Any(bar => bar.Visible)),
+            ("showHealth", () => Bars(OverlayLayer.Bars).Children.Any(bar => bar.Visible) || Bars(OverlayLayer.OwnBar).Children.Any(bar => bar.Visible)),
             ("showSkillIndicator", () => Indicator.Instance!.isCanShow),
             ("showController", () => root.Find("MobileController").Alpha + root.Find("MobileControllerFX").Alpha > 0),
-            ("showPlayer", () => !match.View(match.Me).IsBodyOff),
+            ("showPlayer", () => !match.View(match.Me).IsBodyHidden),
         ];
         foreach (var (button, isThere) in switches)
         {

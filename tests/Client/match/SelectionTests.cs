@@ -19,8 +19,8 @@ public sealed class SelectionTests
 
         bool IsSeen()
         {
-            test.App.Stage.Lay();
-            var top = test.App.Stage.Root.Hit(test.App.Stage.Root.Place.Middle);
+            test.App.Stage.UpdateLayout();
+            var top = test.App.Stage.Root.HitTest(test.App.Stage.Root.Bounds.Middle);
             while (top != null && top.Parent != match.Root) top = top.Parent;
             return top == null || top == match.World || top == match.Canvas;
         }

@@ -14,15 +14,15 @@ public sealed class SoundTests : IDisposable
     public void Heroes_say_one_line_at_a_time_and_others_half_as_often()
     {
         var mine = match.Part<CharacterSound>(match.Me);
-        for (int i = 0; i < 2; i++) match.Tell(new EventKillEnemy { Owner = match.Me, Enemy = match.Foe });
+        for (int i = 0; i < 2; i++) match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.Run(.1f);
-        Assert.Equal(["heroes/dianmao/kill"], match.Told("sound").Where(s => s.StartsWith("heroes")));
+        Assert.Equal(["heroes/dianmao/kill"], match.TakeTrace("sound").Where(s => s.StartsWith("heroes")));
 
         var line = FeedbackPlayer.OfSound(match.App, "heroes/dianmao/idle");
         for (int i = 0; i < 2; i++)
         {
             match.RunUntil(() => !mine.IsPlayVoiceover() && !line.IsPlaying);
-            mine.PlayVoiceover(line, match.Foe, 60);
+            mine.PlayVoiceover(line, match.Opponent, 60);
             Assert.Equal(30, line.Feedbacks[0].Chance);
             match.RunUntil(() => !mine.IsPlayVoiceover() && !line.IsPlaying);
             mine.PlayVoiceover(line, match.Me, 60);
@@ -42,9 +42,9 @@ public sealed class SoundTests : IDisposable
 
     bool Calls(AbilityType type)
     {
-        match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type });
+        match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = type });
         match.Run(.1f);
-        return match.Told("sound").Contains("heroes/dianmao/press");
+        return match.TakeTrace("sound").Contains("heroes/dianmao/press");
     }
 
     [Fact]
@@ -52,18 +52,18 @@ public sealed class SoundTests : IDisposable
     {
         foreach (string line in (string[])["press", "kill", "death"]) match.Read("heroes/dianmao/" + line);
         match.RunUntil(() => Calls(AbilityType.Skill_1));
-        match.Tell(new EventKillEnemy { Owner = match.Me, Enemy = match.Foe });
+        match.RaiseEvent(new EventKillEnemy { Owner = match.Me, Enemy = match.Opponent });
         match.Run(.1f);
-        Assert.Contains("heroes/dianmao/kill", match.Told("sound"));
+        Assert.Contains("heroes/dianmao/kill", match.TakeTrace("sound"));
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         match.Run(.1f);
-        Assert.Contains("heroes/dianmao/death", match.Told("sound"));
+        Assert.Contains("heroes/dianmao/death", match.TakeTrace("sound"));
     }
 
     [Fact]
     public void Voices_play_one_at_a_time_and_calls_of_team_mates_before_announcements()
     {
-        string[] Said() => [.. match.Told("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals")).Select(s => s.Split('/')[^1])];
+        string[] Said() => [.. match.TakeTrace("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals")).Select(s => s.Split('/')[^1])];
         var said = new List<string>();
         foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced", "announce_first_blood"])
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, name), this);
@@ -86,11 +86,11 @@ public sealed class SoundTests : IDisposable
         match.Read(blow);
         foreach (var (haste, silence) in ((Fp, float)[])[(0, .2f), (1, .1f)])
         {
-            match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Attack, ReductionFactor = haste });
+            match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Attack, ReductionFactor = haste });
             match.Run(silence);
-            Assert.DoesNotContain(blow, match.Told("sound"));
+            Assert.DoesNotContain(blow, match.TakeTrace("sound"));
             match.Run(.1f);
-            Assert.Contains(blow, match.Told("sound"));
+            Assert.Contains(blow, match.TakeTrace("sound"));
         }
     }
 
@@ -100,8 +100,8 @@ public sealed class SoundTests : IDisposable
         match.Dispose();
         match = new("rongrong");
         match.Read("heroes/rongrong/form_end");
-        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.End });
+        match.RaiseEvent(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.End });
         match.Run(.1f);
-        Assert.Contains("heroes/rongrong/form_end", match.Told("sound"));
+        Assert.Contains("heroes/rongrong/form_end", match.TakeTrace("sound"));
     }
 }

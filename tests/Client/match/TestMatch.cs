@@ -19,9 +19,9 @@ sealed class TestMatch : IDisposable
         if (screens != null) App.Screens = new(screens, App.Texts);
         preferences?.Invoke(App.Preferences);
         LocalizationUtil.Use(App.Texts);
-        App.Calls.Every(this, 0, CleanStart.Loop.Update);
+        App.Scheduler.Every(this, 0, CleanStart.Loop.Update);
         App.Update(0);
-        App.Scenes.Load(Scene = LocalMatch.Make(GameData.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
+        App.Scenes.Load(Scene = LocalMatch.CreateScene(GameData.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
         while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         if (mode == MatchModeType.NoviceGuidance) return;
@@ -37,11 +37,11 @@ sealed class TestMatch : IDisposable
     public GameScene Scene { get; }
     public List<EntityRef> Heroes { get; } = [];
     public EntityRef Me => GameManager.GetLocalPlayer();
-    public EntityRef Foe => Heroes.First(e => Frame.Get<CharacterData>(e).TeamID != Frame.Get<CharacterData>(Me).TeamID);
+    public EntityRef Opponent => Heroes.First(e => Frame.Get<CharacterData>(e).TeamID != Frame.Get<CharacterData>(Me).TeamID);
     public Frame Frame => MatchSimulation.Session!.Verified;
 
     public EntityView View(EntityRef entity) => GameManager.GetEntityTransform(entity)!;
-    public T Part<T>(EntityRef entity) where T : Component => View(entity).Component<T>()!;
+    public T Part<T>(EntityRef entity) where T : Component => View(entity).GetComponent<T>()!;
 
     public void Run(float seconds)
     {
@@ -54,15 +54,15 @@ sealed class TestMatch : IDisposable
     /// <summary>
     /// Runs the match until a condition is met. Sounds are loaded in the background, and time runs faster here than files are read.
     /// </summary>
-    public void RunUntil(Func<bool> isSo, [CallerArgumentExpression(nameof(isSo))] string what = "") => Wait.Here(() =>
+    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.BlockUntil(() =>
     {
-        if (isSo()) return true;
+        if (condition()) return true;
         Run(.1f);
         return false;
     }, what: what);
 
     /// <summary>Raises an event, as if it had happened in the last tick.</summary>
-    public void Tell<T>(in T happened) where T : unmanaged, IFrameEvent
+    public void RaiseEvent<T>(in T happened) where T : unmanaged, IFrameEvent
     {
         Frame.Raised.Clear();
         Frame.Raise(happened);
@@ -72,7 +72,7 @@ sealed class TestMatch : IDisposable
     /// <summary>
     /// Returns what has been recorded since the last call: the lines of one kind, such as "clip", "sound" or "number", or all for "".
     /// </summary>
-    public string[] Told(string word)
+    public string[] TakeTrace(string word)
     {
         var lines = trace.ToString().Split('\n').Where(l => word == "" ? l != "" : l.StartsWith(word + " "))
             .Select(l => l[(word == "" ? 0 : word.Length + 1)..].Trim()).ToArray();

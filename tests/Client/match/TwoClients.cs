@@ -23,7 +23,7 @@ sealed class TwoClients : IDisposable
         config.AiPlayerCount = 4;
         config.IsFillAi = true;
         config.LobbyTime = (Fp)0.5;
-        RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
+        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
         own = Client(0);
         other = Client(1);
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
@@ -78,7 +78,7 @@ sealed class TwoClients : IDisposable
         [
             .. banner.Visible ? [banner.Find<Widget>("messageTxt").Text] : Array.Empty<string>(),
             .. Scene.Root.FindAll<Widget>("messageItem").Where(line => line.IsShown).Select(line => line.Text),
-            .. Scene.World.Kids.Where(kid => kid.Component<EmoticonCat>() != null).Select(_ => "cat"),
+            .. Scene.World.Children.Where(child => child.GetComponent<EmoticonCat>() != null).Select(_ => "cat"),
         ];
         Run(8);
         return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/")).Select(line => line.Split("signals/")[1].Trim())];

@@ -22,17 +22,17 @@ public sealed class WorldTests : IDisposable
     {
         var (world, stage) = (match.Scene.World, match.App.Stage);
         match.Run(1);
-        var from = match.Scene.Root.Find("cameraCornerMove").Place.Middle;
+        var from = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle;
         float start = world.Center.X;
-        stage.Pointer(1, Phase.Down, from * stage.K);
+        stage.Pointer(1, TouchPhase.Down, from * stage.PixelsPerUnit);
         match.Run(.1f);
-        stage.Pointer(1, Phase.Move, (from + new Vector2(100, 0)) * stage.K);
+        stage.Pointer(1, TouchPhase.Move, (from + new Vector2(100, 0)) * stage.PixelsPerUnit);
         match.Run(1);
         Assert.InRange(world.Center.X - start, 10, 40);
-        stage.Pointer(1, Phase.Move, (from + new Vector2(500, 0)) * stage.K);
+        stage.Pointer(1, TouchPhase.Move, (from + new Vector2(500, 0)) * stage.PixelsPerUnit);
         match.Run(1);
         Assert.True(world.Center.X > 50);
-        stage.Pointer(1, Phase.Up, from * stage.K);
+        stage.Pointer(1, TouchPhase.Up, from * stage.PixelsPerUnit);
     }
 
     /// <summary>After a misprediction, another unit may have the reference of the expected one.</summary>
@@ -45,7 +45,7 @@ public sealed class WorldTests : IDisposable
         {
             match.Run(.1f);
             ref var unit = ref match.Frame.Get<CharacterData>(minion);
-            Assert.Equal(unit.TeamID == 1, match.View(minion).Player!.Look.Name.EndsWith('!'));
+            Assert.Equal(unit.TeamID == 1, match.View(minion).Player!.Puppet.Name.EndsWith('!'));
             unit.TeamID = 1 - unit.TeamID;
         }
     }
@@ -54,7 +54,7 @@ public sealed class WorldTests : IDisposable
     public void Fog_hides_opponents_but_not_buildings()
     {
         match.Run(.5f);
-        EntityView tower = match.View(First(unit => unit is { Type: UnitType.Tower, TeamID: 1 })), hero = match.View(match.Foe);
+        EntityView tower = match.View(First(unit => unit is { Type: UnitType.Tower, TeamID: 1 })), hero = match.View(match.Opponent);
         Assert.Equal((0, 1), (tower.LookAlpha, tower.BodyAlpha));
         Assert.Equal((0, 0), (hero.LookAlpha, hero.BodyAlpha));
     }
@@ -74,7 +74,7 @@ public sealed class WorldTests : IDisposable
             camera.StartMoveCamera(0, 0, false);
             camera.StartMoveCamera(x, y, false);
             match.Run(1);
-            Vector2 start = world.ToGround(new(0, world.Inner.Y)), end = world.ToGround(new(world.Inner.X, 0));
+            Vector2 start = world.ToGround(new(0, world.LocalSize.Y)), end = world.ToGround(new(world.LocalSize.X, 0));
             Assert.InRange(start.X, GameData.Map.Left - .01f, end.X);
             Assert.InRange(start.Y, GameData.Map.Bottom - .01f, end.Y);
             Assert.InRange(end.X, start.X, GameData.Map.Right + .01f);
@@ -98,31 +98,31 @@ public sealed class WorldTests : IDisposable
         match.App.Stage.Resize(width, 1080);
         foreach (double aside in (double[])[-11, -4, 1, 4, 11])
         {
-            foreach (var (hero, at) in ((EntityRef, FpVec2)[])[(match.Me, new(-31, (Fp)own)), (match.Foe, new((Fp)(-31 + aside), (Fp)other))])
+            foreach (var (hero, at) in ((EntityRef, FpVec2)[])[(match.Me, new(-31, (Fp)own)), (match.Opponent, new((Fp)(-31 + aside), (Fp)other))])
             {
                 match.Frame.Get<Transform2D>(hero).Position = at;
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            var (foe, me) = ((CharacterEntityView)match.View(match.Foe), (CharacterEntityView)match.View(match.Me));
+            var (foe, me) = ((CharacterEntityView)match.View(match.Opponent), (CharacterEntityView)match.View(match.Me));
             var root = match.Scene.Root;
             string[] asking = ["KillMessage", "hangUpPrompt", "initiate"];
             foreach (string id in asking)
                 for (Node? part = root.Find(id); part != null; part = part.Parent) part.Visible = true;
-            match.App.Stage.Lay();
+            match.App.Stage.UpdateLayout();
             foreach (string id in asking)
-                Assert.True(root.Find(id).Place is { IsEmpty: false } place && place.Meet(me.Face).IsEmpty, $"{id} covers the local hero's face");
-            Assert.True(root.Find("KillMessage").Place.Meet(foe.Face).IsEmpty, $"the announcement covers {foe.Face}");
+                Assert.True(root.Find(id).Bounds is { IsEmpty: false } place && place.Intersect(me.Face).IsEmpty, $"{id} covers the local hero's face");
+            Assert.True(root.Find("KillMessage").Bounds.Intersect(foe.Face).IsEmpty, $"the announcement covers {foe.Face}");
             foreach (string id in asking) root.Find(id).Visible = false;
-            Assert.True(new Box(default, match.Scene.World.Inner).Contains(foe.Face.At) && foe.Face.Bottom < 1080, $"{foe.Face}");
+            Assert.True(new Box(default, match.Scene.World.LocalSize).Contains(foe.Face.Position) && foe.Face.Bottom < 1080, $"{foe.Face}");
             string[] screen =
                 ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
-            var head = foe.Face.Inside(0, -foe.Face.Height * .4f, 0, 0);
-            Assert.True(root.Find("top").Place.Meet(head).IsEmpty, $"the band covers {head}");
+            var head = foe.Face.Shrink(0, -foe.Face.Height * .4f, 0, 0);
+            Assert.True(root.Find("top").Bounds.Intersect(head).IsEmpty, $"the band covers {head}");
             foreach (string id in screen)
             {
-                var part = match.Scene.Root.Find(id).Seek("button") ?? match.Scene.Root.Find(id);  // a skill's picture fades, but its seconds stay
-                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Place.Meet(foe.Face).IsEmpty, $"{id} covers {foe.Face}");
+                var part = match.Scene.Root.Find(id).FindOrNull("button") ?? match.Scene.Root.Find(id);  // a skill's picture fades, but its seconds stay
+                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Bounds.Intersect(foe.Face).IsEmpty, $"{id} covers {foe.Face}");
             }
         }
     }
@@ -134,7 +134,7 @@ public sealed class WorldTests : IDisposable
         match.Run(1);
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 20;
-        foreach (var (hero, x) in ((EntityRef, int)[])[(mate, -39), (match.Foe, -36)])
+        foreach (var (hero, x) in ((EntityRef, int)[])[(mate, -39), (match.Opponent, -36)])
         {
             match.Frame.Get<Transform2D>(hero).Position = new(x, 8);
             match.Frame.Get<CharacterData>(hero).ForceTeleport();
@@ -181,10 +181,10 @@ public sealed class WorldTests : IDisposable
             match.Frame.Get<KCC>(match.Me).FaceRight = faceRight;
             for (int i = 0; i < 60; i++)
             {
-                match.Frame.Get<Transform2D>(match.Foe).Position = at;
+                match.Frame.Get<Transform2D>(match.Opponent).Position = at;
                 match.Run(1 / 60f);
             }
-            var (own, foe) = (match.View(match.Me).Ground, match.View(match.Foe).Ground);
+            var (own, foe) = (match.View(match.Me).Ground, match.View(match.Opponent).Ground);
             Assert.Equal(-50, own.X, .01f);
             Assert.InRange((foe.X - own.X) * (faceRight ? 1 : -1), 1.4f, 1.8f);
         }
@@ -206,7 +206,7 @@ public sealed class WorldTests : IDisposable
     [Fact]
     public void Local_hero_is_drawn_in_front_of_heroes_that_would_cover_it()
     {
-        var (hero, foe) = ((CharacterEntityView)match.View(match.Me), match.View(match.Foe));
+        var (hero, foe) = ((CharacterEntityView)match.View(match.Me), match.View(match.Opponent));
         foe.LookAlpha = 1;
         foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true), (default, true), (new(5, -.4f), false)])
         {

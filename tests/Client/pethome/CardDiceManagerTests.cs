@@ -13,14 +13,14 @@ public sealed class CardDiceManagerTests
     /// <summary>The dice board of a player with this pet home.</summary>
     sealed class Board
     {
-        readonly Device device;
+        readonly TestDevice device;
         readonly CardDiceManager board;
 
-        Board(Device device) => (this.device, board) = (device, Panel.Of<CardDiceManager>(device.Screen.Scene));
+        Board(TestDevice device) => (this.device, board) = (device, Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene));
 
-        public static async Task<Board> Open(Device device, Fields has)
+        public static async Task<Board> Open(TestDevice device, Fields has)
         {
-            await device.Have(PetInfo.Class, has);
+            await device.GivePlayer(PetInfo.Class, has);
             var opened = new Board(device);
             opened.board.Open();
             device.Screen.Run(.5f, .05f);
@@ -36,23 +36,23 @@ public sealed class CardDiceManagerTests
         public void Hold(float seconds)
         {
             var stage = device.Screen.App.Stage;
-            stage.Lay();
-            stage.Pointer(0, Phase.Down, this["diceButton"].Place.Middle);
+            stage.UpdateLayout();
+            stage.Pointer(0, TouchPhase.Down, this["diceButton"].Bounds.Middle);
             device.Screen.Run(seconds, .05f);
-            stage.Pointer(0, Phase.Up, this["diceButton"].Place.Middle);
+            stage.Pointer(0, TouchPhase.Up, this["diceButton"].Bounds.Middle);
         }
 
         /// <summary>Waits for a condition, and stops each strip of cards that appears.</summary>
-        public Task Until(Func<bool> happened) => device.Until(() =>
+        public Task Until(Func<bool> condition) => device.Until(() =>
         {
             if (this["stopHint"].IsShown) device.Tap("sliderCardView");
-            return happened();
+            return condition();
         });
     }
 
     /// <summary>Players get exactly what the cards say, even if answers get lost.</summary>
     [Fact]
-    public void Long_press_keeps_rolling_and_pays_exactly_what_the_cards_say() => Device.Play(async device =>
+    public void Long_press_keeps_rolling_and_pays_exactly_what_the_cards_say() => TestDevice.Play(async device =>
     {
         const int Rolls = 15;
         var board = await Board.Open(device, new() { ["diamond"] = 300, ["goldfish"] = 10_000 });
@@ -62,7 +62,7 @@ public sealed class CardDiceManagerTests
         {
             if (board["sliderCardView"] is { IsShown: true, Alpha: 1 })
             {
-                Count(board["strip"].Kids[^1]);                            // the drawn card has been moved to the front
+                Count(board["strip"].Children[^1]);                            // the drawn card has been moved to the front
                 return;
             }
             (rolls, diamonds) = (rolls + 1, diamonds - 1);
@@ -84,22 +84,22 @@ public sealed class CardDiceManagerTests
             else if (card.Find("silverFishImage").Visible) silverfish += amount;
             else goldfish += amount;
         }
-    }, isBadRoad: true);
+    }, isUnreliable: true);
 
     [Fact]
-    public void Touch_stops_automatic_rolling_at_once_and_does_nothing_else() => Device.Play(async device =>
+    public void Touch_stops_automatic_rolling_at_once_and_does_nothing_else() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["diamond"] = 300 });
         board.Hold(.6f);
         await device.Until(static () => Info.dicePosition != 0);
-        int place = Info.dicePosition, asked = device.Asked;
+        int place = Info.dicePosition, asked = device.RequestCount;
         board.Hold(3);
         device.Screen.Run(2, .05f);
-        Assert.Equal((place, asked, "长按自动"), (Info.dicePosition, device.Asked, board["rollHint"].Text));
+        Assert.Equal((place, asked, "长按自动"), (Info.dicePosition, device.RequestCount, board["rollHint"].Text));
     });
 
     [Fact]
-    public void Automatic_rolling_lowers_the_stake_and_stops_when_the_diamonds_run_out() => Device.Play(async device =>
+    public void Automatic_rolling_lowers_the_stake_and_stops_when_the_diamonds_run_out() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["diamond"] = 2 });
         Player.DiceMultiple = 5;
@@ -110,16 +110,16 @@ public sealed class CardDiceManagerTests
 
     /// <summary>The client has ended before the player could stop the strip, or the player has only closed the board.</summary>
     [Fact]
-    public void Pending_card_is_drawn_exactly_once_when_the_player_comes_back() => Device.Play(async device =>
+    public void Pending_card_is_drawn_exactly_once_when_the_player_comes_back() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["draw"] = 2 });
         Assert.True(board["stopHint"].IsShown);
         var before = (Info.goldfish, Info.silverfish, Info.diamond);
-        device.IsDeafTo = nameof(DrawCard);
+        device.UnansweredRequest = nameof(DrawCard);
         device.Tap("sliderCardView");
         await device.Until(() => board["stopHint"].IsShown);             // the request was lost, so the player can tap again
         Assert.Equal((before, 2), ((Info.goldfish, Info.silverfish, Info.diamond), Info.draw));
-        device.IsDeafTo = null;
+        device.UnansweredRequest = null;
         await board.Until(static () => Info.draw == 0);
         var after = (Info.goldfish, Info.silverfish, Info.diamond);
         Assert.NotEqual(before, after);
@@ -136,12 +136,12 @@ public sealed class CardDiceManagerTests
     /// While a strip fades out the player can already roll, and the next strip must stay. That one comes from a roll on another device.
     /// </summary>
     [Fact]
-    public void Strip_that_fades_out_blocks_neither_the_dice_nor_the_next_strip() => Device.Play(async device =>
+    public void Strip_that_fades_out_blocks_neither_the_dice_nor_the_next_strip() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
         bool IsLeaving() => board["sliderCardView"] is { IsShown: true, Alpha: < 1 };
         await board.Until(IsLeaving);
-        await device.Have(PetInfo.Class, new() { ["draw"] = 1 });
+        await device.GivePlayer(PetInfo.Class, new() { ["draw"] = 1 });
         foreach (float seconds in (float[])[.05f, 1])
         {
             board.Turn();
@@ -154,13 +154,13 @@ public sealed class CardDiceManagerTests
     });
 
     [Fact]
-    public void Dice_board_shows_a_roll_from_another_device() => Device.Play(async device =>
+    public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, []);
         await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);        // a roll on another device
-        var start = board["marker"].At;
+        var start = board["marker"].Position;
         device.Tap("diceButton");
-        await device.Until(() => board["marker"].At != start);
+        await device.Until(() => board["marker"].Position != start);
         Assert.Equal(7, Info.dicePosition);
         device.Screen.Run(.5f, .05f);
         Assert.Equal(40, Info.diamond);

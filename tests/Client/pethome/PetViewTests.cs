@@ -12,7 +12,7 @@ public sealed class PetViewTests
 
     static PetCatInfo Cat => Player.petInfo.Cats[0];
 
-    static async Task GoHome(Device device)
+    static async Task GoHome(TestDevice device)
     {
         device.Show(new MainMenu());
         device.Tap("petHome");
@@ -20,12 +20,12 @@ public sealed class PetViewTests
         device.Screen.Run(.5f, .05f);
     }
 
-    static string Read(Device device, string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
+    static string Read(TestDevice device, string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Cat_food_is_paid_once_and_there_on_every_device(bool isBadRoad) => Device.Play(async device =>
+    public void Cat_food_is_paid_once_and_there_on_every_device(bool isUnreliable) => TestDevice.Play(async device =>
     {
         await GoHome(device);
         device.Tap("catBtn");
@@ -35,13 +35,13 @@ public sealed class PetViewTests
         int price = PetConfigInfo.OfGame.FindFoodConfig(Cat.foodInfo.id)!.price;
         Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
         device.Screen = new();
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         Assert.True(await device.Enter());
         Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
-    }, isBadRoad);
+    }, isUnreliable);
 
     [Fact]
-    public void Pet_home_that_has_changed_on_another_device_shows_the_change_instead_of_buying() => Device.Play(async device =>
+    public void Pet_home_that_has_changed_on_another_device_shows_the_change_instead_of_buying() => TestDevice.Play(async device =>
     {
         await GoHome(device);
         device.Tap("catBtn");
@@ -55,10 +55,10 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void Pet_home_keeps_windows_open_when_a_slow_answer_arrives() => Device.Play(async device =>
+    public void Pet_home_keeps_windows_open_when_a_slow_answer_arrives() => TestDevice.Play(async device =>
     {
         var answer = new TaskCompletionSource();
-        device.Late = asked => asked.Name == nameof(LookIn) ? answer.Task : Task.CompletedTask;
+        device.DelayResponse = asked => asked.Name == nameof(UpdatePetHome) ? answer.Task : Task.CompletedTask;
         device.Show(new MainMenu());
         device.Tap("petHome");
         device.Screen.Run(.5f, .05f);
@@ -71,18 +71,18 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void Collection_contains_what_the_cat_has_brought_home() => Device.Play(async device =>
+    public void Collection_contains_what_the_cat_has_brought_home() => TestDevice.Play(async device =>
     {
         await GoHome(device);
         device.Tap("bookBtn");
         device.Screen.Run(.5f, .05f);
         Assert.Equal("总收藏值：0", Read(device, "collectTotalValue"));
         device.Press(Key.Escape);
-        var home = Panel.Of<PetView>(device.Screen.App.Scenes.All[^1]);
+        var home = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
         while (Player.petInfo.collections.Count == 0)                   // the cat doesn't find something on every outing
         {
-            await device.Have(PetInfo.Class,
-                new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1, count = Household.Back } } } });
+            await device.GivePlayer(PetInfo.Class,
+                new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1, count = PetHomeRules.ReturnedWithLetter } } } });
             home.Close();
             device.Screen.Run(.1f, .05f);
             home.Open();
@@ -96,35 +96,35 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void Pet_home_opens_only_when_it_has_loaded() => Device.Run(async device =>
+    public void Pet_home_opens_only_when_it_has_loaded() => TestDevice.Run(async device =>
     {
         Player.ForgetAccount();
-        device.IsCutOff = true;
+        device.IsOffline = true;
         _ = device.Enter();
         device.Show(new MainMenu());
         device.Tap("petHome");
         device.Screen.Run(1, .05f);
         Assert.False(device.IsShown("petCatItem"));
-        device.IsCutOff = false;
+        device.IsOffline = false;
         await device.Until(() => device.IsShown("petCatItem"));
         Assert.Equal(40, Player.petInfo.diamond);
     });
 
     [Fact]
-    public void Cat_that_plays_is_at_home_and_reacts_to_taps_on_it_and_on_its_toy() => Device.Play(async device =>
+    public void Cat_that_plays_is_at_home_and_reacts_to_taps_on_it_and_on_its_toy() => TestDevice.Play(async device =>
     {
-        await device.Have(PetInfo.Class,
+        await device.GivePlayer(PetInfo.Class,
             new() { ["cats"] = new PetCatInfo[] { new() { id = 3, toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
         await GoHome(device);
         device.Screen.Run(1, .05f);
         var stage = device.Screen.App.Stage;
         var place = stage.Root.Find("petCatItem");
-        var cat = (Figure)place.Find("cat");
-        Assert.Equal((true, 1f, "puppets/pet_3"), (cat.IsShown, cat.TotalAlpha, cat.Player.Look.Name));
+        var cat = (PuppetNode)place.Find("cat");
+        Assert.Equal((true, 1f, "puppets/pet_3"), (cat.IsShown, cat.TotalAlpha, cat.Player.Puppet.Name));
         foreach (string seen in (string[])["cat", "catToy"])
         {
-            var at = place.Find(seen).Place.Middle * stage.K;
-            foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, at);
+            var at = place.Find(seen).Bounds.Middle * stage.PixelsPerUnit;
+            foreach (var phase in (TouchPhase[])[TouchPhase.Down, TouchPhase.Up]) stage.Pointer(0, phase, at);
             Assert.True(device.IsShown("growthBar"), seen);
             device.Press(Key.Escape);
             Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));          // Esc closes only the wishes
@@ -132,12 +132,12 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void Stories_of_friends_cats_are_shown_unless_this_version_does_not_know_the_place() => Device.Play(async device =>
+    public void Stories_of_friends_cats_are_shown_unless_this_version_does_not_know_the_place() => TestDevice.Play(async device =>
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
         var (_, friend) = await device.Befriend();
         await device.Server.Give(friend.Id, PetInfo.Class, new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(2, now - 90_000), Story(99, now) } });
-        await device.Have(PetInfo.Class, new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
+        await device.GivePlayer(PetInfo.Class, new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
         var stories = PetStory.Read((await Store.GetMeowFriendCircles([Player.ObjectId, friend.Id]))!);
         Assert.Equal([(0, Player.UserName), (1, Player.UserName), (2, friend.Nickname)], stories.Select(static story => (story.Outing.id, story.Player)));
         Assert.Equal(["1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));

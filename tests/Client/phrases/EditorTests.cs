@@ -12,13 +12,13 @@ public sealed class EditorTests : IDisposable
     public EditorTests()
     {
         UserManager.Instance.unlockEmoticon["比心_8"] = true;
-        view = Panel.Of<CustomView>(test.Scene);
+        view = Panel.GetOrCreate<CustomView>(test.Scene);
     }
 
     public void Dispose() => test.Dispose();
 
     Node Page => view.Node.Find("CustomMessageView") is { Visible: true } messages ? messages : view.Node.Find("CustomEmoticonView");
-    List<Node> Slots => [.. Page.Find("displaySchemeContent").Kids.Where(slot => slot.Visible)];
+    List<Node> Slots => [.. Page.Find("displaySchemeContent").Children.Where(slot => slot.Visible)];
 
     void Open(int page = 0)
     {
@@ -37,9 +37,9 @@ public sealed class EditorTests : IDisposable
         test.Run(.02f);
     }
 
-    void Choose(string text) => Tap(Page.Kids[1].Kids.First(row => Says(row).Contains(text)).Find("selectBtn"));
+    void Choose(string text) => Tap(Page.Children[1].Children.First(row => Says(row).Contains(text)).Find("selectBtn"));
 
-    static string[] Says(Node item) => [.. new[] { "content", "emoticonName" }.Select(id => item.Seek(id)).OfType<Widget>().Select(w => w.Text)];
+    static string[] Says(Node item) => [.. new[] { "content", "emoticonName" }.Select(id => item.FindOrNull(id)).OfType<Widget>().Select(w => w.Text)];
 
     string[] Filled => [.. Slots.SelectMany(Says).Where(text => text != "")];
 
@@ -47,7 +47,7 @@ public sealed class EditorTests : IDisposable
     public void Quick_messages_that_the_player_chooses_are_saved_in_order()
     {
         Open();
-        Assert.Equal(Scheme.quickMessageString, Filled);
+        Assert.Equal(QuickChatSet.quickMessageString, Filled);
         Tap("editBtn");
         foreach (var slot in Slots) Tap(slot.Find("crossBtn"));
         Choose("没事不急");
@@ -58,12 +58,12 @@ public sealed class EditorTests : IDisposable
         Tap("confirmBtn");
         Assert.Equal("3&0&", test.App.Preferences.GetText(Messages));
         Assert.Equal(["没事不急", "666"], Filled);
-        Assert.Equal([3, 0], Scheme.Messages.Read(test.App.Preferences));
+        Assert.Equal([3, 0], QuickChatSet.Messages.Read(test.App.Preferences));
 
         Tap("defaultBtn");
         Tap("confirmLabel");
-        Assert.Equal(15, Scheme.Messages.Read(test.App.Preferences).Count);
-        Assert.Equal(Scheme.quickMessageString, Filled);
+        Assert.Equal(15, QuickChatSet.Messages.Read(test.App.Preferences).Count);
+        Assert.Equal(QuickChatSet.quickMessageString, Filled);
     }
 
     [Fact]
@@ -86,7 +86,7 @@ public sealed class EditorTests : IDisposable
     public void Only_unlocked_emoticons_can_be_chosen()
     {
         Open(page: 1);
-        var rows = Page.Find("replaceableEmoticonContent").Kids;
+        var rows = Page.Find("replaceableEmoticonContent").Children;
         Assert.Equal(["比心", "害怕", "疑惑"], rows.Take(3).SelectMany(Says));
         Assert.True(rows[0].Find("selectBtn").Visible);
         Assert.True(rows[1].Find("lockObj").Visible);

@@ -7,10 +7,10 @@ namespace Velmora.Client.Tests.Profile;
 public sealed class NickNameTests
 {
     [Fact]
-    public void Renaming_ignores_a_cancelled_name_whose_check_arrives_late() => Device.Play(async device =>
+    public void Renaming_ignores_a_cancelled_name_whose_check_arrives_late() => TestDevice.Play(async device =>
     {
         var late = new TaskCompletionSource();
-        device.Late = asked => asked.Name == nameof(IsNameTaken) ? late.Task : Task.CompletedTask;
+        device.DelayResponse = asked => asked.Name == nameof(IsNameTaken) ? late.Task : Task.CompletedTask;
         var home = new MainMenu();
         device.Show(home);
         Write("Tim");
@@ -18,7 +18,7 @@ public sealed class NickNameTests
         device.Tap("nameCancel");
         Write("Tom");
         late.SetResult();
-        await Wait.Until(static () => Cloud.Connection.Unanswered == 0);
+        await Wait.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(1, .05f);
         Assert.False(device.IsShown("confirmLabel"));
         device.Tap("nameConfirm");

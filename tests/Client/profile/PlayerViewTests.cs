@@ -10,7 +10,7 @@ public sealed class PlayerViewTests
     static UserManager Own => UserManager.Instance;
 
     /// <summary>Creates another player with this number of heroes, credit score and rank.</summary>
-    static async Task<string> Meet(Device device, int heroes, int credit, int rank)
+    static async Task<string> Meet(TestDevice device, int heroes, int credit, int rank)
     {
         var (_, user) = await device.Server.Enter();
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
@@ -22,11 +22,11 @@ public sealed class PlayerViewTests
     }
 
     static string Shown(PlayerView page) =>
-        string.Join(' ', ((ScrollList)page.Widgets.Find("facts")).Kids.Select(fact => fact.Find<Widget>("value").Text)
+        string.Join(' ', ((ScrollList)page.Widgets.Find("facts")).Children.Select(fact => fact.Find<Widget>("value").Text)
             .Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
 
     [Fact]
-    public void Profile_ignores_late_answers_about_another_player() => Device.Play(async device =>
+    public void Profile_ignores_late_answers_about_another_player() => TestDevice.Play(async device =>
     {
         string first = await Meet(device, heroes: 3, credit: 91, rank: 5), second = await Meet(device, heroes: 12, credit: 72, rank: 9);
         var late = new TaskCompletionSource();
@@ -39,7 +39,7 @@ public sealed class PlayerViewTests
         }
         device.Delay = Ask;
         device.Answered = request => Interlocked.Add(ref open, request.Body.GetRawText().Contains(first) ? -1 : 0);
-        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Show(first, "", "A");
         await device.Until(() => open == 5);                           // later requests would be combined with those for the second player
         page.Show(second, "", "B");
@@ -52,15 +52,15 @@ public sealed class PlayerViewTests
     });
 
     [Fact]
-    public void Match_history_leads_back_to_its_player_and_the_next_opening_shows_the_own_profile() => Device.Play(async device =>
+    public void Match_history_leads_back_to_its_player_and_the_next_opening_shows_the_own_profile() => TestDevice.Play(async device =>
     {
         string other = await Meet(device, heroes: 3, credit: 91, rank: 5);
-        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         string Name() => page.Widgets.Find<Widget>("nameTxt").Text;
         page.Show(other, "", "A");
         device.Screen.Run(.5f, .05f);
         device.Tap("toggle1");
-        var matches = Panel.Of<PlayerRecordView>(device.Screen.Scene);
+        var matches = Panel.GetOrCreate<PlayerRecordView>(device.Screen.Scene);
         await device.Until(() => matches.Widgets.Find("emptyContent").IsShown);
         Assert.Equal((false, true), (page.IsOpen, matches.IsOpen));
         device.Screen.App.Stage.Tap(matches.Widgets.Find("toggle0"));
@@ -74,12 +74,12 @@ public sealed class PlayerViewTests
     });
 
     [Fact]
-    public void Avatar_from_the_store_replaces_the_players_avatar_once() => Device.Play(async device =>
+    public void Avatar_from_the_store_replaces_the_players_avatar_once() => TestDevice.Play(async device =>
     {
         string before = Own.Avatar = "avatar/shengnv";                 // the avatar is chosen at random and could be the same as in the store
-        Assert.Null(await TapCloud.Instance.FindStoreFace());
-        device.SignIn.Keep("token", "key", Own.ObjectId);
-        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        Assert.Null(await TapCloud.Instance.FindStoreAvatar());
+        device.SignIn.SaveStoreTokens("token", "key", Own.ObjectId);
+        var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Open();
         foreach (string message in (string[])["同步头像成功", "已是最新头像"])
         {

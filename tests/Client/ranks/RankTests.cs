@@ -8,9 +8,9 @@ namespace Velmora.Client.Tests.Ranks;
 public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
     /// <summary>The server's requirements for the levels that are needed here.</summary>
-    static Tier Tiers(int level) => level switch { <= 3 => Tier(3, 100, 60), <= 6 => Tier(3, 120, 70), <= 14 => Tier(4, 150, 90), _ => Tier(5, 210, 130) };
+    static RankLevel Tiers(int level) => level switch { <= 3 => Tier(3, 100, 60), <= 6 => Tier(3, 120, 70), <= 14 => Tier(4, 150, 90), _ => Tier(5, 210, 130) };
 
-    static Tier Tier(int stars, int buys, int saves) => new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
+    static RankLevel Tier(int stars, int buys, int saves) => new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
 
     /// <param name="match">W or L, followed by the points that the match earns</param>
     static RankChange Play(Rank rank, string match) => RankRules.AfterMatch(rank, Tiers(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));
@@ -40,7 +40,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [Fact]
     public void Wins_lead_to_level_eight_and_losses_back_to_level_one()
     {
-        var rank = Rank.First;
+        var rank = Rank.Initial;
         var history = new List<string>();
         for (int i = 0; rank.Level < 8; i++) Go("W20");
         int wins = history.Count;
@@ -61,36 +61,36 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 
     /// <summary>Players have no rank on the server before their first ranked match.</summary>
     [Fact, Trait("Needs", "server")]
-    public void Rankings_show_the_first_star_of_a_new_player() => Device.Play(async device =>
+    public void Rankings_show_the_first_star_of_a_new_player() => TestDevice.Play(async device =>
     {
-        var boards = Rankings.Of(device.Screen.Scene);
+        var boards = Rankings.GetOrCreate(device.Screen.Scene);
         await device.Until(() => boards.friendsRankingInfos != null);
-        Panel.Of<QualifyingView>(device.Screen.Scene).Open();
-        await device.Until(() => boards.OwnLine(isLadder: false, isFriends: true).Stars == 1);
+        Panel.GetOrCreate<QualifyingView>(device.Screen.Scene).Open();
+        await device.Until(() => boards.GetOwnEntry(isLadder: false, isFriends: true).Stars == 1);
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Rankings_drop_a_former_friend_when_they_open_again() => Device.Play(async device =>
+    public void Rankings_drop_a_former_friend_when_they_open_again() => TestDevice.Play(async device =>
     {
         var (_, friend) = await device.Befriend();
         await device.Server.Give(friend.Id, static (PlayerRank rank) => (rank.userName, rank.level, rank.stars) = ("Mimi", 9, 1));
-        var (page, boards) = (Panel.Of<LeaderboardView>(device.Screen.Scene), Rankings.Of(device.Screen.Scene));
+        var (page, boards) = (Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene), Rankings.GetOrCreate(device.Screen.Scene));
         foreach (bool isFriend in (bool[])[true, false])
         {
             if (!isFriend) await TapFriendsAPI.Instance.DeleteFriend(friend.Id);
             page.OnChangeActive(0);
             await device.Until(() => boards.AreCurrent
-                && isFriend == boards.Board(isLadder: false, isFriends: true).Exists(standing => standing.UserId == friend.Id));
+                && isFriend == boards.GetEntries(isLadder: false, isFriends: true).Exists(standing => standing.UserId == friend.Id));
             page.Close();
             device.Screen.Run(.1f, .05f);            // a player can't close and open it within one frame
         }
     });
 
     [Fact, Trait("Needs", "server")]
-    public void The_ladder_page_opens_the_board_of_the_ladder() => Device.Play(async device =>
+    public void The_ladder_page_opens_the_board_of_the_ladder() => TestDevice.Play(async device =>
     {
-        await Qualifying.KnowTiers();
-        var (page, board) = (Panel.Of<QualifyingView>(device.Screen.Scene), Panel.Of<LeaderboardView>(device.Screen.Scene));
+        await Qualifying.EnsureTiersLoaded();
+        var (page, board) = (Panel.GetOrCreate<QualifyingView>(device.Screen.Scene), Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene));
         foreach (var (open, title) in ((Action, string)[])[(page.OpenLadder, "好友天梯榜"), (page.Open, "好友排位榜")])
         {
             open();
@@ -104,11 +104,11 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Profile_shows_the_current_rank_each_time_it_opens() => Device.Play(async device =>
+    public void Profile_shows_the_current_rank_each_time_it_opens() => TestDevice.Play(async device =>
     {
-        await Qualifying.KnowTiers();
+        await Qualifying.EnsureTiersLoaded();
         var (_, friend) = await device.Befriend();
-        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         foreach (int level in (int[])[5, 9])
         {
             await device.Server.Give(friend.Id, (PlayerRank rank) => rank.level = level);
@@ -122,19 +122,19 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 
     /// <summary>More friends than a single request may load.</summary>
     [Fact, Trait("Needs", "server")]
-    public void Rankings_include_all_friends_however_many_there_are() => Device.Play(async device =>
+    public void Rankings_include_all_friends_however_many_there_are() => TestDevice.Play(async device =>
     {
         const int many = 600;
-        await device.Server.Grant(Enumerable.Range(0, many).SelectMany(static i => Friend("friend" + i, i)));
+        await device.Server.InsertRow(Enumerable.Range(0, many).SelectMany(static i => Friend("friend" + i, i)));
         await TapFriendsAPI.Instance.InitFriendInfos();
-        var boards = await Rankings.Of(device.Screen.Scene).Known();
+        var boards = await Rankings.GetOrCreate(device.Screen.Scene).GetOrLoad();
         foreach (bool isLadder in (bool[])[false, true])
             Assert.Equal((isLadder, many + 1),
-                (isLadder, boards!.Board(isLadder, isFriends: true).Count(static standing => standing.IsOwn || standing.Level + standing.Score > 0)));
+                (isLadder, boards!.GetEntries(isLadder, isFriends: true).Count(static standing => standing.IsOwn || standing.Level + standing.Score > 0)));
 
         static (string, string, object, string?)[] Friend(string id, int number) =>
         [
-            (Person.Class, id, new { nickname = id, score = number }, id),
+            (PlayerProfile.Class, id, new { nickname = id, score = number }, id),
             (PlayerRank.Class, id, new { userId = id, userName = id, level = 1 + number % 9, stars = 1 }, null),
             (Server.Friendship.Class, UserManager.Instance.ObjectId, new { other = id }, null)
         ];

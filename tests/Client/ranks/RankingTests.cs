@@ -13,7 +13,7 @@ public sealed class RankingTests : IDisposable
     {
         (Own.ObjectId, Own.UserName) = ("own", "喵小侠");
         Own.friendInfos = [.. "abc".Select(id => new FriendRecord(new(id + "", "friend " + id, "", "", "", false), true, null))];
-        rankings = Rankings.Of(test.Scene);
+        rankings = Rankings.GetOrCreate(test.Scene);
     }
 
     public void Dispose() => test.Dispose();
@@ -22,7 +22,7 @@ public sealed class RankingTests : IDisposable
 
     static RankingRow Climbed(string id, int rank, double score) => new(rank, new(id, "old name", "", "", "", false), score, []);
 
-    static string Format(IEnumerable<Standing> board) => string.Join(", ",
+    static string Format(IEnumerable<LeaderboardEntry> board) => string.Join(", ",
         board.Select(standing => $"{standing.Rank} {standing.UserId} {standing.Level}:{standing.Stars}:{standing.Score}"));
 
     [Fact]
@@ -30,20 +30,20 @@ public sealed class RankingTests : IDisposable
     {
         rankings.friendsRankingInfos = [Ranked("b", 9, 2), Ranked("own", 9, 1)];
         rankings.friendsLadderInfos = [Climbed("c", 0, 37.9)];
-        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0", Format(rankings.Board(isLadder: false, isFriends: true)));
-        Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0", Format(rankings.Board(isLadder: true, isFriends: true)));
-        Assert.Equal("喵小侠", rankings.OwnLine(isLadder: false, isFriends: true).Name);
+        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0", Format(rankings.GetEntries(isLadder: false, isFriends: true)));
+        Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0", Format(rankings.GetEntries(isLadder: true, isFriends: true)));
+        Assert.Equal("喵小侠", rankings.GetOwnEntry(isLadder: false, isFriends: true).Name);
     }
 
     [Fact]
     public void Rankings_show_the_own_line_even_if_the_player_is_not_listed()
     {
-        rankings.wholeRegionRankingInfos = [.. Enumerable.Range(0, Rankings.Top).Select(i => Ranked("cat " + i, 20, 1))];
-        rankings.wholeRegionLadderInfos = [.. Enumerable.Range(0, Rankings.Top).Select(i => Climbed("cat " + i, i, 500))];
+        rankings.wholeRegionRankingInfos = [.. Enumerable.Range(0, Rankings.MaxEntries).Select(i => Ranked("cat " + i, 20, 1))];
+        rankings.wholeRegionLadderInfos = [.. Enumerable.Range(0, Rankings.MaxEntries).Select(i => Climbed("cat " + i, i, 500))];
         (rankings.ownerRankingInfo, rankings.ownerLadderInfo) = (Ranked("own", 3, 2), [Climbed("own", 249, 12)]);
         foreach (bool isLadder in (bool[])[false, true])
         {
-            var board = Panel.Of<LeaderboardView>(test.Scene);
+            var board = Panel.GetOrCreate<LeaderboardView>(test.Scene);
             board.OnChangeActive(isLadder ? 1 : 0);
             test.App.Stage.Tap("toggle0");
             test.Run(.3f);
@@ -54,6 +54,6 @@ public sealed class RankingTests : IDisposable
             board.Close();
         }
         rankings.wholeRegionRankingInfos[149] = Ranked("own", 20, 1);
-        Assert.Equal(150, rankings.OwnLine(isLadder: false, isFriends: false).Rank);
+        Assert.Equal(150, rankings.GetOwnEntry(isLadder: false, isFriends: false).Rank);
     }
 }

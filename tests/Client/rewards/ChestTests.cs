@@ -13,30 +13,30 @@ public sealed class ChestTests
     public void Every_big_chest_has_its_images_and_a_name()
     {
         using var test = new TestScene();
-        var art = new ScreenCheck(DataPath.Root, static (art, looks) => new Stills(art, looks));
-        foreach (var big in ChestStage.Way)
+        var art = new ScreenCheck(DataPath.Root, static (art, looks) => new LookRenderer(art, looks));
+        foreach (var big in ChestStage.BigChests)
         {
-            foreach (bool isLarge in (bool[])[false, true]) Assert.True(art.Knows(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no image");
+            foreach (bool isLarge in (bool[])[false, true]) Assert.True(art.HasArtFor(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no image");
             Assert.NotEqual("", test.App.Texts.Find(TreasureChestInfo.Of(big).name));
         }
     }
 
     [Fact]
-    public void Full_chest_is_announced_on_every_button_on_the_way_to_it() => Device.Play(async device =>
+    public void Full_chest_is_announced_on_every_button_on_the_way_to_it() => TestDevice.Play(async device =>
     {
-        await device.Have<Gear>(static gear => (gear.keyCount, gear.openChestCount) = (4, ChestStage.Of(gear).Need));
+        await device.GivePlayer<HeirloomInventory>(static gear => (gear.keyCount, gear.openChestCount) = (4, ChestStage.Of(gear).SmallChestsNeeded));
         device.Show(new Velmora.Client.Lobby.MainMenu());
         await device.Until(() => device.IsShown("chestWaits"));
         device.Tap("preparationBtn");
         var home = device.Screen.App.Scenes.All[^1];
-        await device.Until(() => Panel.In(home, "gear")?.Widgets.Find("chest").Find("greenDot").IsShown == true);
+        await device.Until(() => Panel.FindOrNull(home, "gear")?.Widgets.Find("chest").Find("greenDot").IsShown == true);
     });
 
     [Fact]
-    public void Contents_of_a_chest_stay_until_the_player_has_seen_them() => Device.Play(async device =>
+    public void Contents_of_a_chest_stay_until_the_player_has_seen_them() => TestDevice.Play(async device =>
     {
-        await device.Have<Gear>(static gear => gear.keyCount = ChestStage.KeysOfChest);
-        Panel.Of<TreasureChestView>(device.Screen.Scene).Open();
+        await device.GivePlayer<HeirloomInventory>(static gear => gear.keyCount = ChestStage.KeysPerChest);
+        Panel.GetOrCreate<TreasureChestView>(device.Screen.Scene).Open();
         device.Tap("openSmallTreasureChestBtn");
         await device.Until(() => device.IsShown("chestLid"));                      // the chest opens first, unless the player taps it again
         Assert.False(device.IsShown("card"));
@@ -53,7 +53,7 @@ public sealed class ChestTests
         Press(device, "confirm");
         Assert.False(device.IsShown("confirm"));
 
-        Panel.Of<ClaimRewardsView>(device.Screen.Scene).ShowNew(RewardHeroInfo.Of("石墩")!);
+        Panel.GetOrCreate<ClaimRewardsView>(device.Screen.Scene).ShowNew(RewardHeroInfo.Of("石墩")!);
         Press(device, "heroOrSkinNameText");
         Assert.True(device.IsShown("heroOrSkinNameText"));
         device.Screen.Run(1, .05f);
@@ -62,11 +62,11 @@ public sealed class ChestTests
     });
 
     /// <summary>Presses where this widget is, whichever widget takes the touch.</summary>
-    static void Press(Device device, string id)
+    static void Press(TestDevice device, string id)
     {
         var stage = device.Screen.App.Stage;
-        stage.Lay();
-        var seen = stage.Root.Find(id).Place.Middle * stage.K;
-        foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, seen);
+        stage.UpdateLayout();
+        var seen = stage.Root.Find(id).Bounds.Middle * stage.PixelsPerUnit;
+        foreach (var phase in (TouchPhase[])[TouchPhase.Down, TouchPhase.Up]) stage.Pointer(0, phase, seen);
     }
 }

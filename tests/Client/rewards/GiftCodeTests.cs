@@ -7,32 +7,32 @@ namespace Velmora.Client.Tests.Rewards;
 public sealed class GiftCodeTests
 {
     [Fact]
-    public void Gift_code_pays_its_coins_once_and_explains_a_refusal() => Device.Play(async device =>
+    public void Gift_code_pays_its_coins_once_and_explains_a_refusal() => TestDevice.Play(async device =>
     {
-        await device.Server.Grant("GiftCode", "",
+        await device.Server.InsertRow("GiftCode", "",
             new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 } } },
             id: "PURR");
         foreach (var (typed, answers) in ((string, string[])[])[(" purr ", ["金币x30", "金币x70"]), ("PURR", ["LBM100016"])])
         {
-            GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
+            GiftPackageCodeView.GetOrCreate(device.Screen.Scene).OnChangeActive();
             device.Screen.Run(.1f, .05f);
             var field = (TextField)device.Screen.App.Stage.Focus!;            // the field already has the focus, and Enter confirms
-            field.Typed(typed);
+            field.OnTextTyped(typed);
             field.KeyDown(Key.Enter);
             await device.Until(() => answers.All(device.HasRead));
             Assert.False(device.IsShown("nameInput"));
         }
         Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.As<Account>().coin);
-    }, isBadRoad: true);
+    }, isUnreliable: true);
 
     [Fact]
-    public void Gift_code_pays_its_coins_even_if_the_player_has_left_the_screen() => Device.Play(async device =>
+    public void Gift_code_pays_its_coins_even_if_the_player_has_left_the_screen() => TestDevice.Play(async device =>
     {
-        await device.Server.Grant("GiftCode", "", new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 } } }, id: "PURR");
-        GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
+        await device.Server.InsertRow("GiftCode", "", new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 } } }, id: "PURR");
+        GiftPackageCodeView.GetOrCreate(device.Screen.Scene).OnChangeActive();
         device.Screen.Run(.1f, .05f);
         var field = (TextField)device.Screen.App.Stage.Focus!;
-        field.Typed("PURR");
+        field.OnTextTyped("PURR");
         field.KeyDown(Key.Enter);
         device.Show(new LoginScene());
         await device.Until(() => UserManager.Instance.Coin == 30);

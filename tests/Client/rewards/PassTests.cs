@@ -8,10 +8,10 @@ namespace Velmora.Client.Tests.Rewards;
 public sealed class PassTests
 {
     [Fact]
-    public void Tap_on_the_hero_of_the_season_scrolls_to_its_level() => Device.Play(async device =>
+    public void Tap_on_the_hero_of_the_season_scrolls_to_its_level() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        var pass = Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!;
+        var pass = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!;
         pass.Open();
         await device.Press("star");
         var path = pass.Widgets.Find<ScrollList>("scrollRect");
@@ -19,12 +19,12 @@ public sealed class PassTests
     });
 
     [Fact]
-    public void Tasks_of_the_last_week_count_until_the_season_ends() => Device.Play(async device =>
+    public void Tasks_of_the_last_week_count_until_the_season_ends() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{BattlePassManager.Instance.Season.seasonEndTime.AddDays(-1):O}");
         await device.Until(static () => BattlePassManager.Instance.Season.cycle > BattlePassTasks.Weeks);
-        var pass = Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!;
+        var pass = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!;
         pass.Open();
         pass.Widgets.Find<Widget>("toggle1").Click();
         device.Screen.Run(.5f, .1f);
@@ -34,13 +34,13 @@ public sealed class PassTests
     });
 
     [Fact]
-    public void Elite_pass_is_offered_with_levels_only_if_enough_are_left() => Device.Play(async device =>
+    public void Elite_pass_is_offered_with_levels_only_if_enough_are_left() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        var pass = Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!;
+        var pass = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!;
         foreach (var (level, offer) in ((int, string)[])[(12, "+30 Lv"), (92, "+28 Lv"), (96, "")])
         {
-            await device.Have<SeasonPass>(season => season.level = level);
+            await device.GivePlayer<SeasonPass>(season => season.level = level);
             pass.Open();
             await device.Press("eliteLock");
             await device.Until(() => device.IsShown("buyElitePassView"));

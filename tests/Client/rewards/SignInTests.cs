@@ -17,7 +17,7 @@ public sealed class SignInTests
     [Theory, Trait("Long", "")]
     [InlineData(false)]
     [InlineData(true)]
-    public void Sign_in_rewards_can_be_claimed_once_a_day_and_repeat_after_the_first_week(bool isBadRoad) => Device.Play(async device =>
+    public void Sign_in_rewards_can_be_claimed_once_a_day_and_repeat_after_the_first_week(bool isUnreliable) => TestDevice.Play(async device =>
     {
         string?[] gifts = ["虎妞", null, "圣女_1", null, null, null, "栗子_1"];
         int[] coins = [0, 300, 0, 500, 600, 800, 0, 100, 150, 200, 250, 300, 400, 600, 100, 150];
@@ -25,42 +25,42 @@ public sealed class SignInTests
         for (int day = 0; day < coins.Length; day++)
         {
             Date(day + 1);
-            Assert.Equal((day < 7, day % 7, day % 7), (SignInView.Days!.IsFirstWeek, SignInView.Days!.Claimed, SignInView.Days!.Next));
-            var presses = await Task.WhenAll(Store.Do(new ClaimDay(day % 7)), Store.Do(new ClaimDay(day % 7)));
-            Assert.Equal([Outcome.Done, Outcome.Already], presses.Select(press => press.Outcome).Order());
+            Assert.Equal((day < 7, day % 7, day % 7), (SignInView.Days!.IsFirstWeek, SignInView.Days!.ClaimedCount, SignInView.Days!.NextReward));
+            var presses = await Task.WhenAll(Store.Execute(new ClaimSignInReward(day % 7)), Store.Execute(new ClaimSignInReward(day % 7)));
+            Assert.Equal([Outcome.Done, Outcome.AlreadyDone], presses.Select(press => press.Outcome).Order());
             // After another sign-in, here or elsewhere, everything is the same.
-            await device.SignIn.Out();
+            await device.SignIn.SignOut();
             Assert.True(await device.Enter());
-            Assert.Equal((had += coins[day], null), (Player.Coin, SignInView.Days!.Next));
+            Assert.Equal((had += coins[day], null), (Player.Coin, SignInView.Days!.NextReward));
             if (day < 7 && gifts[day] is { } gift) Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
         }
-    }, isBadRoad);
+    }, isUnreliable);
 
     [Fact]
-    public void Sign_in_reward_can_be_previewed_and_stays_open_without_a_server() => Device.Play(async device =>
+    public void Sign_in_reward_can_be_previewed_and_stays_open_without_a_server() => TestDevice.Play(async device =>
     {
         Date(1);
-        await device.Have((Account account) => account.unlockHero = new() { ["虎妞"] = true });
+        await device.GivePlayer((Account account) => account.unlockHero = new() { ["虎妞"] = true });
         await Store.GetHeroPriceList();
-        Assert.Equal((Outcome.Done, 500), (Store.Try(new ClaimDay(0)).Outcome, Store.Try(new ClaimDay(0)).Got!.Count));
-        device.IsCutOff = true;
-        Assert.Equal(Outcome.Failed, (await Store.Do(new ClaimDay(0))).Outcome);
-        device.IsCutOff = false;
-        device.Loses = "Day";
-        Assert.Equal((Outcome.Failed, 0), ((await Store.Do(new ClaimDay(0))).Outcome, Player.Coin));
-        Assert.Equal((Outcome.Done, 500), ((await Store.Do(new ClaimDay(0))).Outcome, Player.Coin));
-        Assert.Equal(Outcome.Already, Store.Try(new ClaimDay(0)).Outcome);
+        Assert.Equal((Outcome.Done, 500), (Store.Preview(new ClaimSignInReward(0)).Outcome, Store.Preview(new ClaimSignInReward(0)).Got!.Count));
+        device.IsOffline = true;
+        Assert.Equal(Outcome.Failed, (await Store.Execute(new ClaimSignInReward(0))).Outcome);
+        device.IsOffline = false;
+        device.LosesResponseTo = "Day";
+        Assert.Equal((Outcome.Failed, 0), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
+        Assert.Equal((Outcome.Done, 500), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
+        Assert.Equal(Outcome.AlreadyDone, Store.Preview(new ClaimSignInReward(0)).Outcome);
     });
 
     [Fact]
-    public void Sign_in_reward_is_offered_again_after_the_ranks_and_can_be_declined() => Device.Play(async device =>
+    public void Sign_in_reward_is_offered_again_after_the_ranks_and_can_be_declined() => TestDevice.Play(async device =>
     {
         Date(1);
-        await TapDataStorage.Instance.ComeIn();                     // otherwise the new day would be noticed later, which offers the reward once more
+        await TapDataStorage.Instance.LoadAll();                     // otherwise the new day would be noticed later, which offers the reward once more
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
-        var (present, ranks) = (Panel.Of<SignInView>(home), Panel.Of<QualifyingView>(home));
+        var (present, ranks) = (Panel.GetOrCreate<SignInView>(home), Panel.GetOrCreate<QualifyingView>(home));
         await device.Until(() => present.IsOpen);
         present.Close();
         ranks.Open();
@@ -69,15 +69,15 @@ public sealed class SignInTests
         await device.Until(() => present.IsOpen);
         device.Screen.Run(.5f, .05f);
         present.Close();
-        int turns = Almanac.Instance.Turns;
+        int turns = DataRefresher.Instance.RefreshCount;
         await device.Server.Restart();                              // breaks the connection, which is then restored
-        await device.Until(() => Almanac.Instance.Turns > turns);
+        await device.Until(() => DataRefresher.Instance.RefreshCount > turns);
         await Idle(device);
         Assert.False(present.IsOpen);
     });
 
     [Fact]
-    public void Sign_in_reward_is_offered_after_the_news() => Device.Play(async device =>
+    public void Sign_in_reward_is_offered_after_the_news() => TestDevice.Play(async device =>
     {
         Date(1);
         Player.isCompletedNoviceGuidance = true;
@@ -86,40 +86,40 @@ public sealed class SignInTests
         var home = device.Screen.App.Scenes.All[^1];
         await device.Until(() => device.IsShown("notice"));
         await Idle(device);
-        Assert.False(Panel.Of<SignInView>(home).IsOpen);
-        home.Root.Component<NoticeView>()!.ClosePopup();
-        await device.Until(() => Panel.Of<SignInView>(home).IsOpen);
+        Assert.False(Panel.GetOrCreate<SignInView>(home).IsOpen);
+        home.Root.GetComponent<NoticeView>()!.ClosePopup();
+        await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
     });
 
     [Fact]
-    public void Home_offers_a_present_when_other_panels_are_closed() => Device.Play(async device =>
+    public void Home_offers_a_present_when_other_panels_are_closed() => TestDevice.Play(async device =>
     {
         Date(1);
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
-        await device.Until(() => Panel.Of<SignInView>(home).IsOpen);
-        Panel.Of<SignInView>(home).Close();
-        Panel.Of(home, "tasks")!.Open();
+        await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
+        Panel.GetOrCreate<SignInView>(home).Close();
+        Panel.GetOrCreate(home, "tasks")!.Open();
         Date(2);
         await Idle(device);
-        Assert.False(Panel.Of<SignInView>(home).IsOpen);
-        Panel.Of(home, "tasks")!.Close();
-        await device.Until(() => Panel.Of<SignInView>(home).IsOpen);
+        Assert.False(Panel.GetOrCreate<SignInView>(home).IsOpen);
+        Panel.GetOrCreate(home, "tasks")!.Close();
+        await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
     });
 
     [Fact]
-    public void Sign_in_reward_is_offered_once_and_its_claim_survives_a_crash() => Device.Play(async device =>
+    public void Sign_in_reward_is_offered_once_and_its_claim_survives_a_crash() => TestDevice.Play(async device =>
     {
         Date(1);
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("receiveBtn"));
-        device.EndsAt = nameof(ClaimDay.Day);
+        device.ExitsAfter = nameof(ClaimSignInReward.Day);
         device.Tap("receiveBtn");
-        await device.Until(() => device.EndsAt == null);
+        await device.Until(() => device.ExitsAfter == null);
 
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         Assert.True(await device.Enter());
         Assert.True(Player.unlockHero["虎妞"]);
         Player.isCompletedNoviceGuidance = true;
@@ -130,7 +130,7 @@ public sealed class SignInTests
     });
 
     /// <summary>Gives the home screen time to offer something, and waits until all its requests have been answered.</summary>
-    static async Task Idle(Device device)
+    static async Task Idle(TestDevice device)
     {
         for (int i = 0; i < 3; i++)
         {

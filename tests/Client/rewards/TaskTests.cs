@@ -12,18 +12,19 @@ public sealed class TaskTests
     /// <summary>Stops the clock, because a new day would bring new tasks.</summary>
     public TaskTests() => DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");
 
-    static async Task Finish(Device device, params string[] actions)
+    static async Task Finish(TestDevice device, params string[] actions)
     {
         var tasks = UserManager.Instance.todaysChallenges!;
-        foreach (string action in actions) tasks.Act(action, 30);
-        await device.Have(TodaysTasks.Class, new() { ["day"] = Beijing.Day(DateTimeUtil.GetBeiJingTime()), ["challenges"] = tasks.challenges });
+        foreach (string action in actions) tasks.AddProgress(action, 30);
+        await device.GivePlayer(DailyTaskProgress.Class,
+            new() { ["day"] = Beijing.FormatDay(DateTimeUtil.GetBeiJingTime()), ["challenges"] = tasks.challenges });
     }
 
     [Fact]
-    public void Answer_about_one_task_does_not_close_the_window_of_the_next() => Device.Play(async device =>
+    public void Answer_about_one_task_does_not_close_the_window_of_the_next() => TestDevice.Play(async device =>
     {
         await Finish(device, "startMatch3", "winMatch2");
-        var tasks = Panel.Of<TaskView>(device.Screen.Scene);
+        var tasks = Panel.GetOrCreate<TaskView>(device.Screen.Scene);
         tasks.Open();
         device.Screen.Run(.5f, .05f);
         Ask(0);
@@ -37,29 +38,30 @@ public sealed class TaskTests
     });
 
     [Fact]
-    public void Claimed_coins_reach_the_purse_also_when_Esc_closes_the_window_that_shows_them() => Device.Play(async device =>
+    public void Claimed_coins_reach_the_purse_also_when_Esc_closes_the_window_that_shows_them() => TestDevice.Play(async device =>
     {
         await Finish(device, "startMatch3", "winMatch2");
-        var tasks = Panel.Of<TaskView>(device.Screen.Scene);
+        var tasks = Panel.GetOrCreate<TaskView>(device.Screen.Scene);
         tasks.Open();
         await device.Press("receiveAllBtn");
         await device.Until(() => device.IsShown("taskPopUp"));
         device.Press(Key.Escape);
         Assert.False(device.IsShown("taskPopUp"));
         device.Screen.Run(3, .05f);
-        Assert.Equal(Numbers.Of(UserManager.Instance.Coin), tasks.Widgets.Find<Widget>("coinTxt").Text);
+        Assert.Equal(Numbers.Format(UserManager.Instance.Coin), tasks.Widgets.Find<Widget>("coinTxt").Text);
     });
 
     [Fact]
-    public void New_day_brings_new_tasks_once_the_old_rewards_are_claimed() => Device.Play(async device =>
+    public void New_day_brings_new_tasks_once_the_old_rewards_are_claimed() => TestDevice.Play(async device =>
     {
         await Finish(device, "startMatch3");
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("taskRedDot"));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
-        await device.Until(static () => TapDataStorage.Instance.Own<TodaysTasks>().lastDay != "");
-        Assert.Equal(Outcome.Done, (await TapDataStorage.Instance.Do(new TakeTasks(UserManager.Instance.todaysChallenges!.day, "start_match"))).Outcome);
+        await device.Until(static () => TapDataStorage.Instance.GetOwn<DailyTaskProgress>().lastDay != "");
+        Assert.Equal(Outcome.Done,
+            (await TapDataStorage.Instance.Execute(new ClaimTaskRewards(UserManager.Instance.todaysChallenges!.day, "start_match"))).Outcome);
         await device.Until(() => !device.IsShown("taskRedDot"));
         Assert.All(Tasks, static task => Assert.Equal(0, task.progress));
     });

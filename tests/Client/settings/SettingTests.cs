@@ -26,8 +26,8 @@ public sealed class SettingTests : IDisposable
     /// <summary>Opens the settings of a new scene, as after a restart.</summary>
     SettingView Open()
     {
-        foreach (var old in test.Root.Kids.ToArray()) old.Destroy();
-        var opener = test.Root.Add(new Widget { Ids = ["opener"], Size = new(90), Solid = true });
+        foreach (var old in test.Root.Children.ToArray()) old.Destroy();
+        var opener = test.Root.Add(new Widget { Ids = ["opener"], Size = new(90), TakesTouches = true });
         var view = Panel.AddTo(test.Scene, new SettingView());
         opener.Clicked += view.SetActive;
         view.Init();
@@ -72,10 +72,10 @@ public sealed class SettingTests : IDisposable
         Open();
         var bar = test.Root.Find("music").Find<Widget>("slideBar");
         var knob = bar.Find("knob");
-        float way = bar.Place.Width - knob.Place.Width;
-        var at = new Vector2(bar.Place.X + knob.Place.Width / 2 + way * .555f, bar.Place.Middle.Y);
-        test.App.Stage.Pointer(1, Phase.Down, at * test.App.Stage.K);
-        test.App.Stage.Pointer(1, Phase.Up, at * test.App.Stage.K);
+        float way = bar.Bounds.Width - knob.Bounds.Width;
+        var at = new Vector2(bar.Bounds.X + knob.Bounds.Width / 2 + way * .555f, bar.Bounds.Middle.Y);
+        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);
+        test.App.Stage.Pointer(1, TouchPhase.Up, at * test.App.Stage.PixelsPerUnit);
         string Value() => test.Root.Find("music").Find<Widget>("value").Text;
         Assert.Equal("55%", Value());
         float chosen = test.App.Preferences.GetFloat(SettingView.MusicValue);
@@ -84,7 +84,7 @@ public sealed class SettingTests : IDisposable
         void Turn() => test.App.Stage.Tap(test.Root.Find("music").Find("toggle"));
         Turn();
         Assert.Equal(("0%", "music_value_slider 0"), (Value(), events[^1]));
-        test.App.Stage.Pointer(1, Phase.Down, at * test.App.Stage.K);             // the slider is locked
+        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);             // the slider is locked
         Assert.Equal("0%", Value());
         Open().Init();
         Assert.Equal("music_value_slider 0", events[0]);

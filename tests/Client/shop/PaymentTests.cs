@@ -13,18 +13,19 @@ public sealed class PaymentTests
     public static IEnumerable<object[]> All =>
         from mode in Enum.GetValues<IapMode>()
         where mode != IapMode.empty
-        from manner in mode == IapMode.kestrane ? [Manner.Prompt] : Enum.GetValues<Manner>()
+        from manner in mode == IapMode.kestrane ? [SimulatorBehaviour.Prompt] : Enum.GetValues<SimulatorBehaviour>()
         select new object[] { mode, manner };
 
     [Theory, MemberData(nameof(All))]
-    public void Paid_goods_arrive_exactly_once_however_the_payment_service_behaves(IapMode mode, Manner manner) => Till.Run(mode, manner, async till =>
+    public void Paid_goods_arrive_exactly_once_however_the_payment_service_behaves(IapMode mode, SimulatorBehaviour manner) =>
+        PaymentTester.Run(mode, manner, async tester =>
     {
-        Assert.Null(await till.Buy("Product2"));
-        Assert.Null(await till.Buy(Products.MonthlyCard));
+        Assert.Null(await tester.Buy("Product2"));
+        Assert.Null(await tester.Buy(Products.MonthlyCard));
         Assert.Equal(250, UserManager.Instance.Voucher);
-        till.Pays = false;
-        Assert.Equal(mode == IapMode.kestrane ? Unknown : Failed, await till.Buy("Product1"));
-        await till.Restart();
+        tester.Pays = false;
+        Assert.Equal(mode == IapMode.kestrane ? Unknown : Failed, await tester.Buy("Product1"));
+        await tester.Restart();
         Assert.Equal((250, 30), (await TapDataStorage.Instance.GetVoucher(), await DaysOfCard()));
     });
 
@@ -38,7 +39,8 @@ public sealed class PaymentTests
     [InlineData(IapMode.vesk)]
     [InlineData(IapMode.oru)]
     [InlineData(IapMode.kestrane)]
-    public void Client_that_ends_between_payment_and_delivery_gets_the_goods_after_a_restart(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Client_that_ends_between_payment_and_delivery_gets_the_goods_after_a_restart(IapMode mode) =>
+        PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         int payments = 0, months = 0, packs = 0;
@@ -49,16 +51,16 @@ public sealed class PaymentTests
             else if (product == Products.MonthlyCard) months++;
             else packs++;
             int left = -1, last = moment / 2;
-            till.Paid = () => left = last;
-            till.Device.Ends = request =>
+            tester.Paid = () => left = last;
+            tester.Device.ExitsAt = request =>
             {
-                if (request is not (nameof(BuyOnTrial) or nameof(PayOrderOnTrial))) return left < 0 || left-- > 0 ? null : moment % 2 == 1;
+                if (request is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop))) return left < 0 || left-- > 0 ? null : moment % 2 == 1;
                 left = last;
                 return null;
             };
-            await till.Buy(product);
-            till.Device.BeginAnew();
-            await till.Restart();
+            await tester.Buy(product);
+            tester.Device.RestoreConnection();
+            await tester.Restart();
             Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs),
                 (moment, await TapDataStorage.Instance.GetVoucher(), await DaysOfCard(), UserManager.Instance.Coin));
         }
@@ -67,7 +69,8 @@ public sealed class PaymentTests
     [Theory]
     [InlineData(IapMode.vesk, 1)]
     [InlineData(IapMode.oru, 2)]
-    public void Payment_that_arrives_after_the_client_has_given_up_is_still_delivered(IapMode mode, int place) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Payment_that_arrives_after_the_client_has_given_up_is_still_delivered(IapMode mode, int place) =>
+        PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         string order = "";
         var waited = new List<int>();
@@ -77,12 +80,12 @@ public sealed class PaymentTests
             waited.Add(milliseconds);
             return Task.Delay(1);               // clock: the client's own pauses, cut short
         };
-        Assert.Equal(Unknown, await till.Buy("Product3"));
+        Assert.Equal(Unknown, await tester.Buy("Product3"));
         Assert.Equal(pauses, waited);
 
         var product = PaymentChannel.Current.Products[2];
-        foreach (bool isNew in (bool[])[true, false]) Assert.Equal(isNew, await Cloud.Connection.Ask(new PayOrderOnTrial(order, product.id, "late")));
-        await Publisher.Hear(till.Device.Screen.App, "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3],
+        foreach (bool isNew in (bool[])[true, false]) Assert.Equal(isNew, await Cloud.Connection.Request(new PayOrderInTestShop(order, product.id, "late")));
+        await Publisher.HandleMessage(tester.Device.Screen.App, "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3],
             JsonSerializer.Serialize(new { cpOrderId = order }));
         Assert.Equal(420, UserManager.Instance.Voucher);
     });
@@ -91,21 +94,21 @@ public sealed class PaymentTests
     [InlineData(IapMode.vesk)]
     [InlineData(IapMode.oru)]
     [InlineData(IapMode.kestrane)]
-    public void Payment_needs_an_order_and_an_order_alone_gives_nothing(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Payment_needs_an_order_and_an_order_alone_gives_nothing(IapMode mode) => PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         int asked = 0;
         Publisher.Bridge = (_, _) => asked++;
-        till.Device.Screen.App.Browse = _ => asked++;
-        till.Device.Loses = nameof(PlaceOrder);
-        Assert.Equal(Failed, await till.Buy("Product1"));
+        tester.Device.Screen.App.OpenWebPage = _ => asked++;
+        tester.Device.LosesResponseTo = nameof(PlaceOrder);
+        Assert.Equal(Failed, await tester.Buy("Product1"));
         Assert.Equal(0, asked);
 
         string order = await TapDataStorage.Instance.PlaceOrder("vesk", Products.Kestrane[^3], "90000");
-        await till.Restart();
+        await tester.Restart();
         Assert.Equal(0, await TapDataStorage.Instance.GetVoucher());
-        await till.Device.SignIn.Out();
-        await till.Device.SignIn.Anew();
-        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new PayOrderOnTrial(order, "com.product.voucher90000", "y")));
+        await tester.Device.SignIn.SignOut();
+        await tester.Device.SignIn.WithNewAccount();
+        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Request(new PayOrderInTestShop(order, "com.product.voucher90000", "y")));
     });
 
     /// <summary>A server that players run themselves sells nothing.</summary>
@@ -114,22 +117,23 @@ public sealed class PaymentTests
     [InlineData(IapMode.easy)]
     [InlineData(IapMode.vesk)]
     [InlineData(IapMode.oru)]
-    public void Purchase_that_the_server_refuses_fails_at_once_with_a_message(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Purchase_that_the_server_refuses_fails_at_once_with_a_message(IapMode mode) =>
+        PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
-        till.Device.Delay = request => request.Name is nameof(BuyOnTrial) or nameof(PayOrderOnTrial)
-            ? Task.FromException(new CloudException(Refused.NotAvailable, "closed")) : Task.CompletedTask;
+        tester.Device.Delay = request => request.Name is nameof(BuyInTestShop) or nameof(PayOrderInTestShop)
+            ? Task.FromException(new CloudException(CloudError.NotAvailable, "closed")) : Task.CompletedTask;
         PaymentChannel.Wait = _ => new TaskCompletionSource().Task;
-        Assert.Equal(Failed, await till.Buy("Product1"));
+        Assert.Equal(Failed, await tester.Buy("Product1"));
     });
 
     [Fact]
-    public void Purchase_is_dropped_if_the_player_signs_out_before_paying() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Purchase_is_dropped_if_the_player_signs_out_before_paying() => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
         var (isWritten, asked) = (new TaskCompletionSource(), 0);
-        Trial.Ask = _ => Task.FromResult(++asked < 0);
-        till.Device.Delay = request => request.Name == nameof(PlaceOrder) ? isWritten.Task : Task.CompletedTask;
-        var purchase = till.Buy("Product1");
-        await till.Restart();
+        PaymentSimulator.Ask = _ => Task.FromResult(++asked < 0);
+        tester.Device.Delay = request => request.Name == nameof(PlaceOrder) ? isWritten.Task : Task.CompletedTask;
+        var purchase = tester.Buy("Product1");
+        await tester.Restart();
         isWritten.SetResult();
         Assert.Equal((Failed, 0), (await purchase, asked));
     });

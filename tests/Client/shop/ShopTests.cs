@@ -12,10 +12,10 @@ public sealed class ShopTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Shop_charges_exactly_the_prices_on_its_buttons(bool isBadRoad) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Shop_charges_exactly_the_prices_on_its_buttons(bool isUnreliable) => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
-        var device = till.Device;
-        await device.Have((Account account) => account.coin = 10000);
+        var device = tester.Device;
+        await device.GivePlayer((Account account) => account.coin = 10000);
         device.Show(new MainMenu());
         device.Tap("shopBtn");
 
@@ -46,13 +46,14 @@ public sealed class ShopTests
         await Card("比心");
         device.Tap("voucherBtn");
         await device.Until(() => Player.unlockEmoticon.Count == 1);
-        Assert.Equal(Player.unlockEmoticon.Keys, Scheme.Emoticons.Read(device.Screen.App.Preferences).Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
+        Assert.Equal(Player.unlockEmoticon.Keys, QuickChatSet.Emoticons.Read(device.Screen.App.Preferences)
+            .Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
 
-        await till.Restart();
+        await tester.Restart();
         Assert.Equal((coins - 1888, 845 - 588 - 80), (Player.Coin, Player.Voucher));
         Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"], Player.unlockEmoticon.Count, DailyGift.IsReceived));
 
-        Node Shop() => Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
+        Node Shop() => Panel.GetOrCreate<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
         void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
 
         // Waits for the presentation of a new hero or skin, and closes it.
@@ -73,48 +74,48 @@ public sealed class ShopTests
             {
                 var shop = Shop();
                 card = shop.FindAll<Widget>("heroName").Find(label => label.IsShown && label.Text == title)?.Parent;
-                if (card != null && card.Parent!.Place.Contains(card.Place.Middle)) return true;
-                foreach (var shelf in shop.Kids.OfType<ScrollList>()) shelf.Wheel(-1);
+                if (card != null && card.Parent!.Bounds.Contains(card.Bounds.Middle)) return true;
+                foreach (var shelf in shop.Children.OfType<ScrollList>()) shelf.ScrollByWheel(-1);
                 return false;
             });
             device.Screen.App.Stage.Tap(card!);
         }
-    }, isBadRoad);
+    }, isUnreliable);
 
     [Fact]
-    public void Purchase_that_succeeds_late_leaves_another_offer_open() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Purchase_that_succeeds_late_leaves_another_offer_open() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        await till.Device.Have((Account account) => account.coin = 10000);
-        var (scene, heroes) = (till.Device.Screen.Scene, Assortment.Heroes());
-        Unlocking.Ask(scene, heroes[0], static () => { });
-        till.Device.Tap("coinBtn");
-        Unlocking.Ask(scene, heroes[1], static () => { });
-        await till.Device.Until(() => heroes[0].IsOwned);
-        Assert.True(till.Device.IsShown("shopBuyView"));
+        await tester.Device.GivePlayer((Account account) => account.coin = 10000);
+        var (scene, heroes) = (tester.Device.Screen.Scene, ShopCatalogue.Heroes());
+        PurchaseDialog.Ask(scene, heroes[0], static () => { });
+        tester.Device.Tap("coinBtn");
+        PurchaseDialog.Ask(scene, heroes[1], static () => { });
+        await tester.Device.Until(() => heroes[0].IsOwned);
+        Assert.True(tester.Device.IsShown("shopBuyView"));
     });
 
     [Fact]
-    public void Emoticon_pack_can_be_used_at_once_and_disappears_from_the_shop() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Emoticon_pack_can_be_used_at_once_and_disappears_from_the_shop() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        await till.Device.Have((Account account) => account.voucher = 500);
-        var pack = Assortment.Emoticons()[0];
-        await Unlocking.VoucherUnlock(till.Device.Screen.Scene, pack, static () => { });
+        await tester.Device.GivePlayer((Account account) => account.voucher = 500);
+        var pack = ShopCatalogue.Emoticons()[0];
+        await PurchaseDialog.VoucherUnlock(tester.Device.Screen.Scene, pack, static () => { });
         Assert.Equal((12, EmoticonList.emoticonPacks[0].emoticons.Length), (Player.Voucher, Player.unlockEmoticon.Count));
-        Assert.Equal(Scheme.Emoticons.Places, Scheme.Emoticons.Read(till.Device.Screen.App.Preferences).Count);
-        Assert.DoesNotContain(Assortment.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
+        Assert.Equal(QuickChatSet.Emoticons.Places, QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences).Count);
+        Assert.DoesNotContain(ShopCatalogue.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
     });
 
     [Fact]
-    public void Daily_gift_stays_claimed_when_an_older_answer_arrives() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Daily_gift_stays_claimed_when_an_older_answer_arrives() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
-        till.Device.Late = request =>
+        tester.Device.DelayResponse = request =>
         {
             if (request.Name != nameof(ComeIn)) return Task.CompletedTask;
             isRead.TrySetResult();
             return comes.Task;
         };
-        var account = TapDataStorage.Instance.ComeIn();
+        var account = TapDataStorage.Instance.LoadAll();
         await isRead.Task;
         Assert.True((await DailyGift.Claim()).Coins > 0);
         comes.SetResult();
@@ -123,51 +124,53 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void Edition_without_payments_says_how_to_get_vouchers_and_operators_can_give_them() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Edition_without_payments_says_how_to_get_vouchers_and_operators_can_give_them() =>
+        PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        var device = till.Device;
-        var wanted = Assortment.Emoticons()[^1];
-        await Unlocking.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
+        var device = tester.Device;
+        var wanted = ShopCatalogue.Emoticons()[^1];
+        await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         device.Screen.Run(.1f, .05f);
         Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));
 
-        await device.Server.Operate("code", "PURR", "50vouchers");
-        await Cloud.Connection.Ask(new ExchangeCode("PURR"));
-        await device.Server.Operate("give", Player.ShortId, "50vouchers", "谢谢");
-        await till.Restart();
+        await device.Server.RunCommand("code", "PURR", "50vouchers");
+        await Cloud.Connection.Request(new RedeemGiftCode("PURR"));
+        await device.Server.RunCommand("give", Player.ShortId, "50vouchers", "谢谢");
+        await tester.Restart();
         var box = new MailBox(static _ => { });
         await box.Load();
-        Assert.Contains(new(GiftKind.Vouchers, 50), (await box.Take(box.Mails)).Money);
-        await Unlocking.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
+        Assert.Contains(new(RewardKind.Vouchers, 50), (await box.Claim(box.Mails)).Money);
+        await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         Assert.Equal(100 - wanted.Vouchers, Player.Voucher);
     });
 
     /// <summary>The player was already online when the sale began.</summary>
     [Fact]
-    public void Purchase_at_an_outdated_price_is_refused_and_the_next_one_succeeds() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Purchase_at_an_outdated_price_is_refused_and_the_next_one_succeeds() =>
+        PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        await till.Device.Have((Account account) => account.coin = 10000);
-        await till.Device.Server.Sql<int>(
+        await tester.Device.GivePlayer((Account account) => account.coin = 10000);
+        await tester.Device.Server.Sql<int>(
             "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         foreach (int left in (int[])[10000, 9990])
         {
-            await Unlocking.CoinUnlock(till.Device.Screen.Scene, Assortment.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+            await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
             Assert.Equal(left, Player.Coin);
         }
     });
 
     [Fact]
-    public void Price_that_has_changed_is_shown_again_before_the_player_pays() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Price_that_has_changed_is_shown_again_before_the_player_pays() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        var device = till.Device;
-        await device.Have((Account account) => account.coin = 10000);
-        Unlocking.Ask(device.Screen.Scene, Assortment.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+        var device = tester.Device;
+        await device.GivePlayer((Account account) => account.coin = 10000);
+        PurchaseDialog.Ask(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
         var price = device.Screen.Root.Find<Widget>("coinTxt");
         Assert.Equal("1888", price.Text);
         await device.Server.Sql<int>(
             "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         device.Tap("coinBtn");
-        await device.Until(() => price.Text == "10" && device.HasRead(Reason.HasChanged));
+        await device.Until(() => price.Text == "10" && device.HasRead(ErrorTexts.HasChanged));
         Assert.Equal((10000, true), (Player.Coin, device.IsShown("shopBuyView")));
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
@@ -176,15 +179,15 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void Shop_shows_the_right_prices_and_hides_what_is_not_for_sale() => Till.Run(IapMode.empty, Manner.Prompt, _ =>
+    public void Shop_shows_the_right_prices_and_hides_what_is_not_for_sale() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, _ =>
     {
         Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
         Player.heroVoucher["小胖"] = 999;
-        Assert.DoesNotContain(Assortment.Skins(), offer => offer.Key == "悟空_1");
-        var heroes = Assortment.Heroes().ToDictionary(offer => offer.Key, offer => (offer.Coins, offer.Vouchers, offer.Original));
+        Assert.DoesNotContain(ShopCatalogue.Skins(), offer => offer.Key == "悟空_1");
+        var heroes = ShopCatalogue.Heroes().ToDictionary(offer => offer.Key, offer => (offer.Coins, offer.Vouchers, offer.Original));
         Assert.Equal((1888, 48, 158), heroes["月铃"]);
         Assert.Equal((1888, 999, 0), heroes["小胖"]);
-        Assert.Equal([(0, 58, 158), (0, 48, 158)], Assortment.Discounts().Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
+        Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.Discounts().Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
         return Task.CompletedTask;
     });
 }

@@ -13,110 +13,114 @@ public sealed class StarterPackTests
         (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"), Player.Account.isBuyNoviceGiftPack);
 
     /// <summary>Pays without taking the goods, as if the client had crashed right after the payment.</summary>
-    static Task PayAndLeave() => Cloud.Connection.Ask(new BuyOnTrial(Products.NoviceGiftPack));
+    static Task PayAndLeave() => Cloud.Connection.Request(new BuyInTestShop(Products.NoviceGiftPack));
 
     [Fact]
-    public void Starter_pack_arrives_completely_and_only_once() => Till.Run(IapMode.tap, Manner.Twice, async till =>
+    public void Starter_pack_arrives_completely_and_only_once() => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Twice, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         await TapCloud.Instance.CollectPaid();                 // nothing has been paid yet
         Assert.Equal((0, false, false, false), Account);
-        till.Device.Loses = nameof(TakePaid);
-        Assert.Null(await till.Buy(Products.NoviceGiftPack));
+        tester.Device.LosesResponseTo = nameof(CollectPurchases);
+        Assert.Null(await tester.Buy(Products.NoviceGiftPack));
         Assert.Equal((5000, true, true, true), Account);
-        await till.Restart();
+        await tester.Restart();
         Assert.Equal((5000, true, true, true), Account);
     });
 
     [Fact]
-    public void Starter_pack_paid_on_another_device_only_needs_the_players_own_choice() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Starter_pack_paid_on_another_device_only_needs_the_players_own_choice() =>
+        PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        await till.Device.SignIn.Out();
-        await till.Device.SignIn.Anew();
-        await till.Restart();                                                              // another player signs in on this device
+        await tester.Device.SignIn.SignOut();
+        await tester.Device.SignIn.WithNewAccount();
+        await tester.Restart();                                                              // another player signs in on this device
         Assert.Null(PendingPurchase.Pack);
 
         await PayAndLeave();
-        await till.Restart();
+        await tester.Restart();
         Assert.Equal((0, false, false, false), Account);
-        till.Pays = false;
-        till.Device.Show(new MainMenu());
-        till.Device.Tap("noviceGiftPackBtn");
-        await till.Device.Until(() => till.Device.IsShown("heros"));
-        till.Device.Tap("rechargeBtn");
+        tester.Pays = false;
+        tester.Device.Show(new MainMenu());
+        tester.Device.Tap("noviceGiftPackBtn");
+        await tester.Device.Until(() => tester.Device.IsShown("heros"));
+        tester.Device.Tap("rechargeBtn");
         Assert.Null(PendingPurchase.Pack);                                                 // nothing has been chosen yet
-        Choose(till);
-        await till.Device.Until(() => Account == (5000, true, true, true));
-        await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
+        Choose(tester);
+        await tester.Device.Until(() => Account == (5000, true, true, true));
+        await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
     });
 
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Starter_pack_cannot_be_bought_with_a_hero_that_the_player_owns(bool isChosenBefore) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Starter_pack_cannot_be_bought_with_a_hero_that_the_player_owns(bool isChosenBefore) =>
+        PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
-        till.Device.Show(new MainMenu());
+        tester.Device.Show(new MainMenu());
         if (isChosenBefore)
         {
             await Open();
-            Pick(till, "heros");
-            till.Device.Press(Key.Escape);
+            Pick(tester, "heros");
+            tester.Device.Press(Key.Escape);
         }
-        await till.Device.Have((Account account) => account.unlockHero["悟空"] = true);
+        await tester.Device.GivePlayer((Account account) => account.unlockHero["悟空"] = true);
         await Open();
-        if (!isChosenBefore) Pick(till, "heros");
-        Pick(till, "skins");
-        till.Device.Tap("rechargeBtn");
-        await till.Device.Until(() => till.Device.HasRead("请选择奖励"));
+        if (!isChosenBefore) Pick(tester, "heros");
+        Pick(tester, "skins");
+        tester.Device.Tap("rechargeBtn");
+        await tester.Device.Until(() => tester.Device.HasRead("请选择奖励"));
         Assert.Null(PendingPurchase.Pack);
 
         Task Open()
         {
-            till.Device.Tap("noviceGiftPackBtn");
-            return till.Device.Until(() => till.Device.IsShown("heros"));
+            tester.Device.Tap("noviceGiftPackBtn");
+            return tester.Device.Until(() => tester.Device.IsShown("heros"));
         }
     });
 
-    static void Choose(Till till)
+    static void Choose(PaymentTester tester)
     {
-        foreach (string row in (string[])["heros", "skins"]) Pick(till, row);
-        till.Device.Tap("rechargeBtn");
+        foreach (string row in (string[])["heros", "skins"]) Pick(tester, row);
+        tester.Device.Tap("rechargeBtn");
     }
 
-    static void Pick(Till till, string row) => till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[1]);
+    static void Pick(PaymentTester tester, string row) =>
+        tester.Device.Screen.App.Stage.Tap(tester.Device.Screen.App.Scenes.All[^1].Root.Find(row).Children[1]);
 
     [Fact]
-    public void Starter_pack_from_another_device_is_not_paid_again() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Starter_pack_from_another_device_is_not_paid_again() => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
-        till.Device.Show(new MainMenu());
-        till.Device.Tap("noviceGiftPackBtn");
-        await till.Device.Until(() => till.Device.IsShown("heros"));
-        await till.Device.Server.Give(Player.ObjectId, (Account account) => account.isBuyNoviceGiftPack = true);
-        Choose(till);
-        await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
-        Assert.Empty(await Cloud.Connection.Ask(new ListPaid()));
+        tester.Device.Show(new MainMenu());
+        tester.Device.Tap("noviceGiftPackBtn");
+        await tester.Device.Until(() => tester.Device.IsShown("heros"));
+        await tester.Device.Server.Give(Player.ObjectId, (Account account) => account.isBuyNoviceGiftPack = true);
+        Choose(tester);
+        await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
+        Assert.Empty(await Cloud.Connection.Request(new ListUndeliveredPurchases()));
     });
 
     /// <summary>The pack is sold only once, and no device knows what another one is waiting for.</summary>
     [Theory]
     [InlineData(IapMode.easy)]
     [InlineData(IapMode.vesk)]
-    public void Starter_pack_cannot_be_bought_again_while_a_payment_may_still_arrive(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Starter_pack_cannot_be_bought_again_while_a_payment_may_still_arrive(IapMode mode) =>
+        PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        till.Pays = false;
+        tester.Pays = false;
         int asked = 0;
-        var refuse = Trial.Ask;
-        Trial.Ask = product => Task.FromResult(refuse(product).Result & ++asked < 0);
+        var refuse = PaymentSimulator.Ask;
+        PaymentSimulator.Ask = product => Task.FromResult(refuse(product).Result & ++asked < 0);
         string refused = mode == IapMode.vesk ? MayCome : "购买失败";                   // this service also accepts money after a cancellation
-        foreach (string answer in (string[])["购买失败", refused]) Assert.Equal(answer, await till.Buy(Products.NoviceGiftPack));
+        foreach (string answer in (string[])["购买失败", refused]) Assert.Equal(answer, await tester.Buy(Products.NoviceGiftPack));
         Assert.Equal(mode == IapMode.vesk ? 1 : 2, asked);
 
-        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new BeginPack("another device")));
+        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Request(new BeginStarterPackPurchase("another device")));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(11):O}");
-        await Cloud.Connection.Ask(new BeginPack("another device"));
-        Assert.Equal(MayCome, await till.Buy(Products.NoviceGiftPack));
+        await Cloud.Connection.Request(new BeginStarterPackPurchase("another device"));
+        Assert.Equal(MayCome, await tester.Buy(Products.NoviceGiftPack));
 
         // Both payments have arrived in the end. The second one is paid out in vouchers.
         foreach (int vouchers in (int[])[0, 80])

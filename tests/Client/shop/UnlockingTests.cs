@@ -17,17 +17,18 @@ public sealed class UnlockingTests
         var locked = GameData.Heroes.Where(hero => hero.Price is { Coins: > 0 } && !player.unlockHero[hero.HeroName]).Take(3).Select(Offer.OfHero).ToArray();
         int coins = player.Coin, unlocked = 0;
 
-        await Task.WhenAll(Unlocking.CoinUnlock(test.Scene, locked[0], () => unlocked++), Unlocking.CoinUnlock(test.Scene, locked[0], () => unlocked++));
+        await Task.WhenAll(PurchaseDialog.CoinUnlock(test.Scene, locked[0], () => unlocked++),
+            PurchaseDialog.CoinUnlock(test.Scene, locked[0], () => unlocked++));
         Assert.Equal((1, coins - locked[0].Coins, true), (unlocked, player.Coin, player.unlockHero[locked[0].Key]));
 
-        await Unlocking.CoinUnlock(test.Scene, locked[1] with { Coins = coins }, () => unlocked++);
-        await Unlocking.VoucherUnlock(test.Scene, locked[1] with { Vouchers = player.Voucher + 1 }, () => unlocked++);
+        await PurchaseDialog.CoinUnlock(test.Scene, locked[1] with { Coins = coins }, () => unlocked++);
+        await PurchaseDialog.VoucherUnlock(test.Scene, locked[1] with { Vouchers = player.Voucher + 1 }, () => unlocked++);
         Assert.Equal((1, false), (unlocked, player.unlockHero[locked[1].Key]));
 
         int left = player.Coin;
         var connection = Cloud.Connection;
         await using (var nowhere = Cloud.Connection = new(new Uri("http://127.0.0.1:1/")))
-            await Unlocking.CoinUnlock(test.Scene, locked[2], () => unlocked++);
+            await PurchaseDialog.CoinUnlock(test.Scene, locked[2], () => unlocked++);
         Cloud.Connection = connection;
         Assert.Equal((1, left, false), (unlocked, player.Coin, player.unlockHero[locked[2].Key]));
     });
@@ -39,26 +40,26 @@ public sealed class UnlockingTests
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         var player = UserManager.Instance;
         var offer = Offer.OfHero(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 })) with { Vouchers = player.Voucher + 1 };
-        var window = Panel.Of<ShopBuyView>(test.Scene).Widgets;
+        var window = Panel.GetOrCreate<ShopBuyView>(test.Scene).Widgets;
         foreach (int tooMuch in (int[])[0, 1])
         {
-            Unlocking.Ask(test.Scene, offer with { Coins = player.Coin + tooMuch }, static () => { });
+            PurchaseDialog.Ask(test.Scene, offer with { Coins = player.Coin + tooMuch }, static () => { });
             Assert.Equal((tooMuch > 0 ? "btn_disabled" : "btn_blue", "btn_disabled"),
                 (window.Find<Widget>("coinBtn").Look, window.Find<Widget>("voucherBtn").Look));
         }
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Hero_that_is_unlocked_late_does_not_make_another_one_celebrate() => Device.Play(async device =>
+    public void Hero_that_is_unlocked_late_does_not_make_another_one_celebrate() => TestDevice.Play(async device =>
     {
-        await device.Have((Account account) => account.coin = 100_000);
+        await device.GivePlayer((Account account) => account.coin = 100_000);
         device.Show(new MainMenu());
-        var page = Panel.Of<HeroDetails>(device.Screen.App.Scenes.All[^1]);
+        var page = Panel.GetOrCreate<HeroDetails>(device.Screen.App.Scenes.All[^1]);
         page.Show(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 } && !UserManager.Instance.unlockHero.GetValueOrDefault(hero.HeroName)));
         int Lights() => CountRays(page.Widgets);
         int before = Lights();
         var answer = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(Buy) ? answer.Task : Task.CompletedTask;
+        device.Delay = asked => asked.Name == nameof(BuyItem) ? answer.Task : Task.CompletedTask;
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
         device.Press(Key.Escape);
@@ -67,6 +68,6 @@ public sealed class UnlockingTests
         await device.Until(() => device.HasRead("解锁成功"));
         Assert.Equal(before, Lights());
 
-        static int CountRays(Node node) => (node is Widget { Look: "rays" } ? 1 : 0) + node.Kids.Sum(CountRays);
+        static int CountRays(Node node) => (node is Widget { Look: "rays" } ? 1 : 0) + node.Children.Sum(CountRays);
     });
 }

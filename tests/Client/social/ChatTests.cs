@@ -10,7 +10,7 @@ public sealed class ChatTests
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     [Fact]
-    public void Message_from_a_friend_is_shown_at_home_and_read_when_the_chat_opens() => Device.Play(async device =>
+    public void Message_from_a_friend_is_shown_at_home_and_read_when_the_chat_opens() => TestDevice.Play(async device =>
     {
         var test = device.Screen;
         var (other, user) = await device.Befriend();
@@ -19,16 +19,16 @@ public sealed class ChatTests
         var home = test.Root.Add(test.App.Screens.Build("menu"));
         test.Root.Attach(new GUIFeedbacksManager { Home = home });
         test.Root.Attach(new MenuManager());
-        var chat = Panel.Of<ChatView>(test.Scene);
+        var chat = Panel.GetOrCreate<ChatView>(test.Scene);
         async Task Write(Connection from, string text)
         {
             var talk = new ChatClient(from);
             await talk.Open();
-            await talk.Send(await talk.MakeConversation(Player.ObjectId), text);
+            await talk.Send(await talk.GetOrCreateConversation(Player.ObjectId), text);
         }
 
         var crowd = new ChatClient(stranger);
-        await crowd.Send(await crowd.MakeRoom(ChatRoom.World.Name), "old news");
+        await crowd.Send(await crowd.GetOrCreateRoom(ChatRoom.World.Name), "old news");
         await Write(other, "hi\nyou");
         chat.Init();
         var (line, dot) = (home.Find<Widget>("menuTxt"), home.Find("chatBtn").Find("redDot"));
@@ -36,7 +36,7 @@ public sealed class ChatTests
 
         await Write(stranger, "buy my fish");
         await device.Until(() => dot.Visible && chat.Widgets.Find<ScrollList>("comprehensiveContent").Count == 1);
-        Assert.EndsWith("</color>" + Typed.Line($"{user.Nickname}:hi you"), line.Text);
+        Assert.EndsWith("</color>" + PlayerText.ToSingleLine($"{user.Nickname}:hi you"), line.Text);
         Assert.True(ChatLog.IsUnread(user.Id));
 
         chat.Show(user.Id);
@@ -55,11 +55,12 @@ public sealed class ChatTests
         // Messages that are read as they arrive count as read after a restart, too.
         await Write(other, "purr");
         await device.Until(async () =>
-            (await Cloud.Connection.Ask(new OpenChat())).Single(state => state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3, 3));
+            (await Cloud.Connection.Request(new OpenChat())).Single(state => state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3,
+                3));
 
         await Friends.BlockFriend(user.Id);
         await device.Until(() => chat.Widgets.Find("emptyFriends").Visible);
-        Assert.Empty(await other.Ask(new ListFriends(0, 9)));
+        Assert.Empty(await other.Request(new ListFriends(0, 9)));
         await Assert.ThrowsAsync<CloudException>(() => Write(other, "hello?"));
         test.Run(.2f);
         Assert.False(dot.Visible);
@@ -74,7 +75,7 @@ public sealed class ChatTests
     });
 
     [Fact]
-    public void Chat_messages_that_arrive_while_older_ones_load_appear_once() => Device.Play(async device =>
+    public void Chat_messages_that_arrive_while_older_ones_load_appear_once() => TestDevice.Play(async device =>
     {
         var (other, _) = await device.Server.Enter();
         var received = new TaskCompletionSource<string>();
@@ -87,77 +88,77 @@ public sealed class ChatTests
             }
         };
         await sender.Open();
-        var world = await sender.MakeRoom(ChatRoom.World.Name);
+        var world = await sender.GetOrCreateRoom(ChatRoom.World.Name);
         var reading = new TaskCompletionSource();
         device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
         var log = new ChatLog();
         var opening = log.Open();
-        log.Say(ChatRoom.World.Key, "purr");
+        log.Send(ChatRoom.World.Key, "purr");
         await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await sender.Send(world, "meow");
-        await device.Until(() => log.Of(ChatRoom.World.Key).Count == 2);
+        await device.Until(() => log.GetLines(ChatRoom.World.Key).Count == 2);
         reading.SetResult();
         await opening;
-        Assert.Equal(["purr", "meow"], log.Of(ChatRoom.World.Key).Select(static line => line.Text));
+        Assert.Equal(["purr", "meow"], log.GetLines(ChatRoom.World.Key).Select(static line => line.Text));
         Assert.Equal("purr", await received.Task);
     });
 
     [Fact]
-    public void Chat_room_works_after_any_single_answer_was_lost() => Device.Play(async device =>
+    public void Chat_room_works_after_any_single_answer_was_lost() => TestDevice.Play(async device =>
     {
         var (other, _) = await device.Server.Enter();
         var sender = new ChatClient(other);
-        await sender.Send(await sender.MakeRoom(ChatRoom.World.Name), "purr");
-        foreach (string lost in (string[])[nameof(OpenChat), nameof(FindRooms), nameof(JoinRoom), nameof(ListMessages)])
+        await sender.Send(await sender.GetOrCreateRoom(ChatRoom.World.Name), "purr");
+        foreach (string lost in (string[])[nameof(OpenChat), nameof(FindChatRooms), nameof(JoinChatRoom), nameof(ListMessages)])
         {
-            device.Loses = lost;
+            device.LosesResponseTo = lost;
             var log = new ChatLog();
             await log.Open();
-            await device.Until(() => log.Of(ChatRoom.World.Key).Count == 1);
-            Assert.Null(device.Loses);
+            await device.Until(() => log.GetLines(ChatRoom.World.Key).Count == 1);
+            Assert.Null(device.LosesResponseTo);
             log.Close();
         }
     });
 
     /// <summary>The first message has been delivered, but the client ends before it knows that.</summary>
     [Fact]
-    public void Messages_written_offline_arrive_exactly_once_even_if_the_client_ends_first() => Device.Play(async device =>
+    public void Messages_written_offline_arrive_exactly_once_even_if_the_client_ends_first() => TestDevice.Play(async device =>
     {
         const string sending = "正在发送";
         var (other, user) = await device.Befriend();
         var receiver = new ChatClient(other);
         var chat = Open(device);
-        device.Ends = static request => request == nameof(WriteTo) ? true : null;
+        device.ExitsAt = static request => request == nameof(WriteTo) ? true : null;
         foreach (string text in (string[])["first", "second"])
         {
             device.Type("inputField", text);
             device.Press(Key.Enter);
         }
-        await device.Until(() => device.IsCutOff);
+        await device.Until(() => device.IsOffline);
         Assert.Equal([sending, sending], Times(chat));
         device.Tap("comprehensive");
         device.Type("inputField", "who plays now?");
         device.Press(Key.Enter);
 
-        await device.Again(async device =>
+        await device.Restart(async device =>
         {
             chat = Open(device);
             await device.Until(() => Times(chat).Length == 2);
             Assert.Equal([sending, sending], Times(chat));
             DateTimeUtil.Clock = new Later();
-            device.IsDeafTo = null;
-            await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
+            device.UnansweredRequest = null;
+            await device.Until(static () => Outbox.Instance.Pending.Count == 0);
             Assert.DoesNotContain(sending, Times(chat));
             Assert.Equal(["first", "second"],
-                (await receiver.Messages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
+                (await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
             // by now the message to the room is out of date
-            Assert.Empty(await receiver.Messages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9, long.MaxValue));
-        }, isDeafTo: nameof(WriteTo));
+            Assert.Empty(await receiver.GetMessages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9, long.MaxValue));
+        }, unansweredRequest: nameof(WriteTo));
 
-        ChatView Open(Device device)
+        ChatView Open(TestDevice device)
         {
             device.Screen.Root.Attach(new MenuManager());
-            var chat = Panel.Of<ChatView>(device.Screen.Scene);
+            var chat = Panel.GetOrCreate<ChatView>(device.Screen.Scene);
             chat.Show(user.Id);
             return chat;
         }
@@ -172,7 +173,7 @@ public sealed class ChatTests
     }
 
     [Fact]
-    public void Messages_of_a_muted_player_are_hidden_from_others_until_the_mute_ends() => Device.Play(async device =>
+    public void Messages_of_a_muted_player_are_hidden_from_others_until_the_mute_ends() => TestDevice.Play(async device =>
     {
         var test = device.Screen;
         var (other, user) = await device.Befriend();
@@ -186,7 +187,7 @@ public sealed class ChatTests
             }
         };
         test.Root.Attach(new MenuManager());
-        var chat = Panel.Of<ChatView>(test.Scene);
+        var chat = Panel.GetOrCreate<ChatView>(test.Scene);
         chat.Open();
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await receiver.Open();
@@ -207,7 +208,7 @@ public sealed class ChatTests
         device.Tap("send");
         device.Screen.Run(.1f, .05f);
         Assert.True(device.HasRead(empty));
-        await device.Server.Grant(Mute.Class, Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
+        await device.Server.InsertRow(Mute.Class, Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
         device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
@@ -229,13 +230,13 @@ public sealed class ChatTests
 
     /// <summary>Otherwise strangers who write a lot would use up the player's rate limit.</summary>
     [Fact]
-    public void Chat_requests_the_rank_of_a_stranger_only_once_and_never_the_name() => Device.Play(async device =>
+    public void Chat_requests_the_rank_of_a_stranger_only_once_and_never_the_name() => TestDevice.Play(async device =>
     {
         var (connection, user) = await device.Server.Enter();
         var stranger = new ChatClient(connection);
-        var room = await stranger.MakeRoom(ChatRoom.World.Name);
+        var room = await stranger.GetOrCreateRoom(ChatRoom.World.Name);
         device.Screen.Root.Attach(new MenuManager());
-        var chat = Panel.Of<ChatView>(device.Screen.Scene);
+        var chat = Panel.GetOrCreate<ChatView>(device.Screen.Scene);
         chat.Open();
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         int asked = 0;
@@ -247,7 +248,7 @@ public sealed class ChatTests
             await device.Until(() => lines.Count == i);
             device.Screen.Run(.1f, .05f);
         }
-        Assert.Contains(user.Nickname, lines.Kids[^1].Find("others").Find<Widget>("nameTxt").Text);
+        Assert.Contains(user.Nickname, lines.Children[^1].Find("others").Find<Widget>("nameTxt").Text);
         Assert.InRange(asked, 0, 1);
     });
 }

@@ -8,68 +8,68 @@ namespace Velmora.Client.Tests.Social;
 public sealed class FriendsTests
 {
     [Fact]
-    public void Tap_on_a_friend_opens_the_right_chat_even_if_the_order_has_changed() => Device.Play(async device =>
+    public void Tap_on_a_friend_opens_the_right_chat_even_if_the_order_has_changed() => TestDevice.Play(async device =>
     {
         for (int i = 0; i < 2; i++)
         {
             var (_, friend) = await device.Befriend();
-            await device.Server.Give(friend.Id, (Person person) => person.nickname = "friend " + i);
+            await device.Server.Give(friend.Id, (PlayerProfile person) => person.nickname = "friend " + i);
         }
         await TapFriendsAPI.Instance.InitFriendInfos();
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
-        var room = Panel.Of<RoomView>(home);
+        var room = Panel.GetOrCreate<RoomView>(home);
         room.Open();
         device.Screen.Run(.5f, .05f);
-        var row = room.Widgets.Find<ScrollList>("friendsParent").Kids[0];
+        var row = room.Widgets.Find<ScrollList>("friendsParent").Children[0];
         UserManager.Instance.friendInfos.Reverse();
         device.Screen.App.Stage.Tap(row.Find("chatBtn"));
-        Assert.Contains(Panel.Of<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text, row.Find<Widget>("nameTxt").Text);
+        Assert.Contains(Panel.GetOrCreate<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text, row.Find<Widget>("nameTxt").Text);
     });
 
     /// <summary>This player became a friend after the home screen had loaded the ranks.</summary>
     [Fact]
-    public void Friends_list_shows_the_current_rank_of_a_friend() => Device.Play(async device =>
+    public void Friends_list_shows_the_current_rank_of_a_friend() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.Until(static () => UserManager.Instance.areFriendsKnown);
         var (_, friend) = await device.Befriend();
-        var page = Panel.Of(device.Screen.App.Scenes.All[^1], "friends")!;
+        var page = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "friends")!;
         foreach (int level in (int[])[3, 20])
         {
             await device.Server.Give(friend.Id, (PlayerRank rank) => (rank.userId, rank.level) = (friend.Id, level));
             page.Open();
             string badge = UserManager.Instance.rankingSmallIcons[level - 1];
             var friends = page.Widgets.Find<ScrollList>("itemParent");
-            await device.Until(() => friends.Kids is [var row, ..] && row.Find<Widget>("rankIcon") is { Visible: true } icon && icon.Look == badge);
+            await device.Until(() => friends.Children is [var row, ..] && row.Find<Widget>("rankIcon") is { Visible: true } icon && icon.Look == badge);
             page.Close();
             device.Screen.Run(.5f, .05f);
         }
     });
 
     [Fact]
-    public void Friends_card_follows_changes_of_the_status() => Device.Play(async device =>
+    public void Friends_card_follows_changes_of_the_status() => TestDevice.Play(async device =>
     {
         var (connection, friend) = await device.Befriend();
         device.Show(new MainMenu());
-        var card = Panel.Of<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
+        var card = Panel.GetOrCreate<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
         card.ShowCard(friend.Id, "", "Mimi", new(900, 500));
         foreach (var (status, read) in ((string?, string)[])[("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"), ("匹配中", "匹配中"), (null, "在线")])
         {
-            await connection.Ask(new SetPresence(Online: true, Keys: new() { ["status"] = status }));
+            await connection.Request(new SetPresence(Online: true, Keys: new() { ["status"] = status }));
             await device.Until(() => card.Widgets.Find<Widget>("cardStateTxt").Text.Contains(read));
         }
     });
 
     [Fact]
-    public void Friend_request_and_block_are_confirmed_only_after_the_server_has_answered() => Device.Play(async device =>
+    public void Friend_request_and_block_are_confirmed_only_after_the_server_has_answered() => TestDevice.Play(async device =>
     {
         const string sent = "已发送好友申请", blocked = "拉黑成功，不会收到该玩家聊天信息", failed = "没连上服务器，请再试一次";
         var (_, user) = await device.Server.Enter();
-        var card = Panel.Of<PlayerDetails>(device.Screen.Scene);
-        foreach (bool isCutOff in (bool[])[true, false])
+        var card = Panel.GetOrCreate<PlayerDetails>(device.Screen.Scene);
+        foreach (bool isOffline in (bool[])[true, false])
         {
-            device.IsCutOff = isCutOff;
+            device.IsOffline = isOffline;
             foreach (string button in (string[])["addFriendBtn", "blockBtn"])
             {
                 card.Show(user.Id, "", "Mimi", level: 0);
@@ -78,18 +78,18 @@ public sealed class FriendsTests
             }
             device.Screen.Run(.5f, .05f);
             device.Tap("confirmLabel");
-            await device.Until(() => isCutOff ? device.HasRead(failed) : device.HasRead(sent) && device.HasRead(blocked));
-            if (isCutOff) Assert.Equal([failed], device.Screen.Heard);                     // the friend request waits for the connection
+            await device.Until(() => isOffline ? device.HasRead(failed) : device.HasRead(sent) && device.HasRead(blocked));
+            if (isOffline) Assert.Equal([failed], device.Screen.Heard);                     // the friend request waits for the connection
         }
     });
 
     [Fact]
-    public void Players_are_found_by_name_and_by_the_id_in_their_settings() => Device.Play(async device =>
+    public void Players_are_found_by_name_and_by_the_id_in_their_settings() => TestDevice.Play(async device =>
     {
         var (connection, user) = await device.Server.Enter();
-        await device.Server.Give(user.Id, (Person person) => person.nickname = "Mimi");
+        await device.Server.Give(user.Id, (PlayerProfile person) => person.nickname = "Mimi");
         device.Show(new MainMenu());
-        var page = Panel.Of<FriendsView>(device.Screen.App.Scenes.All[^1]);
+        var page = Panel.GetOrCreate<FriendsView>(device.Screen.App.Scenes.All[^1]);
         page.Open();
         device.Screen.Run(.5f, .05f);
         foreach (string typed in (string[])["mIMI", user.ShortId])
@@ -102,16 +102,16 @@ public sealed class FriendsTests
             device.Screen.Run(.5f, .05f);
         }
         FriendRequest[] asked = [];
-        await Wait.Until(async () => (asked = await connection.Ask(new ListFriendRequests(0, 9))).Length > 0);
+        await Wait.Until(async () => (asked = await connection.Request(new ListFriendRequests(0, 9))).Length > 0);
         Assert.Equal(UserManager.Instance.ObjectId, Assert.Single(asked).From.Id);
     });
 
     [Fact]
-    public void Open_list_of_friend_requests_adds_new_ones_and_drops_answered_ones() => Device.Play(async device =>
+    public void Open_list_of_friend_requests_adds_new_ones_and_drops_answered_ones() => TestDevice.Play(async device =>
     {
         var home = new MainMenu();
         device.Show(home);
-        var (page, dot) = (Panel.Of<FriendsView>(home), home.Root.Find("friendsBtn").Find("redDot"));
+        var (page, dot) = (Panel.GetOrCreate<FriendsView>(home), home.Root.Find("friendsBtn").Find("redDot"));
         var list = page.Widgets.Find<ScrollList>("popUpItemParent");
         string first = await Ask();
         await device.Until(() => dot.Visible);
@@ -120,10 +120,10 @@ public sealed class FriendsTests
         await device.Until(() => device.IsShown("popUpView"));
         string second = await Ask();
         await device.Until(() => list.Count == 2);
-        Assert.Contains(first, list.Kids[0].Find<Widget>("nameTxt").Text);
+        Assert.Contains(first, list.Children[0].Find<Widget>("nameTxt").Text);
 
         device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1) : Task.CompletedTask;  // clock: the connection is slow
-        device.Screen.App.Stage.Tap(list.Kids[0].Find("declineBtn"));
+        device.Screen.App.Stage.Tap(list.Children[0].Find("declineBtn"));
         device.Screen.Run(.5f, .05f);
         page.Close();
         device.Screen.Run(.5f, .05f);
@@ -131,42 +131,42 @@ public sealed class FriendsTests
         await device.Press("requests");
         await device.Until(() => device.IsShown("popUpView"));
         Assert.Equal(2, list.Count);                                            // the declined one is last, and can still be accepted
-        Assert.Contains(second, list.Kids[0].Find<Widget>("nameTxt").Text);
-        Assert.Equal((true, false), (list.Kids[1].Find("acceptBtn").Visible, list.Kids[1].Find("declineBtn").Visible));
+        Assert.Contains(second, list.Children[0].Find<Widget>("nameTxt").Text);
+        Assert.Equal((true, false), (list.Children[1].Find("acceptBtn").Visible, list.Children[1].Find("declineBtn").Visible));
         device.Screen.Run(.1f, .05f);
         Assert.False(dot.Visible);
 
         async Task<string> Ask()
         {
             var (connection, user) = await device.Server.Enter();
-            await connection.Ask(new AskFriendship(Id: UserManager.Instance.ObjectId));
+            await connection.Request(new AskFriendship(Id: UserManager.Instance.ObjectId));
             return user.Nickname;
         }
     });
 
     [Fact]
-    public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() => Device.Play(async device =>
+    public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() => TestDevice.Play(async device =>
     {
         (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
         device.Show(new MainMenu());
-        await device.Until(static () => LoginManager.Record.IsCompleted && UserManager.Instance.friendInfos.Count == 4);
+        await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted && UserManager.Instance.friendInfos.Count == 4);
         foreach (var (connection, _) in friends)
         {
-            await connection.Ask(new SetPresence(true, new() { ["inviteable"] = $"room{connection.Id}/{UserManager.Instance.ObjectId}/0" }));
+            await connection.Request(new SetPresence(true, new() { ["inviteable"] = $"room{connection.Id}/{UserManager.Instance.ObjectId}/0" }));
             await device.Until(() => device.IsShown("invitation"));
         }
         string[] declined = new string[4];
-        for (int i = 0; i < 4; i++) friends[i].Road.Hear<FriendNotice>(Note(i));
-        await friends[1].Road.Ask(new SetPresence(true, new() { ["inviteable"] = null }));                    // this friend has stopped waiting
+        for (int i = 0; i < 4; i++) friends[i].Road.Subscribe<FriendNotification>(Note(i));
+        await friends[1].Road.Request(new SetPresence(true, new() { ["inviteable"] = null }));                    // this friend has stopped waiting
         await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
         await Answer(0, "cancelLabel");
         await device.Until(() => declined[0] == friends[0].User.Id);
         await Answer(2, "confirmLabel");                                // the player joins this friend and can't join the last one
         await device.Until(() => declined[3] == friends[3].User.Id);
 
-        Action<FriendNotice> Note(int friend) => notice =>
+        Action<FriendNotification> Note(int friend) => notice =>
         {
-            if (notice.Who.RichPresence?.GetValueOrDefault("declined") == friends[friend].User.Id) declined[friend] = friends[friend].User.Id;
+            if (notice.Friend.RichPresence?.GetValueOrDefault("declined") == friends[friend].User.Id) declined[friend] = friends[friend].User.Id;
         };
 
         async Task Answer(int friend, string button)

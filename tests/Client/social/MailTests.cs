@@ -19,28 +19,28 @@ public sealed class MailTests
         return box;
     }
 
-    static Task Write(Device device, int type, string content) =>
+    static Task Write(TestDevice device, int type, string content) =>
         device.Server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", "", type, content));
 
     [Fact]
-    public void Mail_rewards_are_claimed_only_once_despite_repeated_presses_and_other_clients() => Device.Run(async device =>
+    public void Mail_rewards_are_claimed_only_once_despite_repeated_presses_and_other_clients() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
-        Assert.True(await Store.ComeIn());
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
         await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");  // the welcome mail
         var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes.Last(hero => hero.Price != null));
         string skin = old.HeroName + "_1";
-        await device.Have((Account account) => account.unlockSkins = new() { [skin] = true });
+        await device.GivePlayer((Account account) => account.unlockSkins = new() { [skin] = true });
         foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin), (3, old.HeroName + "_99"), (2, fresh.HeroName)])
             await Write(device, type, content);
 
         var messages = new List<string>();
         var (box, other) = (await Box(messages), await Box(messages));
-        device.Loses = nameof(TakeLetter);                                  // the first request is lost, so its reward stays in the mail
-        await box.Take(box.Mails);
-        Assert.Single(box.Mails, mail => mail is { IsWaiting: true, IsKnown: true });
+        device.LosesResponseTo = nameof(ClaimMailReward);                                  // the first request is lost, so its reward stays in the mail
+        await box.Claim(box.Mails);
+        Assert.Single(box.Mails, mail => mail is { HasUnclaimedReward: true, IsKnown: true });
 
-        var taken = await Task.WhenAll(box.Take(box.Mails), box.Take(box.Mails), other.Take(other.Mails), other.Take(other.Mails));
+        var taken = await Task.WhenAll(box.Claim(box.Mails), box.Claim(box.Mails), other.Claim(other.Mails), other.Claim(other.Mails));
         Assert.Equal(1, taken.Count(received => !received.IsEmpty));
         Assert.Equal(3200, (await Store.GetUserData())!.As<Account>().coin);
         Assert.Equal(3200, Player.Coin);
@@ -50,11 +50,11 @@ public sealed class MailTests
 
         // Unknown rewards wait for a version of the client that knows them.
         foreach (var known in (MailBox[])[box, other, await Box(messages)])
-            Assert.Equal((false, 3), (known.HasRewards, known.Mails.Count(mail => mail.IsWaiting)));
+            Assert.Equal((false, 3), (known.HasRewards, known.Mails.Count(mail => mail.HasUnclaimedReward)));
     });
 
     [Fact]
-    public void New_mail_is_found_among_a_thousand_old_ones() => Device.Play(async device =>
+    public void New_mail_is_found_among_a_thousand_old_ones() => TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("""
             insert into record (class, id, owner, slot, revision, created, updated, data)
@@ -66,29 +66,29 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Changes_to_mails_are_kept_when_a_reload_ends_later() => Device.Play(async device =>
+    public void Changes_to_mails_are_kept_when_a_reload_ends_later() => TestDevice.Play(async device =>
     {
         await Write(device, 1, "100");
         await Write(device, 0, "");
         var box = await Box([]);
         var reading = box.Load();
         await box.Remove(box.Mails.Single(static mail => !mail.HasReward));
-        await box.Take(box.Mails);
+        await box.Claim(box.Mails);
         await reading;
         Assert.All(box.Mails, static mail => Assert.True(mail.IsReceived));
     });
 
     [Fact]
-    public void Mail_that_is_opened_again_during_a_claim_is_not_deleted_by_the_claim_button() => Device.Play(async device =>
+    public void Mail_that_is_opened_again_during_a_claim_is_not_deleted_by_the_claim_button() => TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
         await Write(device, 1, "200");
-        var mail = Panel.Of<MailView>(device.Screen.Scene);
+        var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
         mail.Open();
         var mails = mail.Widgets.Find<ScrollList>("itemParent");
         await device.Until(() => mails.Count == 1);
         var answer = new TaskCompletionSource();
-        device.Late = request => request.Name == nameof(TakeLetter) ? answer.Task : Task.CompletedTask;
+        device.DelayResponse = request => request.Name == nameof(ClaimMailReward) ? answer.Task : Task.CompletedTask;
         Open();
         device.Tap("confirmLabel");
         Open();
@@ -101,30 +101,30 @@ public sealed class MailTests
 
         void Open()
         {
-            device.Screen.App.Stage.Tap(mails.Kids[0]);
+            device.Screen.App.Stage.Tap(mails.Children[0]);
             device.Screen.Run(.3f, .05f);
         }
     });
 
     [Fact]
-    public void Long_mail_scrolls_to_its_end_and_claimed_rewards_have_a_single_button() => Device.Play(async device =>
+    public void Long_mail_scrolls_to_its_end_and_claimed_rewards_have_a_single_button() => TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
         await device.Server.Give(Player.ObjectId,
             (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) =
                 ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
-        var mail = Panel.Of<MailView>(device.Screen.Scene);
+        var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
         mail.Open();
         var mails = mail.Widgets.Find<ScrollList>("itemParent");
         await device.Until(() => mails.Count == 1);
-        device.Screen.App.Stage.Tap(mails.Kids[0]);
+        device.Screen.App.Stage.Tap(mails.Children[0]);
         device.Screen.Run(.5f, .05f);
         var window = mail.Widgets.Find<ScrollList>("scrollView");
         var text = window.Find<Widget>("words");
-        Assert.True(window.Place.Bottom <= mail.Widgets.Find("coinView").Place.Y && window.Clip && text.Measure());
-        window.ToEnd();
+        Assert.True(window.Bounds.Bottom <= mail.Widgets.Find("coinView").Bounds.Y && window.ClipsToBounds && text.FitsText());
+        window.ScrollToEnd();
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(window.Place.Bottom, text.Place.Bottom, 1f);
+        Assert.Equal(window.Bounds.Bottom, text.Bounds.Bottom, 1f);
 
         device.Press(Key.Escape);
         device.Screen.App.Stage.Tap(mail.Widgets.Find("receiveBtn"));
@@ -135,7 +135,7 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Chinese_mail_is_translated_if_there_is_a_translation_service() => Device.Play(async device =>
+    public void Chinese_mail_is_translated_if_there_is_a_translation_service() => TestDevice.Play(async device =>
     {
         using var service = new HttpListener();
         string address = $"http://127.0.0.1:{Server.Tests.TestServer.FreePort()}/";
@@ -166,13 +166,13 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Claim_is_confirmed_even_if_the_player_has_closed_the_mails() => Device.Play(async device =>
+    public void Claim_is_confirmed_even_if_the_player_has_closed_the_mails() => TestDevice.Play(async device =>
     {
-        var mail = Panel.Of<MailView>(device.Screen.Scene);
+        var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
         mail.Open();
         await device.Until(() => mail.Widgets.Find("receiveBtn").Visible);
         var answer = new TaskCompletionSource();
-        device.Late = request => request.Name == nameof(TakeLetter) ? answer.Task : Task.CompletedTask;
+        device.DelayResponse = request => request.Name == nameof(ClaimMailReward) ? answer.Task : Task.CompletedTask;
         device.Tap("receiveBtn");
         mail.Close();
         answer.SetResult();
@@ -185,13 +185,13 @@ public sealed class MailTests
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
         static Mail At(DateTime time, PlayerMail? letter = null) =>
-            new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, Fields.Of(letter ?? new()))));
+            new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, Fields.FromRow(letter ?? new()))));
         Assert.Equal(["今天 00:01", "昨天 09:05", "03-07 18:30"],
             ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0), new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));
         string content = At(now, new()
             { key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作", targetName = "<size=99>{0}", deductScore = 5 }).Content;
         Assert.Contains("2026-03-09 00:05", content);
-        Assert.Contains(Typed.Line("<size=99>{0}"), content);
+        Assert.Contains(PlayerText.ToSingleLine("<size=99>{0}"), content);
         Assert.Contains(">5</color>", content);
     }
 }

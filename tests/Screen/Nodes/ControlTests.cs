@@ -26,7 +26,7 @@ public sealed class ControlTests : IDisposable
         slider.Set(0, silent: true);
         test.Stage.Tap("bar");
         Assert.Equal(["switch False", "slider 0.5"], changes);
-        Assert.Equal(150, knob.At.X);
+        Assert.Equal(150, knob.Position.X);
     }
 
     [Fact]
@@ -34,7 +34,7 @@ public sealed class ControlTests : IDisposable
     {
         var widget = test.Root.Add(TestApp.Button("name", 0, 0, 400));
         widget.Text = "hint";
-        var field = new TextField(widget, most: 5);
+        var field = new TextField(widget, max: 5);
         Assert.Equal("hint", widget.Text);
         test.Stage.Tap("name");
         var keys = test.App.Keys;
@@ -49,7 +49,7 @@ public sealed class ControlTests : IDisposable
         Assert.False(keys.IsDown(Key.Space));
 
         string? sent = null;
-        field.Sent += text => sent = text;
+        field.Submitted += text => sent = text;
         keys.Down(Key.Enter);
         keys.Down(Key.Space);
         Assert.Equal("ab喵", sent);
@@ -77,7 +77,7 @@ public sealed class ControlTests : IDisposable
 
         void Paste(string copied)
         {
-            keys.Copied = () => copied;
+            keys.ReadClipboard = () => copied;
             keys.Down(Key.LeftControl);
             keys.Down(Key.V);
             keys.Up(Key.V);
@@ -91,12 +91,12 @@ public sealed class ControlTests : IDisposable
     [InlineData(80, 1360, 8, 0, 300)]                   // it has to scroll anyway
     public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int inLine, float top, float pitch)
     {
-        var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height), Drawn = new(1600, 1000) });
+        var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height), DesignSize = new(1600, 1000) });
         var list = page.Add(new ScrollList
             { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, 1000), Grow = new(0, 1), Step = new(200, 300),
-                Across = 8, Count = count, Make = static () => new() { Size = new(190, 290) } });
+                Columns = 8, Count = count, CreateRow = static () => new() { Size = new(190, 290) } });
         test.Run(.01f);
-        Assert.Equal([new(0, top), new(0, top + pitch)], new[] { 0, inLine }.Select(card => list.Kids[card].Place.At));
+        Assert.Equal([new(0, top), new(0, top + pitch)], new[] { 0, inLine }.Select(card => list.Children[card].Bounds.Position));
     }
 
     [Fact]
@@ -106,19 +106,19 @@ public sealed class ControlTests : IDisposable
         var bound = new List<int>();
         var list = test.Root.Add(new ScrollList
         {
-            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000, Solid = true, Clip = true,
-            Make = () => { made++; var row = TestApp.Button("row", 0, 0, 200); row.Clicked += () => clicks++; return row; },
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000, TakesTouches = true, ClipsToBounds = true,
+            CreateRow = () => { made++; var row = TestApp.Button("row", 0, 0, 200); row.Clicked += () => clicks++; return row; },
             Bind = (_, row) => bound.Add(row)
         });
         test.Run(.05f);
         Assert.Equal([0, 1, 2, 3], bound);
 
         bound.Clear();
-        test.Stage.Pointer(0, Phase.Down, new(50, 200));
-        test.Stage.Pointer(0, Phase.Move, new(50, 180));
-        test.Stage.Pointer(0, Phase.Move, new(50, 60));
-        test.Stage.Lay();
-        test.Stage.Pointer(0, Phase.Up, new(50, 60));
+        test.Stage.Pointer(0, TouchPhase.Down, new(50, 200));
+        test.Stage.Pointer(0, TouchPhase.Move, new(50, 180));
+        test.Stage.Pointer(0, TouchPhase.Move, new(50, 60));
+        test.Stage.UpdateLayout();
+        test.Stage.Pointer(0, TouchPhase.Up, new(50, 60));
         Assert.Equal(120, list.Offset);
         Assert.Equal([4], bound);
         Assert.Equal((4, 0), (made, clicks));
@@ -136,13 +136,13 @@ public sealed class ControlTests : IDisposable
     {
         ScrollList List(float x, float step, int count) => test.Root.Add(new ScrollList
         {
-            Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count
         });
         ScrollList[] lists = [List(0, 48, 100), List(200, 3000, 1), List(400, 48, 3)];
         test.Run(.05f);
         for (int i = 0; i < lists.Length; i++)
         {
-            test.Stage.Pointer(0, Phase.Move, new(100 + 200 * i, 100));
+            test.Stage.Pointer(0, TouchPhase.Move, new(100 + 200 * i, 100));
             test.Stage.Wheel(-.5f);                     // a touchpad sends fractions of a step
             test.Run(.02f);
             Assert.True(lists[i].Offset < 75, "the list jumps instead of scrolling smoothly");
@@ -150,27 +150,27 @@ public sealed class ControlTests : IDisposable
         }
         test.Run(.5f);
         Assert.Equal([150, 150, 0], lists.Select(static l => MathF.Round(l.Offset)));
-        Assert.Null(test.Stage.Root.Hit(new(500, 100)));
+        Assert.Null(test.Stage.Root.HitTest(new(500, 100)));
     }
 
     [Fact]
     public void Mouse_hovers_only_over_the_topmost_widget_and_never_while_pressed()
     {
         Widget below = test.Root.Add(TestApp.Button("below", 0, 0)), above = test.Root.Add(TestApp.Button("above", 0, 0));
-        test.Stage.Lay();
-        var at = above.Place.Middle;
+        test.Stage.UpdateLayout();
+        var at = above.Bounds.Middle;
         test.Stage.Tap("above");
         Assert.Equal((false, false), Over());
-        test.Stage.Pointer(0, Phase.Move, at);
+        test.Stage.Pointer(0, TouchPhase.Move, at);
         Assert.Equal((false, true), Over());
         above.Visible = false;
         Assert.Equal((true, false), Over());
-        test.Stage.Pointer(0, Phase.Down, at);
+        test.Stage.Pointer(0, TouchPhase.Down, at);
         Assert.Equal((false, false), Over());
 
         (bool, bool) Over()
         {
-            test.Stage.Lay();
+            test.Stage.UpdateLayout();
             return (below.IsHovered, above.IsHovered);
         }
     }

@@ -13,13 +13,13 @@ public sealed class StageTests : IDisposable
     {
         var button = test.Root.Add(TestApp.Button(id, x, y));
         button.Clicked += () => events.Add(id);
-        button.Touched += t => { if (t.Phase == Phase.Cancel) events.Add($"{id} cancelled"); };
+        button.Touched += t => { if (t.Phase == TouchPhase.Cancel) events.Add($"{id} cancelled"); };
         return button;
     }
 
-    void Finger(int id, Phase phase, float x, float y)
+    void Finger(int id, TouchPhase phase, float x, float y)
     {
-        test.Stage.Lay();
+        test.Stage.UpdateLayout();
         test.Stage.Pointer(id, phase, new(x, y));
     }
 
@@ -27,10 +27,10 @@ public sealed class StageTests : IDisposable
     public void Two_fingers_press_two_buttons_independently()
     {
         var (stick, skill) = (Add("stick", 0, 0), Add("skill", 500, 0));
-        Finger(1, Phase.Down, 50, 50);
-        Finger(2, Phase.Down, 550, 50);
+        Finger(1, TouchPhase.Down, 50, 50);
+        Finger(2, TouchPhase.Down, 550, 50);
         Assert.True(stick.IsPressed && skill.IsPressed);
-        Finger(2, Phase.Up, 550, 50);
+        Finger(2, TouchPhase.Up, 550, 50);
         Assert.Equal(["skill"], events);
         Assert.True(stick.IsPressed);
     }
@@ -40,9 +40,9 @@ public sealed class StageTests : IDisposable
     {
         Add("a", 0, 0);
         Add("b", 500, 0);
-        Finger(1, Phase.Down, 50, 50);
-        Finger(1, Phase.Move, 550, 50);
-        Finger(1, Phase.Up, 550, 50);
+        Finger(1, TouchPhase.Down, 50, 50);
+        Finger(1, TouchPhase.Move, 550, 50);
+        Finger(1, TouchPhase.Up, 550, 50);
         Assert.Empty(events);
     }
 
@@ -51,8 +51,8 @@ public sealed class StageTests : IDisposable
     {
         Add("below", 0, 0);
         Add("above", 0, 0).Enabled = false;
-        Finger(0, Phase.Down, 50, 50);
-        Finger(0, Phase.Up, 50, 50);
+        Finger(0, TouchPhase.Down, 50, 50);
+        Finger(0, TouchPhase.Up, 50, 50);
         Assert.Empty(events);
     }
 
@@ -61,8 +61,8 @@ public sealed class StageTests : IDisposable
     {
         Add("below", 0, 0);
         Add("round", 0, 0).IsRound = true;
-        Finger(0, Phase.Down, 5, 5);
-        Finger(0, Phase.Up, 5, 5);
+        Finger(0, TouchPhase.Down, 5, 5);
+        Finger(0, TouchPhase.Up, 5, 5);
         test.Stage.Tap("round");
         Assert.Equal(["below", "round"], events);
     }
@@ -71,10 +71,10 @@ public sealed class StageTests : IDisposable
     public void Touches_are_cancelled_when_the_window_loses_the_focus()
     {
         var button = Add("run", 0, 0);
-        Finger(1, Phase.Down, 50, 50);
+        Finger(1, TouchPhase.Down, 50, 50);
         test.Stage.ReleaseAll();
         Assert.False(button.IsPressed);
-        Finger(1, Phase.Up, 50, 50);
+        Finger(1, TouchPhase.Up, 50, 50);
         Assert.Equal(["run cancelled"], events);
     }
 
@@ -82,9 +82,9 @@ public sealed class StageTests : IDisposable
     public void Hiding_a_button_under_the_finger_cancels_the_click()
     {
         var button = Add("buy", 0, 0);
-        Finger(1, Phase.Down, 50, 50);
+        Finger(1, TouchPhase.Down, 50, 50);
         test.Root.Visible = false;
-        Finger(1, Phase.Up, 50, 50);
+        Finger(1, TouchPhase.Up, 50, 50);
         Assert.Equal(["buy cancelled"], events);
         Assert.False(button.IsPressed);
     }
@@ -94,14 +94,14 @@ public sealed class StageTests : IDisposable
     {
         Add("card", 0, 0).Clicked += () => Add("pay", 0, 0);
         var list = test.Root.Add(
-            new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(500, 0), Size = new(200, 250), Step = new(0, 100),
-                Count = 3, Make = static () => TestApp.Button("row", 0, 0, 200) });
+            new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(500, 0), Size = new(200, 250), Step = new(0, 100),
+                Count = 3, CreateRow = static () => TestApp.Button("row", 0, 0, 200) });
         list.OnTap(_ => events.Add($"{list.Count--} left"));
         foreach (float x in (float[])[50, 550])
             foreach (float pause in (float[])[.15f, .5f, .5f])
             {
-                Finger(0, Phase.Down, x, 50);
-                Finger(0, Phase.Up, x, 50);
+                Finger(0, TouchPhase.Down, x, 50);
+                Finger(0, TouchPhase.Up, x, 50);
                 test.Run(pause);
             }
         Assert.Equal(["card", "pay", "3 left", "2 left"], events);
@@ -111,7 +111,7 @@ public sealed class StageTests : IDisposable
     public void Tapping_a_covered_widget_throws_an_exception()
     {
         Add("buy", 0, 0);
-        test.Root.Add(new Node { Ids = ["shade"], Size = Stage.Design, Solid = true });
+        test.Root.Add(new Node { Ids = ["shade"], Size = Stage.DesignSize, TakesTouches = true });
         Assert.Contains("shade", Assert.Throws<InvalidOperationException>(() => test.Stage.Tap("buy")).Message);
     }
 
@@ -125,18 +125,19 @@ public sealed class StageTests : IDisposable
         var corner = test.Root.Add(new Widget { Anchor = Vector2.One, Pivot = Vector2.One, Size = new(100, 100) });
         test.Stage.Resize(width, height);
         test.Run(.01f);
-        Assert.Equal(k, test.Stage.K, 4);
-        Assert.Equal((x, y), (MathF.Round(corner.Place.X), MathF.Round(corner.Place.Y)));
+        Assert.Equal(k, test.Stage.PixelsPerUnit, 4);
+        Assert.Equal((x, y), (MathF.Round(corner.Bounds.X), MathF.Round(corner.Bounds.Y)));
     }
 
     [Fact]
     public void Node_is_scaled_about_its_pivot_together_with_its_children()
     {
-        var panel = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = new(.5f), At = new(500, 500), Size = new(200, 200), Scale = .5f, Alpha = .5f });
-        var inner = panel.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(100, 100), Size = new(20, 20), Alpha = .5f });
-        test.Stage.Lay();
-        Assert.Equal(new(450, 450, 100, 100), panel.Place);
-        Assert.Equal(new(500, 500, 10, 10), inner.Place);
+        var panel = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = new(.5f), Position = new(500, 500), Size = new(200, 200), Scale = .5f,
+            Alpha = .5f });
+        var inner = panel.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(100, 100), Size = new(20, 20), Alpha = .5f });
+        test.Stage.UpdateLayout();
+        Assert.Equal(new(450, 450, 100, 100), panel.Bounds);
+        Assert.Equal(new(500, 500, 10, 10), inner.Bounds);
         Assert.Equal(.25f, inner.TotalAlpha);
     }
 }

@@ -55,13 +55,13 @@ public sealed class PuppetTests : IDisposable
     public void Puppet_parts_follow_their_parents_and_the_clip()
     {
         var pose = files.Get("puppets/cat").Pose("attack");
-        var parts = pose.At(2).ToArray();
+        var parts = pose.PlaceParts(2).ToArray();
         Assert.Equal(["shadow", "mark", "body", "head", "face_happy"], parts.Select(p => p.Part.Id));
         Assert.Equal(.75f, parts[3].Alpha);
         // The head has turned by 90 degrees about its own joint, and moved by 20 with the body. Positions are relative to the ground point.
-        var top = Vector2.Transform(new(50, 20), parts[3].To);
+        var top = Vector2.Transform(new(50, 20), parts[3].Transform);
         Assert.Equal((40, -50), (MathF.Round(top.X), MathF.Round(top.Y)));
-        Assert.Equal("face", pose.At(1)[^1].Part.Id);
+        Assert.Equal("face", pose.PlaceParts(1)[^1].Part.Id);
     }
 
     [Fact]
@@ -99,10 +99,10 @@ public sealed class PuppetTests : IDisposable
         var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"), Path.Combine(folder.FullName, "heroes"));
         Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
         Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
-        Assert.Equal(["#ff3c93ff", "#ff00ff00"], [Middle(art.Apart("fx/ball").Parts[0]), Middle(art.Apart("fx/ball_1").Parts[0])]);
+        Assert.Equal(["#ff3c93ff", "#ff00ff00"], [Middle(art.ReadParts("fx/ball").Parts[0]), Middle(art.ReadParts("fx/ball_1").Parts[0])]);
     }
 
-    static string Middle(Part part)
+    static string Middle(ArtworkPart part)
     {
         using var bitmap = new SkiaSharp.SKBitmap(100, 100);
         using var canvas = new SkiaSharp.SKCanvas(bitmap);
@@ -118,8 +118,8 @@ public sealed class PuppetTests : IDisposable
         for (int start = 0; start < 2; start++)                           // parsed first, then read from the kept file
         {
             var again = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
-            Assert.Equal("#ff3c93ff", Middle(again.Apart("puppets/cat").Parts[0]));
-            Assert.Equal("#ffff5a48", Middle(again.Apart("puppets/cat", ofFoe: true).Parts[0]));
+            Assert.Equal("#ff3c93ff", Middle(again.ReadParts("puppets/cat").Parts[0]));
+            Assert.Equal("#ffff5a48", Middle(again.ReadParts("puppets/cat", ofFoe: true).Parts[0]));
         }
     }
 }

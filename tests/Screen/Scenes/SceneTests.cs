@@ -59,7 +59,7 @@ public sealed class SceneTests : IDisposable
         Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update", "match destroy",
             "menu destroy", "result create", "result start", "result update"], steps);
         Assert.Null(scenes.Find("menu"));
-        Assert.Single(test.Stage.Root.Kids);
+        Assert.Single(test.Stage.Root.Children);
     }
 
     [Fact]
@@ -69,9 +69,9 @@ public sealed class SceneTests : IDisposable
         var inner = panel.Add(new Node());
         int calls = 0;
         test.App.Tweens.Run(inner, 1, _ => calls++);
-        test.App.Calls.After(inner, .5f, () => calls++);
-        test.App.Calls.After(inner.Attach(new LoggingComponent([], "")), .5f, () => calls++);
-        test.App.Calls.After(test.Scene, .5f, () => steps.Add("kept"));
+        test.App.Scheduler.After(inner, .5f, () => calls++);
+        test.App.Scheduler.After(inner.Attach(new LoggingComponent([], "")), .5f, () => calls++);
+        test.App.Scheduler.After(test.Scene, .5f, () => steps.Add("kept"));
         calls = 0;
         panel.Destroy();
         test.Run(1);

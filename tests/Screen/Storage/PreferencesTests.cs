@@ -44,26 +44,26 @@ public sealed class PreferencesTests : IDisposable
     [Fact]
     public void Saving_preferences_is_delayed_while_another_program_uses_the_file()
     {
-        var device = new Preferences(Name);
-        device.SetInt("mode", 2);
-        device.Save();
-        device = new(Name);
-        device.SetInt("volume", 3);
-        using (File.Open(Name, FileMode.Open, FileAccess.ReadWrite, FileShare.None)) device.Save();
+        var preferences = new Preferences(Name);
+        preferences.SetInt("mode", 2);
+        preferences.Save();
+        preferences = new(Name);
+        preferences.SetInt("volume", 3);
+        using (File.Open(Name, FileMode.Open, FileAccess.ReadWrite, FileShare.None)) preferences.Save();
         Assert.Equal(2, new Preferences(Name).GetInt("mode"));
-        device.Save();
+        preferences.Save();
         Assert.Equal(3, new Preferences(Name).GetInt("volume"));
     }
 
     [Fact]
     public void Failed_saving_of_preferences_is_repeated_the_next_time()
     {
-        var device = new Preferences(Name);
-        device.SetInt("mode", 2);
+        var preferences = new Preferences(Name);
+        preferences.SetInt("mode", 2);
         File.WriteAllText(Path.GetDirectoryName(Name)!, "");         // makes saving fail, as a full disk would
-        device.Save();
+        preferences.Save();
         File.Delete(Path.GetDirectoryName(Name)!);
-        device.Save();
+        preferences.Save();
         Assert.Equal(2, new Preferences(Name).GetInt("mode"));
     }
 

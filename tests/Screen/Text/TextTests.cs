@@ -19,7 +19,7 @@ public class TextTests
     public void Rich_text_parses_known_tags_and_shows_everything_else_as_written(string text, string shown, int coloured, string words = "")
     {
         var letters = new List<Letter>();
-        RichText.Read(text + RichText.Plain(words), 20, letters);
+        RichText.Read(text + RichText.Escape(words), 20, letters);
         Assert.Equal(shown, Plain(letters));
         Assert.Equal(coloured, letters.Count(l => l.Colour != null));
     }
@@ -75,7 +75,7 @@ public class TextTests
     {
         foreach (var letter in "猫кяλאبकไமব".EnumerateRunes())
         {
-            using var font = Face.Regular.Font(40, letter.Value);
+            using var font = FontFace.Regular.Font(40, letter.Value);
             Assert.True(font.GetGlyph(letter.Value) != 0, $"{letter} is in no font");
         }
     }
@@ -88,8 +88,8 @@ public class TextTests
     [InlineData(' ', false, false)]
     public void Character_that_no_font_has_is_drawn_as_a_box(char letter, bool isSeen, bool isBoxed)
     {
-        using var font = Face.Regular.Font(40, letter);
-        using var outline = Face.Regular.Draw(letter, font, out bool isBox);
+        using var font = FontFace.Regular.Font(40, letter);
+        using var outline = FontFace.Regular.Draw(letter, font, out bool isBox);
         Assert.Equal((isSeen, isBoxed), (outline is { IsEmpty: false }, isBox));
     }
 
@@ -99,7 +99,7 @@ public class TextTests
         var block = new TextBlock();
         block.Set("hello world", new(40, Color.White), new(130, 200), shrinks: false);
         Assert.Equal(2, block.Lines);
-        float four = Face.Regular.Width('猫') * 40 * 4;
+        float four = FontFace.Regular.Width('猫') * 40 * 4;
         block.Set("猫猫猫猫，猫", new(40, Color.White), new(four + 2, 200), shrinks: false);
         Assert.True(block.Size.X < four - 1, "the comma should take the character before it to the next line");
     }
@@ -114,7 +114,7 @@ public class TextTests
     public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float wide, bool isEven, string lines)
     {
         var block = new TextBlock();
-        block.Set(text, new(40, Color.White), new(Face.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false, isEven: isEven);
+        block.Set(text, new(40, Color.White), new(FontFace.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false, isEven: isEven);
         Assert.Equal(lines, string.Concat(block.Letters.Select((letter, i) => (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune))));
     }
 
@@ -124,7 +124,7 @@ public class TextTests
         const string page = "https://example.com/garden/news?day=3";
         var block = new TextBlock();
         block.Set($"猫<link={page}>猫猫</link>猫", new(40, Color.White), new(400, 60));
-        float wide = Face.Regular.Width('猫') * 40, left = (400 - 4 * wide) / 2;
+        float wide = FontFace.Regular.Width('猫') * 40, left = (400 - 4 * wide) / 2;
         Assert.Equal([null, page, page, null], Enumerable.Range(0, 4).Select(i => block.LinkAt(new(left + (i + .5f) * wide, 30), 'c', top: false)));
         Assert.Null(block.LinkAt(new(left + 1.5f * wide, 90), 'c', top: false));
     }
@@ -145,9 +145,9 @@ public class TextTests
             + "综合1\t綜合\tAll\tTodos\tTodos\tchat = 综合\n{0}天\t{0}天\t{0} days\t{0} días\t{0} dias\t\n");
         var texts = new TextTable(folder.FullName);
         folder.Delete(true);
-        Assert.Equal("综合", texts.Say("综合1"));
+        Assert.Equal("综合", texts.Format("综合1"));
         texts.Language = "en";
-        Assert.Equal(("1410 Buy", "3 days", ""), (texts.Say("[1410 ]|购买"), texts.Say("{0}天", "3"), texts.Find("没有")));
+        Assert.Equal(("1410 Buy", "3 days", ""), (texts.Format("[1410 ]|购买"), texts.Format("{0}天", "3"), texts.Find("没有")));
     }
 
     [Theory]

@@ -23,7 +23,7 @@ public sealed class ScriptPlayerTests : IDisposable
     {
         var touches = new List<string>();
         var stick = test.Root.Add(TestApp.Button("stick", 100, 100));
-        stick.Touched += t => touches.Add($"{test.App.Time:0.0} {t.Id} {t.Phase} {t.At.X:0}");
+        stick.Touched += t => touches.Add($"{test.App.Time:0.0} {t.Id} {t.Phase} {t.Position.X:0}");
         Run("""
             # a drag of finger 2
             0.5  down 2 stick
@@ -40,7 +40,7 @@ public sealed class ScriptPlayerTests : IDisposable
     {
         var script = new ScriptPlayer("run.txt", ["0 shot /home/the cat/a.png"]);
         script.Update(test.App, 1 / 60f);
-        Assert.Equal("/home/the cat/a.png", script.Shot);
+        Assert.Equal("/home/the cat/a.png", script.ScreenshotFile);
     }
 
     [Fact]
@@ -50,7 +50,7 @@ public sealed class ScriptPlayerTests : IDisposable
         double? tapped = null;
         late.Visible = false;
         late.Clicked += () => tapped = test.App.Time;
-        test.App.Calls.After(late, .5f, () => late.Visible = true);
+        test.App.Scheduler.After(late, .5f, () => late.Visible = true);
         Run("0 wait late\n+0.2 tap late", 1);
         Assert.Equal(.7, tapped!.Value, .05);
     }

@@ -16,5 +16,5 @@ public sealed class SdlInputTests
     [InlineData(51, 'ñ', null)]                    // not the place of a letter
     [InlineData(79, 1 << 30 | 79, null)]           // an arrow
     public void Keys_on_any_keyboard_have_the_names_that_the_buttons_show(int place, int written, Key? name) =>
-        Assert.Equal(name, SdlInput.NameByPlace(place, written));
+        Assert.Equal(name, SdlInput.GetKeyByPosition(place, written));
 }

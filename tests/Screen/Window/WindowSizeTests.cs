@@ -14,8 +14,8 @@ public sealed class WindowSizeTests : IDisposable
         var size = new WindowSize(test.App.Preferences);
         Assert.Equal((1280, 720), size.Fit(1920, 1040));
         Assert.Equal((1280, 688), size.Fit(1366, 688));
-        size.Keep(isFull: false, 1600, 900);
-        size.Keep(isFull: true, 1920, 1040);
+        size.Save(isFull: false, 1600, 900);
+        size.Save(isFull: true, 1920, 1040);
         Assert.Equal((1600, 900), new WindowSize(test.App.Preferences).Fit(1920, 1040));
         Assert.Equal((1366, 688), size.Fit(1366, 688));
     }

@@ -13,21 +13,21 @@ public sealed class SiloTests
     public async Task Server_retries_until_it_joins_the_cluster()
     {
         await using var storage = await TestServer.Start();
-        await using var database = Database.At(storage.Database);
+        await using var database = Database.Create(storage.Database);
         int tries = 0;
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend =>
         {
             if (++tries % 2 == 1) throw new IOException("there is no way");
-            lend.AddSingleton(new Players(new()));
+            lend.AddSingleton(new ConnectedPlayers(new()));
         });
         using var joined = new SemaphoreSlim(0);
-        silo.Returned += () => joined.Release();
-        Assert.Equal(Refused.Elsewhere, (await Assert.ThrowsAsync<CloudException>(() => silo.Address().AsTask())).Code);
+        silo.Rejoined += () => joined.Release();
+        Assert.Equal(CloudError.TryOtherServer, (await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask())).Code);
         await joined.WaitAsync();
         ((IFatalErrorHandler)silo).OnFatalException(this, "", null);
         await joined.WaitAsync();
-        Assert.Equal((4, false), (tries, silo.IsCutOff));
-        await silo.Address();
+        Assert.Equal((4, false), (tries, silo.IsDisconnected));
+        await silo.GetAddress();
     }
 
     /// <summary>Makes the first start fail when parts of the silo are running already.</summary>
@@ -57,11 +57,11 @@ public sealed class SiloTests
     public async Task Server_stops_a_half_started_silo_before_it_retries()
     {
         await using var storage = await TestServer.Start();
-        await using var database = Database.At(storage.Database);
+        await using var database = Database.Create(storage.Database);
         var halfway = new Halfway();
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
-            lend => lend.AddSingleton(new Players(new())).AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(halfway));
-        await Assert.ThrowsAsync<CloudException>(() => silo.Address().AsTask());
+            lend => lend.AddSingleton(new ConnectedPlayers(new())).AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(halfway));
+        await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask());
         await Wait.For(halfway.Ended.Task);
         await Wait.For(silo.Join());
     }
@@ -75,7 +75,7 @@ public sealed class SiloTests
 
         public Task Invoke(IIncomingGrainCallContext call)
         {
-            if (call.Grain is not Post post) return call.Invoke();
+            if (call.Grain is not ServerMessenger post) return call.Invoke();
             var here = post.GrainContext.Address.SiloAddress;
             if (here != (first ??= here)) return call.Invoke();
             Silo!.OnFatalException(this, "", null);
@@ -87,10 +87,10 @@ public sealed class SiloTests
     public async Task Server_starts_again_when_declared_dead_during_its_start()
     {
         await using var storage = await TestServer.Start();
-        await using var database = Database.At(storage.Database);
+        await using var database = Database.Create(storage.Database);
         var filter = new GivenUp();
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
-            lend => lend.AddSingleton(new Players(new())).AddSingleton<IIncomingGrainCallFilter>(filter));
+            lend => lend.AddSingleton(new ConnectedPlayers(new())).AddSingleton<IIncomingGrainCallFilter>(filter));
         filter.Silo = silo;
         await Wait.For(silo.Join());
     }
@@ -105,16 +105,16 @@ public sealed class SiloTests
         Connection player = null!;
         player = new(one.Address, other.Address)
         {
-            Patience = Wait.Patience,
-            Road = async (_, send) =>
+            RequestTimeout = Wait.Timeout,
+            Interceptor = async (_, send) =>
             {
-                last = await player.Address();
+                last = await player.GetAddress();
                 cutOff ??= last;
-                var answer = await send();
-                return last == cutOff ? answer with { Code = Refused.Elsewhere } : answer;
+                var response = await send();
+                return last == cutOff ? response with { Code = CloudError.TryOtherServer } : response;
             }
         };
-        Assert.NotEmpty(await player.Ask(new AskRegions()));
+        Assert.NotEmpty(await player.Request(new AskRegions()));
         Assert.NotEqual(cutOff, last);
         await player.DisposeAsync();
     }
@@ -122,12 +122,12 @@ public sealed class SiloTests
     [Fact]
     public async Task Restarted_server_replaces_a_predecessor_whose_clock_was_ahead()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         if (machines.All.Length == 1) return;
         var late = machines.All[1];
         late.Dispose();
-        await using var database = Database.At(machines.Database);
-        await database.Change(work => work.Execute("""
+        await using var database = Database.Create(machines.Database);
+        await database.RunTransaction(work => work.Execute("""
             update record set revision = revision + 1, data = regexp_replace(data::text, @number, '\1@9', 'g')::jsonb where class = '_Silos'
             """, new { number = $"(:{late.Address.Port + 1})@1" }));
         await Wait.For(late.Start());
@@ -137,18 +137,18 @@ public sealed class SiloTests
     [Fact]
     public async Task Servers_missing_from_the_membership_table_form_a_cluster_again()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         if (machines.All.Length == 1) return;
-        await using var database = Database.At(machines.Database);
+        await using var database = Database.Create(machines.Database);
         Task<int> Count() => database.Read(static c => c.ExecuteScalarAsync<int>("""
             select count(*) from record, jsonb_each(data->'All') as one where class = '_Silos' and one.value->>'Status' in ('Active', '3')
             """));
         Assert.Equal(2, await Count());
-        await database.Change(static work => work.Execute("""
+        await database.RunTransaction(static work => work.Execute("""
             update record set data = '{ "Name": "another", "First": "nobody", "All": {} }' where class = '_Silos'
             """));
         await Wait.Until(async () => await Count() == 2);
         await using var cat = machines.All[0].Connect();
-        await cat.SignIn(DeviceKey.Make(), isNew: true);
+        await cat.SignIn(DeviceKey.Create(), isNew: true);
     }
 }

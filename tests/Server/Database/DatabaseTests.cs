@@ -12,23 +12,23 @@ public sealed class DatabaseTests
     public async Task Damaged_database_file_is_replaced_by_its_copy()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName, file = Path.Combine(folder, "test.db");
-        await using (var first = Server.Database.At(file))
+        await using (var first = Server.Database.Create(file))
         {
-            await first.Prepare();
-            await first.Copy();
+            await first.Initialize();
+            await first.BackUp();
             File.SetLastWriteTimeUtc(file + ".copy", DateTime.UtcNow.AddYears(1));
             await first.Read(c => c.ExecuteAsync("create table kept (number int)"));
-            await first.Copy();
+            await first.BackUp();
         }
         foreach (bool hasCopy in (bool[])[true, false])
         {
             File.WriteAllText(file, new string('x', 20_000));
             if (!hasCopy) File.Delete(file + ".copy");
-            await using var next = Server.Database.At(file);
-            await next.Prepare();
-            Assert.Equal(hasCopy, next.Damage!.From != null);
-            Assert.Equal('x', (char)File.ReadAllBytes(next.Damage.Aside)[0]);
-            File.Delete(next.Damage.Aside);
+            await using var next = Server.Database.Create(file);
+            await next.Initialize();
+            Assert.Equal(hasCopy, next.Damage!.BackupTime != null);
+            Assert.Equal('x', (char)File.ReadAllBytes(next.Damage.DamagedFile)[0]);
+            File.Delete(next.Damage.DamagedFile);
             Assert.Equal(hasCopy ? 1 : 0, await next.Read(c => c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'")));
         }
         Directory.Delete(folder, true);
@@ -43,8 +43,8 @@ public sealed class DatabaseTests
         using var postgres = new TcpListener(IPAddress.Loopback, 0);
         postgres.Start();
         int port = ((IPEndPoint)postgres.LocalEndpoint).Port;
-        await using var database = Server.Database.At($"Host=127.0.0.1;Port={port};Username=cats;SSL Mode={encryption}");
-        var refusal = Assert.ThrowsAsync<IOException>(() => database.OrWhy(database.Open));
+        await using var database = Server.Database.Create($"Host=127.0.0.1;Port={port};Username=cats;SSL Mode={encryption}");
+        var refusal = Assert.ThrowsAsync<IOException>(() => database.RunOrExplain(database.Open));
         using var guest = await postgres.AcceptSocketAsync();
         Assert.NotEqual(0, await guest.ReceiveAsync(new byte[1000]));
         await guest.SendAsync(answer);
@@ -55,8 +55,8 @@ public sealed class DatabaseTests
     public async Task Database_file_closes_after_its_last_reader_and_stays_closed()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        var database = Server.Database.At(Path.Combine(folder, "test.db"));
-        await database.Prepare();
+        var database = Server.Database.Create(Path.Combine(folder, "test.db"));
+        await database.Initialize();
         var (looks, goes) = (new TaskCompletionSource(), new TaskCompletionSource());
         var reading = database.Read(async c =>
         {
@@ -80,17 +80,17 @@ public sealed class DatabaseTests
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         foreach (var (id, machine, isOver) in ((string, string, bool)[])
             [("runs", database.Machine, false), ("over", database.Machine, true), ("lost", "gone", false)])
-            await server.Grant(id, new(machine, "", 0, [], [], [], IsOver: isOver));
-        await database.Change(static work => work.Execute("""
+            await server.InsertRow(id, new(machine, "", 0, [], [], [], IsOver: isOver));
+        await database.RunTransaction(static work => work.Execute("""
             with recursive old(n) as (select 1 union all select n + 1 from old where n < 2500)
             insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', 0 from old
             """));
         clock.Passed = TimeSpan.FromHours(8);
         using var end = new CancellationTokenSource();
-        var cleaned = Cleaning.Run(database, clock, Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, end.Token);
+        var cleaned = DatabaseCleanup.Run(database, clock, Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, end.Token);
         await end.CancelAsync();
         await cleaned;
         Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
@@ -101,9 +101,9 @@ public sealed class DatabaseTests
     public async Task Failed_change_is_rolled_back_without_undoing_concurrent_ones()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         await database.Read(c => c.ExecuteAsync("create table note (number int primary key)"));
-        var changes = Enumerable.Range(0, 20).Select(i => database.Change(async work =>
+        var changes = Enumerable.Range(0, 20).Select(i => database.RunTransaction(async work =>
         {
             await work.Execute("insert into note values (@i)", new { i });
             return i % 5 > 0 ? i : throw new InvalidOperationException("broken");
@@ -119,16 +119,16 @@ public sealed class DatabaseTests
     public async Task Every_change_is_stored_when_many_wait_for_a_slow_one()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         await database.Read(c => c.ExecuteAsync("create table note (number int primary key)"));
-        var (ledger, begun, end) = (new Ledger(TimeProvider.System), new TaskCompletionSource(), new TaskCompletionSource());
+        var (quotas, begun, end) = (new QuotaTracker(TimeProvider.System), new TaskCompletionSource(), new TaskCompletionSource());
         var changes = Enumerable.Range(0, 60).Select(async i =>
         {
             if (i > 0) await begun.Task;
-            var asker = new Asker(ledger, $"player{i % 7}", "house");
-            if (i % 2 > 0) asker.Pay(Limits.Changed, TimeSpan.FromSeconds(1));
-            asker.Begin();
-            await database.Change(async work =>
+            var caller = new CallerContext(quotas, $"player{i % 7}", "house");
+            if (i % 2 > 0) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
+            caller.MakeCurrent();
+            await database.RunTransaction(async work =>
             {
                 begun.TrySetResult();
                 if (i == 0) await end.Task;
@@ -146,10 +146,10 @@ public sealed class DatabaseTests
     public async Task Single_change_doesnt_wait_for_all_changes_of_another_caller()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         if (database.IsShared) return;                  // PostgreSQL runs changes in parallel
         var (hers, order, end) = (new Watched(), new ConcurrentQueue<string>(), new TaskCompletionSource());
-        var changes = Enumerable.Repeat("busy", 50).Select(who => Change(who, TimeProvider.System)).ToList();
+        var changes = Enumerable.Repeat("busy", 50).Select(accountId => Change(accountId, TimeProvider.System)).ToList();
         await Wait.Until(() => !order.IsEmpty);
         changes.Add(Change("mimi", hers));
         await Wait.For(hers.Looked.Task);
@@ -158,12 +158,12 @@ public sealed class DatabaseTests
         await Wait.For(Task.WhenAll(changes));
         Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
 
-        Task<bool> Change(string who, TimeProvider clock) => Task.Run(() =>
+        Task<bool> Change(string accountId, TimeProvider clock) => Task.Run(() =>
         {
-            new Asker(new(clock), who, "house").Begin();
-            return database.Change(async _ =>
+            new CallerContext(new(clock), accountId, "house").MakeCurrent();
+            return database.RunTransaction(async _ =>
             {
-                order.Enqueue(who);
+                order.Enqueue(accountId);
                 await end.Task;
                 return true;
             });
@@ -187,15 +187,15 @@ public sealed class DatabaseTests
     public async Task Change_that_was_ended_for_idling_counts_as_a_temporary_failure()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         if (!database.IsShared) return;
-        var fault = await Assert.ThrowsAnyAsync<DbException>(() => database.Change<bool>(async work =>
+        var exception = await Assert.ThrowsAnyAsync<DbException>(() => database.RunTransaction<bool>(async work =>
         {
             await work.Execute("set local idle_in_transaction_session_timeout = 1");
             await Wait.Until(async () => await work.Execute("select 1") > 0);           // never true: the transaction has been ended
             return true;
         }));
-        Assert.True(database.Passes(fault), fault.ToString());
+        Assert.True(database.IsTransient(exception), exception.ToString());
     }
 
     /// <summary>
@@ -206,19 +206,19 @@ public sealed class DatabaseTests
     public async Task Change_runs_outside_the_callers_task_scheduler()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         var (one, end) = (new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler, new ManualResetEventSlim());
         Task<T> There<T>(Func<T> what) => Task.Factory.StartNew(what, CancellationToken.None, TaskCreationOptions.LongRunning, one);
         var begun = new TaskCompletionSource();
-        var change = There(() => database.Change(async work =>
+        var change = There(() => database.RunTransaction(async work =>
         {
-            _ = There(() => end.Wait(2 * Wait.Patience));
+            _ = There(() => end.Wait(2 * Wait.Timeout));
             begun.SetResult();
             await Task.Yield();
             return await work.Execute("delete from answer");
         }));
         await begun.Task;
-        Assert.Equal(0, await Wait.For(database.Change(static work => work.Execute("delete from answer"))));
+        Assert.Equal(0, await Wait.For(database.RunTransaction(static work => work.Execute("delete from answer"))));
         end.Set();
         await await change;
     }
@@ -227,30 +227,30 @@ public sealed class DatabaseTests
     public async Task Callers_over_their_quota_take_turns_and_nobody_is_refused()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
-        var ledger = new Ledger(TimeProvider.System);
+        await using var database = Server.Database.Create(server.Database);
+        var quotas = new QuotaTracker(TimeProvider.System);
         var (begun, end) = (new ConcurrentQueue<string>(), new SemaphoreSlim(0));
         var greedy = Enumerable.Range(0, 20).Select(_ => Ask("greedy", TimeSpan.FromHours(1))).ToArray();
-        await Begun(Server.Database.Lookers);
+        await Begun(Server.Database.MaxOverQuotaQueries);
         var modest = Ask("modest", TimeSpan.Zero);
-        await Begun(Server.Database.Lookers + 1);
+        await Begun(Server.Database.MaxOverQuotaQueries + 1);
         var late = Ask("late", TimeSpan.FromSeconds(10));
         end.Release(2);                                 // two that began first
-        await Begun(Server.Database.Lookers + 3);
-        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.Lookers).Take(3).Order());       // one of each caller, however much they have used
+        await Begun(Server.Database.MaxOverQuotaQueries + 3);
+        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.MaxOverQuotaQueries).Take(3).Order());       // one of each caller, however much they have used
         end.Release(greedy.Length + 1);
         await Task.WhenAll([.. greedy, modest, late]);
 
         Task Begun(int count) => Wait.Until(() => begun.Count >= count);
 
-        async Task Ask(string who, TimeSpan had)
+        async Task Ask(string accountId, TimeSpan had)
         {
-            var asker = new Asker(ledger, who, "house of " + who);
-            asker.Pay(Limits.Looked, had);
-            asker.Begin();
+            var caller = new CallerContext(quotas, accountId, "house of " + accountId);
+            caller.Charge(Limits.ReadMilliseconds, had);
+            caller.MakeCurrent();
             await database.Read(async _ =>
             {
-                begun.Enqueue(who);
+                begun.Enqueue(accountId);
                 await end.WaitAsync();
                 return true;
             });

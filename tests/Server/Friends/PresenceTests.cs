@@ -8,18 +8,18 @@ public sealed class PresenceTests
     [Fact]
     public async Task Player_who_disconnects_during_sign_in_doesnt_stay_online()
     {
-        await using var database = Server.Database.At(Path.Combine(Path.GetTempPath(), "nothing.db"));
-        var players = new Players(new());
+        await using var database = Server.Database.Create(Path.Combine(Path.GetTempPath(), "nothing.db"));
+        var players = new ConnectedPlayers(new());
         var gone = new List<string>();
-        players.Gone += gone.Add;
+        players.LastConnectionClosed += gone.Add;
         var mimi = new User("mimi", "Mimi", "", "", "", false);
-        Visitor Call(string connection) => new(connection, "", "", static () => { });
+        ClientConnection Call(string connection) => new(connection, "", "", static () => { });
         var (broken, next) = (Call("1"), Call("2"));
-        players.HungUp(broken);
-        players.Entered(broken, mimi, "");            // comes late, because the database was slow
-        Assert.False(players.IsHere("mimi"));
-        players.Entered(next, mimi, "");
-        players.HungUp(next);
+        players.OnDisconnected(broken);
+        players.Attach(broken, mimi, "");            // comes late, because the database was slow
+        Assert.False(players.IsConnected("mimi"));
+        players.Attach(next, mimi, "");
+        players.OnDisconnected(next);
         Assert.Equal(["mimi"], gone);
     }
 
@@ -28,14 +28,14 @@ public sealed class PresenceTests
     public async Task Presence_updates_dont_wait_for_callers_over_their_quota()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         if (!database.IsShared) return;                    // SQLite stores one change after the other, whoever makes it
-        var (players, ledger, end) = (new Players(new()), new Ledger(TimeProvider.System), new TaskCompletionSource());
+        var (players, quotas, end) = (new ConnectedPlayers(new()), new QuotaTracker(TimeProvider.System), new TaskCompletionSource());
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
         await silo.Join();
         int begun = 0;
-        var before = Enumerable.Range(0, PostgresDatabase.Changers).Select(_ => Ask("greedy", debt: 100, () => database.Change(async _ =>
+        var before = Enumerable.Range(0, PostgresDatabase.MaxOverQuotaChanges).Select(_ => Ask("greedy", debt: 100, () => database.RunTransaction(async _ =>
         {
             Interlocked.Increment(ref begun);
             await end.Task;
@@ -48,13 +48,13 @@ public sealed class PresenceTests
         end.SetResult();
         await Task.WhenAll([.. before, .. greedy]);
 
-        Task Tell(string who, int debt) => Ask(who, debt, () => presences.Set(who, new(Online: true)));
+        Task Tell(string accountId, int debt) => Ask(accountId, debt, () => presences.Set(accountId, new(Online: true)));
 
-        async Task Ask(string who, int debt, Func<Task> what)
+        async Task Ask(string accountId, int debt, Func<Task> what)
         {
-            var asker = new Asker(ledger, who, "house of " + who);
-            for (int i = 0; i < debt; i++) asker.Pay(Limits.Changed, TimeSpan.FromSeconds(1));
-            asker.Begin();
+            var caller = new CallerContext(quotas, accountId, "house of " + accountId);
+            for (int i = 0; i < debt; i++) caller.Charge(Limits.WriteMilliseconds, TimeSpan.FromSeconds(1));
+            caller.MakeCurrent();
             await what();
         }
     }
@@ -63,78 +63,78 @@ public sealed class PresenceTests
     [Fact]
     public async Task Player_who_leaves_during_a_database_outage_goes_offline_on_all_servers()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         if (machines.All.Length == 1) return;
         await using var mimi = machines.All[0].Connect();
-        var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
         for (int i = 0; i < 3; i++)
         {
             var tom = machines.All[1].Connect();
-            var friend = await tom.SignIn(DeviceKey.Make(), isNew: true);
-            await tom.Ask(new SetPresence(true));
+            var friend = await tom.SignIn(DeviceKey.Create(), isNew: true);
+            await tom.Request(new SetPresence(true));
             await Wait.Until(IsOnline);
             await machines.LoseDatabase();
             await tom.DisposeAsync();
             await Wait.Until(async () => !await IsOnline());
 
-            async Task<bool> IsOnline() => (await mimi.Ask(new FindPlayers(Id: friend.Id))).Single().Online;
+            async Task<bool> IsOnline() => (await mimi.Request(new FindPlayers(Id: friend.Id))).Single().Online;
         }
     }
 
     [Fact, Trait("Long", "")]
     public async Task Player_goes_offline_after_their_server_was_killed()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         var tom = machines.All[0].Connect();
-        var friend = await tom.SignIn(DeviceKey.Make(), isNew: true);
-        await tom.Ask(new SetPresence(true));
+        var friend = await tom.SignIn(DeviceKey.Create(), isNew: true);
+        await tom.Request(new SetPresence(true));
         foreach (var machine in machines.All) machine.Dispose();
         await tom.DisposeAsync();
 
         await machines.All[0].Start();
         await using var mimi = machines.All[0].Connect();
-        await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        await mimi.Ask(new SetPresence(true));
-        await Wait.Until(async () => !(await mimi.Ask(new FindPlayers(Id: friend.Id))).Single().Online);
+        await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        await mimi.Request(new SetPresence(true));
+        await Wait.Until(async () => !(await mimi.Request(new FindPlayers(Id: friend.Id))).Single().Online);
     }
 
     [Fact]
     public async Task Presence_reaches_all_devices_and_survives_sign_out_on_one_of_them()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         await using var mimi = machines.All[0].Connect();
         await using var phone = machines.All[0].Connect();
         await using var desk = machines.All[^1].Connect();
-        var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        using var key = DeviceKey.Make();
+        var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        using var key = DeviceKey.Create();
         var tom = await desk.SignIn(key, isNew: true);
         await phone.SignIn(key);
-        await desk.Ask(new AskFriendship(user.Id));
-        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
-        foreach (var device in (Connection[])[mimi, desk, phone]) await device.Ask(new SetPresence(true));
+        await desk.Request(new AskFriendship(user.Id));
+        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        foreach (var device in (Connection[])[mimi, desk, phone]) await device.Request(new SetPresence(true));
         var heard = new[] { desk, phone }.Select(device => Hears(device, "status")).ToArray();
-        await mimi.Ask(new SetPresence(Keys: new() { ["status"] = "plays" }));
+        await mimi.Request(new SetPresence(Keys: new() { ["status"] = "plays" }));
         await Task.WhenAll(heard);
 
         var invited = Hears(desk, "inviteable");
-        await phone.Ask(new SetPresence(false));
+        await phone.Request(new SetPresence(false));
         await phone.SignOut();
         await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
         await Wait.Until(IsThere);
-        await mimi.Ask(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
+        await mimi.Request(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
         await invited;
-        await desk.Ask(new SetPresence(false));
+        await desk.Request(new SetPresence(false));
         await desk.SignOut();
         await Wait.Until(async () => !await IsThere());
 
-        async Task<bool> IsThere() => (await mimi.Ask(new ListFriends(0, 10))).Single().Online;
+        async Task<bool> IsThere() => (await mimi.Request(new ListFriends(0, 10))).Single().Online;
 
         static Task Hears(Connection device, string what)
         {
             var heard = new TaskCompletionSource();
-            device.Hear<FriendNotice>(notice =>
+            device.Subscribe<FriendNotification>(notice =>
             {
-                if (notice.Who.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
+                if (notice.Friend.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
             });
             return Wait.For(heard.Task, $"{what} is heard");
         }
@@ -143,28 +143,28 @@ public sealed class PresenceTests
     [Fact]
     public async Task Friend_stays_online_while_moving_between_servers()
     {
-        await using var machines = await Machines.Start();
+        await using var machines = await ServerProcesses.Start();
         var (here, there) = (machines.All[^1], machines.All[0]);
         await using var mimi = here.Connect();
         await using var tom = here.Connect();
-        var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        using var key = DeviceKey.Make();
+        var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        using var key = DeviceKey.Create();
         var earlier = there.Connect();
         var friend = await earlier.SignIn(key, isNew: true);
-        await earlier.Ask(new AskFriendship(user.Id));
-        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
-        await mimi.Ask(new SetPresence(true));
+        await earlier.Request(new AskFriendship(user.Id));
+        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        await mimi.Request(new SetPresence(true));
         var heard = new List<FriendEvent>();
-        mimi.Hear<FriendNotice>(notice =>
+        mimi.Subscribe<FriendNotification>(notice =>
         {
             if (notice.Event is FriendEvent.Online or FriendEvent.Offline) heard.Add(notice.Event);
         });
 
-        await earlier.Ask(new SetPresence(true));
+        await earlier.Request(new SetPresence(true));
         await Until(true);
         // The player continues over another connection, so the end of the old one changes nothing.
         await tom.SignIn(key);
-        await tom.Ask(new SetPresence(true));
+        await tom.Request(new SetPresence(true));
         await earlier.DisposeAsync();
         await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
         Assert.Equal([FriendEvent.Online], heard);
@@ -174,15 +174,15 @@ public sealed class PresenceTests
         {
             await using var again = there.Connect();
             await again.SignIn(key);
-            await again.Ask(new SetPresence(true, new() { ["status"] = "there" }));
-            await Wait.Until(async () => (await mimi.Ask(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));         // this server knows it, too
+            await again.Request(new SetPresence(true, new() { ["status"] = "there" }));
+            await Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));         // this server knows it, too
             await tom.DisposeAsync();
             there.Dispose();
         }
         await Until(false);
         Assert.Equal([FriendEvent.Online, FriendEvent.Offline], heard);
 
-        Task Until(bool isOnline) => Wait.Until(async () => (await mimi.Ask(new ListFriends(0, 10))).Single().Online == isOnline
+        Task Until(bool isOnline) => Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().Online == isOnline
             && heard.Count > 0 && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline), what: $"online: {isOnline}");
     }
 }

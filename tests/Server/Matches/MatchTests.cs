@@ -51,7 +51,7 @@ public sealed class MatchTests
     {
         var accounts = new List<Connection>();
         for (int i = 0; i < players; i++) accounts.Add((await server.Enter()).Item1);
-        return [.. accounts.Zip(await Meeting.Of(accounts, mode))];
+        return [.. accounts.Zip(await TestMatchRoom.Of(accounts, mode))];
     }
 
     static Task Play(IEnumerable<Player> players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
@@ -67,12 +67,12 @@ public sealed class MatchTests
         await using var server = await TestServer.Start();
         var all = await Meet(server, Players + 1);
         var players = new List<Player>();
-        foreach (var (account, seat) in all) players.Add(await Enter(account, seat with { Watches = players.Count == Players }));
+        foreach (var (account, seat) in all) players.Add(await Enter(account, seat with { IsSpectator = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
         // No input is early after a moment in which the test stood still.
-        await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.Early.Count > 0);
-        Assert.All(players[0].Link.Early, static e => Assert.Equal((UInt128)e.Tick, e.Input));
+        await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.EarlyInputs.Count > 0);
+        Assert.All(players[0].Link.EarlyInputs, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
         byte[] before = players[0].Link.Log.Between(0, 60).ToArray();
         await server.Restart();
@@ -122,7 +122,7 @@ public sealed class MatchTests
             await Play([player], () => (said = Commands(player.Link.Log, 0).Count) > 2);
             int known = player.Link.Log.Count;
             await Play([player], () => player.Link.Log.Count > known + 60);
-            player.Link.Expect();                       // the client ends, but the player hasn't left the match
+            player.Link.ReserveSeat();                       // the client ends, but the player hasn't left the match
         }
         await server.Restart();
         using var again = await Enter(account, seat);
@@ -141,15 +141,15 @@ public sealed class MatchTests
         using (var liar = await Enter(all[1].Account, all[1].Seat))
         {
             await Play([player, liar], () => player.Link.Log.Count > 60);
-            liar.Link.Expect();
+            liar.Link.ReserveSeat();
         }
         await server.Restart();
         int known = player.Link.Log.Count;
-        var visits = new List<Caller>();                                    // each replaces the one before
+        var visits = new List<RawRelayClient>();                                    // each replaces the one before
         while (player.Link.Log.Count < known + 60)
         {
             Assert.True(visits.Count < Visits, "the match waits each time that the player connects");
-            var ticket = await all[1].Account.Ask(all[1].Seat with { Has = 1 });
+            var ticket = await all[1].Account.Request(all[1].Seat with { KnownTicks = 1 });
             visits.Add(new(ticket.Port, [.. ticket.Pass, .. BitConverter.GetBytes(Lie), .. new byte[RelayPackets.SignatureBytes]]));
             var watch = Stopwatch.StartNew();                           // clock: the match measures its waiting time, too
             await Play([player], () => visits[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
@@ -163,13 +163,15 @@ public sealed class MatchTests
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();
-        using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
-        var relay = relays.At(relays.Port);
+        using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
+        var relay = relays.GetByPort(relays.Port);
         var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them don't fit into a packet
-        relay.Host(new(match, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
-            { People = [large, large], Admit = static (_, _) => throw new InvalidOperationException(), Paid = static _ => Task.FromResult(0) });
+        relay.AddMatch(new(match, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(faults))
+            { InitialPlayers = [large, large], ApplyChoices = static (_, _) => throw new InvalidOperationException(),
+                GetPaidStake = static _ => Task.FromResult(0) });
         // The player is far away and hasn't confirmed any tick yet.
-        using var far = new Caller(relay.Port, [.. new Pass(match, match, 0, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]]);
+        using var far = new RawRelayClient(relay.Port, [.. new MatchPass(match, match, 0, long.MaxValue).Write(key),
+            .. new byte[4 + RelayPackets.SignatureBytes]]);
         await Play([], () => far.IsConnected && far.Heard > 10);
         Assert.Empty(faults);
     }
@@ -192,10 +194,10 @@ public sealed class MatchTests
             await Play([stays, comesBack], () => Math.Min(stays.Link.Log.Count, comesBack.Link.Log.Count) > known + 30);
             await later.DisposeAsync();
         }
-        await Play([stays, comesBack], () => stays.Link.Lost != null && comesBack.Link.Lost != null);
-        Assert.Equal((EnterMatch.Outlived, EnterMatch.Outlived), (stays.Link.Lost, comesBack.Link.Lost));
-        await all[0].Account.Ask(new ComeIn());
-        Assert.Equal(new(), (await all[0].Account.Ask(new EndMatch(stays.Link.Ticket.Match))).Got);
+        await Play([stays, comesBack], () => stays.Link.DisconnectReason != null && comesBack.Link.DisconnectReason != null);
+        Assert.Equal((EnterMatch.OutdatedMatchMessage, EnterMatch.OutdatedMatchMessage), (stays.Link.DisconnectReason, comesBack.Link.DisconnectReason));
+        await all[0].Account.Request(new ComeIn());
+        Assert.Equal(new(), (await all[0].Account.Request(new GetMatchOutcome(stays.Link.Ticket.Match))).Result);
     }));
 
     [Fact]
@@ -203,15 +205,15 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var (account, seat) = (await Meet(server, 2))[0];
-        string match = (await account.Ask(seat)).Match;
-        Assert.Equal(match, await account.Ask(new AskSeat()));
-        await account.Ask(new LeaveMatch(match));
-        Assert.Equal("", await account.Ask(new AskSeat()));
-        await account.Ask(seat);
-        Assert.Equal(match, await account.Ask(new AskSeat()));
-        await account.Ask(new LeaveMatch(match));
-        var next = (await Meeting.Of([account], MatchModeType.CreateRoom))[0];
-        Assert.NotEqual(match, (await account.Ask(next with { Leaves = "" })).Match);           // nobody is asked whether to leave the first one
+        string match = (await account.Request(seat)).Match;
+        Assert.Equal(match, await account.Request(new GetCurrentMatch()));
+        await account.Request(new LeaveMatch(match));
+        Assert.Equal("", await account.Request(new GetCurrentMatch()));
+        await account.Request(seat);
+        Assert.Equal(match, await account.Request(new GetCurrentMatch()));
+        await account.Request(new LeaveMatch(match));
+        var next = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom))[0];
+        Assert.NotEqual(match, (await account.Request(next with { AbandonedMatch = "" })).Match);           // nobody is asked whether to leave the first one
     }));
 
     [Fact]
@@ -221,25 +223,25 @@ public sealed class MatchTests
         var all = await Meet(server, 2, MatchModeType.Qualifying);
         // The rank is gold, so bots play, although a beginner has entered first.
         await server.Give(all[1].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);
-        await server.Give(all[1].Account.SignedIn!.User.Id, (Battles battles) => battles.matchData.totalField = 50);
+        await server.Give(all[1].Account.SignedIn!.User.Id, (MatchStatistics battles) => battles.matchData.totalField = 50);
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) =>
-            Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
-        await Refuses(Refused.Forbidden, stranger, seat);
-        await Refuses(Refused.Outdated, all[0].Account, seat with { Guest = seat.Guest with { Rules = "of last year" } });
+            Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Request(enter))).Code);
+        await Refuses(CloudError.Forbidden, stranger, seat);
+        await Refuses(CloudError.Outdated, all[0].Account, seat with { Guest = seat.Guest with { Rules = "of last year" } });
         var tickets = new List<MatchTicket>();
         foreach (var (account, own) in all)
-            tickets.Add(await account.Ask(own with { Language = "de", Guest = own.Guest with { Rules = Shipped.Content.Fingerprint } }));
-        await Refuses(Refused.Forbidden, stranger, seat);
-        await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
+            tickets.Add(await account.Request(own with { Language = "de", Guest = own.Guest with { Rules = GameContent.Content.Fingerprint } }));
+        await Refuses(CloudError.Forbidden, stranger, seat);
+        await Refuses(CloudError.Forbidden, stranger, seat with { IsSpectator = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
         Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, 50, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount,
             (int)config.AiPlayerCount, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
-        await Refuses(Refused.Forbidden, stranger, (await Meeting.Of([stranger], MatchModeType.Practice))[0]);
-        var bots = (await Meeting.Of([stranger], MatchModeType.AIMatching))[0];
-        var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);
-        Assert.Equal(Refused.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(ranked))).Code);
+        await Refuses(CloudError.Forbidden, stranger, (await TestMatchRoom.Of([stranger], MatchModeType.Practice))[0]);
+        var bots = (await TestMatchRoom.Of([stranger], MatchModeType.AIMatching))[0];
+        var ranked = new UpdateRoom(bots.Guest, bots.Room, [new(long.MaxValue, new() { { RoomProperties.Mode, MatchModeType.Qualifying } })]);
+        Assert.Equal(CloudError.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => stranger.Request(ranked))).Code);
     }));
 
     [Theory, InlineData(null), InlineData("123456")]
@@ -247,8 +249,9 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
-        var seat = (await Meeting.Of([account], MatchModeType.CreateRoom, room: key == null ? null : InRoom.NameBy(key)))[0];
-        for (int i = 0; i < 2 * Limits.NewMatches.Account!.Value.AtOnce; i++) Assert.Equal(-1, (await account.Ask(seat with { Watches = true })).Slot);
+        var seat = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom, room: key == null ? null : RoomProperties.NameForKey(key)))[0];
+        for (int i = 0; i < 2 * Limits.NewMatches.PerAccount!.Value.Burst; i++)
+            Assert.Equal(-1, (await account.Request(seat with { IsSpectator = true })).Slot);
     }));
 
     [Fact]
@@ -259,9 +262,9 @@ public sealed class MatchTests
         using var left = await Enter(all[0].Account, all[0].Seat);
         using var stays = await Enter(all[1].Account, all[1].Seat);
         await Play([left, stays], () => stays.Link.Log.Count > 30);
-        var next = (await Meeting.Of([all[0].Account], MatchModeType.AIMatching))[0];
+        var next = (await TestMatchRoom.Of([all[0].Account], MatchModeType.AIMatching))[0];
         using var plays = await Enter(all[0].Account, next);
-        await Play([left, stays, plays], () => left.Link.Lost != null && plays.Link.Log.Count > 10);
+        await Play([left, stays, plays], () => left.Link.DisconnectReason != null && plays.Link.Log.Count > 10);
         int known = stays.Link.Log.Count;
         await Play([stays, plays], () => stays.Link.Log.Count > known + 30);
     }));
@@ -272,7 +275,7 @@ public sealed class MatchTests
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
         // The match would begin half a second later.
-        using (var first = await Enter(all[0].Account, all[0].Seat)) await Play([first], () => !first.Link.IsAway);
+        using (var first = await Enter(all[0].Account, all[0].Seat)) await Play([first], () => !first.Link.IsReconnecting);
         using var next = await Enter(all[1].Account, all[1].Seat);
         await Play([next], () => next.Link.Log.Count > 10);
     }));
@@ -287,7 +290,7 @@ public sealed class MatchTests
 
         // Strangers without an account connect with random passes.
         var random = new Random(1);
-        var strangers = Enumerable.Range(0, 200).Select(_ => Knock(Noise(NetworkMatch.HelloBytes))).ToArray();
+        var strangers = Enumerable.Range(0, 200).Select(_ => Knock(Noise(NetworkMatch.HandshakeBytes))).ToArray();
         byte[] Noise(int count)
         {
             byte[] noise = new byte[count];
@@ -299,7 +302,7 @@ public sealed class MatchTests
         byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(3000)], [2, 0, .. Noise(3000)]];
         foreach (var words in nonsense)
         {
-            var ticket = await all[1].Account.Ask(all[1].Seat);
+            var ticket = await all[1].Account.Request(all[1].Seat);
             using var hostile = Knock([.. ticket.Pass, .. new byte[4 + RelayPackets.SignatureBytes]]);
             bool isGone = false;
             hostile.Listener.PeerDisconnectedEvent += (_, _) => isGone = true;
@@ -327,7 +330,7 @@ public sealed class MatchTests
             return heard;
         }
 
-        Caller Knock(byte[] hello) => new(player.Link.Ticket.Port, hello);
+        RawRelayClient Knock(byte[] hello) => new(player.Link.Ticket.Port, hello);
     }));
 
     [Fact]
@@ -349,7 +352,7 @@ public sealed class MatchTests
     {
         const byte Invitation = 7;
         // Only senders at low ports are in a match.
-        var door = new Doorkeeper(static from => from.Port < 1024, static packet => packet[0] == Invitation);
+        var door = new PacketFilter(static from => from.Port < 1024, static packet => packet[0] == Invitation);
         int Heard(string from, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
             var (place, data, length) = (System.Net.IPEndPoint.Parse(from), (byte[])[.. begins, .. new byte[20]], 20);
@@ -376,11 +379,11 @@ public sealed class MatchTests
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();
-        using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
-        var first = relays.At(relays.Port);
-        for (int i = 0; i < Relays.Few; i++) Host(first, $"{i:x24}");
-        await Wait.Until(() => relays.Matches >= Relays.Few);
-        var next = relays.At(relays.Port);
+        using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
+        var first = relays.GetByPort(relays.Port);
+        for (int i = 0; i < RelayPorts.MatchesPerPort; i++) Host(first, $"{i:x24}");
+        await Wait.Until(() => relays.Matches >= RelayPorts.MatchesPerPort);
+        var next = relays.GetByPort(relays.Port);
         Assert.NotEqual(first.Port, next.Port);         // it runs on another core
         Host(next, match);
         var guests = Enumerable.Range(0, Players).Select(slot => Enter(next, match, slot, $"{slot:x24}")).ToArray();
@@ -389,34 +392,34 @@ public sealed class MatchTests
         await Play([], () => watching.IsConnected);
         using var anew = Enter(next, match, -1, match);
         await Play([], () => anew.IsConnected && !watching.IsConnected);
-        relays.Leave(match, moves: 1);              // late news of the move to this server
-        Assert.Contains(match, await relays.Running());
-        relays.Leave(match, moves: 2);
+        relays.CloseMovedMatch(match, moves: 1);              // late news of the move to this server
+        Assert.Contains(match, await relays.GetRunning());
+        relays.CloseMovedMatch(match, moves: 2);
         await Play([], () => !guests.Any(g => g.IsConnected));
-        Assert.DoesNotContain(match, await relays.Running());
+        Assert.DoesNotContain(match, await relays.GetRunning());
         Assert.Empty(faults);
         foreach (var guest in guests) guest.Dispose();
 
-        Caller Enter(RelayPort relay, string match, int slot, string player) =>
-            new(relay.Port, [.. new Pass(match, player, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]]);
+        RawRelayClient Enter(RelayPort relay, string match, int slot, string player) =>
+            new(relay.Port, [.. new MatchPass(match, player, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]]);
 
         void Host(RelayPort relay, string id) =>
-            relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
-                { Moves = 1, Admit = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]), Paid = static _ => Task.FromResult(0) });
+            relay.AddMatch(new(id, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(faults))
+                { Moves = 1, ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]), GetPaidStake = static _ => Task.FromResult(0) });
     }
 
     /// <summary>A program that sends whatever it likes to a relay.</summary>
-    sealed class Caller : IDisposable
+    sealed class RawRelayClient : IDisposable
     {
         ulong number;
         bool isWelcome;
 
-        public Caller(int port, byte[] hello)
+        public RawRelayClient(int port, byte[] hello)
         {
             Listener.NetworkReceiveEvent += (relay, packet, _) =>
             {
                 var kind = (FromRelay)packet.GetByte();
-                if (kind == FromRelay.WhoIsThere) relay.Send(RelayPackets.Here(number = packet.GetULong()), DeliveryMethod.Unreliable);
+                if (kind == FromRelay.AddressChallenge) relay.Send(RelayPackets.BuildAddressProof(number = packet.GetULong()), DeliveryMethod.Unreliable);
                 if (kind == FromRelay.Welcome)
                 {
                     isWelcome = true;
@@ -427,7 +430,7 @@ public sealed class MatchTests
             // Repeated once a second, because the question or the response may be lost.
             Listener.NetworkLatencyUpdateEvent += (relay, _) =>
             {
-                if (!isWelcome) relay.Send(RelayPackets.Here(number), DeliveryMethod.Unreliable);
+                if (!isWelcome) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
             };
             Net = new(Listener);
             Net.Start();

@@ -17,9 +17,9 @@ public sealed class SavedTicksTests
         SavedMatches Open() => new(folder.FullName, LogTests.Into(faults));
 
         var first = Open();
-        var match = Play(new(rules, key), first.Of("m"), 150);
-        Assert.True(await first.Of("m").IsFree());              // free for its own server, once everything is written
-        await using (var beside = Open()) Assert.False(await beside.Of("m").IsFree());
+        var match = Play(new(rules, key), first.Get("m"), 150);
+        Assert.True(await first.Get("m").IsFree());              // free for its own server, once everything is written
+        await using (var beside = Open()) Assert.False(await beside.Get("m").IsFree());
         await first.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;
         Assert.Equal("m", Assert.Single(Open().Find()).Match);
@@ -28,11 +28,11 @@ public sealed class SavedTicksTests
         // The match continues, and the server is killed while it writes.
         await using (var second = Open())
         {
-            var was = (await second.Of("m").Read(rules, key))!;
-            Assert.True(match.Agrees(was.Log.Count, was.Signature(was.Log.Count)));
-            Assert.Equal(150, was.Heard[0]);
-            Assert.Equal(0, was.Heard[1]);
-            Play(was, second.Of("m"), 60);
+            var was = (await second.Get("m").Read(rules, key))!;
+            Assert.True(match.Verify(was.Log.Count, was.Signature(was.Log.Count)));
+            Assert.Equal(150, was.LastInputTicks[0]);
+            Assert.Equal(0, was.LastInputTicks[1]);
+            Play(was, second.Get("m"), 60);
         }
         byte[] whole = File.ReadAllBytes(file);
         Assert.Equal(210, (await Read()).Log.Count);
@@ -44,8 +44,8 @@ public sealed class SavedTicksTests
 
         await using (var last = Open())
         {
-            await last.Of("m").IsFree();
-            last.Of("m").Delete();
+            await last.Get("m").IsFree();
+            last.Get("m").Delete();
         }
         Assert.Empty(folder.GetFiles());
         Assert.Empty(faults);
@@ -54,7 +54,7 @@ public sealed class SavedTicksTests
         async Task<SignedTicks> Read()
         {
             await using var server = Open();
-            return (await server.Of("m").Read(rules, key))!;
+            return (await server.Get("m").Read(rules, key))!;
         }
     }
 

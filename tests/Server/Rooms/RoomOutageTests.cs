@@ -9,12 +9,12 @@ public sealed class RoomOutageTests
     [Fact]
     public async Task All_members_see_the_newest_state_while_servers_are_killed()
     {
-        await using var servers = await Machines.Start();
-        await using var cats = new RoomCats();
-        var all = await cats.Gather(Rooms * Members, servers.From);
+        await using var servers = await ServerProcesses.Start();
+        await using var clients = new TestRoomClients();
+        var all = await clients.Gather(Rooms * Members, servers.From);
         for (int i = 0; i < all.Length; i++) all[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 600_000 });
-        await cats.Until(() => all.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));
-        cats.Log.Clear();
+        await clients.Until(() => all.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));
+        clients.Log.Clear();
 
         int written = 0;
         foreach (var server in servers.All)
@@ -25,18 +25,18 @@ public sealed class RoomOutageTests
             await server.Start();
             await Write(100);
         }
-        await cats.Until(() => all.All(cat => cat.Room.Players.All(player => player.Properties.Int("n") == written - 1)));
-        foreach (var seen in cats.Log.Where(static line => line.Contains(" n=")).Select(static line => line.Split(" n=")).GroupBy(static line => line[0]))
+        await clients.Until(() => all.All(client => client.Room.Players.All(player => player.Properties.Int("n") == written - 1)));
+        foreach (var seen in clients.Log.Where(static line => line.Contains(" n=")).Select(static line => line.Split(" n=")).GroupBy(static line => line[0]))
             Assert.Equal(seen.Select(static line => int.Parse(line[1])).Distinct().Order(), seen.Select(static line => int.Parse(line[1])));
-        Assert.DoesNotContain(cats.Log, l => l.Contains("disconnected"));
+        Assert.DoesNotContain(clients.Log, l => l.Contains("disconnected"));
 
         async Task Write(int times)
         {
             for (int i = 0; i < times; i++, written++)
             {
-                foreach (var cat in all) cat.Client.LocalPlayer.SetProperties(new() { { "n", written } });
+                foreach (var client in all) client.Client.LocalPlayer.SetProperties(new() { { "n", written } });
                 await Task.Delay(10);                                    // clock: they write before a server dies, and after
-                foreach (var cat in all) cat.Client.Service();
+                foreach (var client in all) client.Client.DispatchEvents();
             }
         }
     }

@@ -11,14 +11,14 @@ public sealed class RoomScriptTests
     [Theory, InlineData(false), InlineData(true)]
     public async Task Everybody_hears_what_happens_in_rooms(bool isKilled)
     {
-        await using var servers = await Machines.Start();
-        await using var cats = new RoomCats();
+        await using var servers = await ServerProcesses.Start();
+        await using var clients = new TestRoomClients();
         string[] names = ["Mimi", "Tom", "Luna", "Felix"];
-        var all = new List<RoomCat>();
-        foreach (var name in names) all.Add(await cats.Enter(name, servers.From(all.Count)));
-        RoomCat mimi = all[0], tom = all[1], luna = all[2], felix = all[3];
+        var all = new List<TestRoomClient>();
+        foreach (var name in names) all.Add(await clients.Enter(name, servers.From(all.Count)));
+        TestRoomClient mimi = all[0], tom = all[1], luna = all[2], felix = all[3];
 
-        await Step(() => all.ForEach(cat => cat.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready", "Felix: ready");
+        await Step(() => all.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready", "Felix: ready");
 
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2), Options(2)), "Mimi: makes the room", "Mimi: is in room 1 with Mimi!");
         await Step(() => luna.Client.JoinRandomOrCreateRoom(Of(4), Options(4)), "Luna: makes the room", "Luna: is in room 2 with Luna!");
@@ -29,7 +29,7 @@ public sealed class RoomScriptTests
             await Step(() => tom.Client.JoinRandomOrCreateRoom(search, Options(4)), $"{owner}: Tom comes", $"Tom: is in room {number} with {owner}! Tom");
             await Step(() => tom.Client.LeaveRoom(), $"{owner}: Tom goes", "Tom: is out");
         }
-        await Step(() => all.ForEach(cat => cat.Client.LeaveRoom()), "Mimi: is out", "Luna: is out", "Felix: is out");
+        await Step(() => all.ForEach(client => client.Client.LeaveRoom()), "Mimi: is out", "Luna: is out", "Felix: is out");
         await Kill();
 
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)),
@@ -45,7 +45,7 @@ public sealed class RoomScriptTests
         await luna.Connection.DisposeAsync();
         await Step(() => { }, "Mimi: Luna drops out", "Tom: Luna drops out");
         await Kill();
-        luna = await cats.Again(luna, servers.From(1));
+        luna = await clients.Restart(luna, servers.From(1));
         await Step(() => luna.Connect(), "Luna: ready");
         await Step(() => luna.Client.JoinRoom(room), "Luna: can't join, JoinFailedFoundInactiveJoiner");
         await Step(() => luna.Client.RejoinRoom(room), "Mimi: Luna comes", "Tom: Luna comes", "Luna: is in room 4 with Mimi! Tom Luna");
@@ -58,10 +58,10 @@ public sealed class RoomScriptTests
 
         async Task Step(Action act, params string[] expected)
         {
-            int before = cats.Log.Count;
+            int before = clients.Log.Count;
             act();
-            await cats.Until(() => cats.Log.Count >= before + expected.Length);
-            Assert.Equal(expected.Order(), cats.Log.Skip(before).Order());
+            await clients.Until(() => clients.Log.Count >= before + expected.Length);
+            Assert.Equal(expected.Order(), clients.Log.Skip(before).Order());
         }
 
         async Task Kill()

@@ -10,12 +10,12 @@ public sealed class RoomTests
     public async Task Members_see_the_same_and_nothing_older_after_something_newer()
     {
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var (mimi, tom) = await cats.Pair(server.Address);
+        await using var clients = new TestRoomClients();
+        var (mimi, tom) = await clients.Pair(server.Address);
         mimi.Client.CreateRoom("box", new(6) { Properties = new() { { "C0", 1 }, { "GAME_START_TIME", 0L } }, PlayerTtl = 60_000 });
-        await cats.Until(() => mimi.Client.InRoom);
+        await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
-        await cats.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
+        await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
         Assert.Equal(0L, tom.Room.Properties["GAME_START_TIME"]);
         for (int i = 0; i < 50; i++)
         {
@@ -23,14 +23,14 @@ public sealed class RoomTests
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
             await Task.Delay(1);                // clock: he may have heard an older number by now, or not yet
-            tom.Client.Service();
+            tom.Client.DispatchEvents();
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
         }
-        await cats.Until(() => tom.Room.Properties.Int("n") == 49 && mimi.Room.Properties.Int("n") == 49);
-        await cats.Until(() => mimi.Room.Player(tom.Id)!.Properties.Int("n") == 49);
+        await clients.Until(() => tom.Room.Properties.Int("n") == 49 && mimi.Room.Properties.Int("n") == 49);
+        await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.Int("n") == 49);
         foreach (string what in (string[])["Tom: room n=", "Mimi: room n=", "Mimi: Tom n="])
         {
-            int[] seen = [.. cats.Log.Where(line => line.StartsWith(what)).Select(line => int.Parse(line[what.Length..]))];
+            int[] seen = [.. clients.Log.Where(line => line.StartsWith(what)).Select(line => int.Parse(line[what.Length..]))];
             Assert.Equal(seen.Distinct().Order(), seen);
         }
     }
@@ -38,47 +38,48 @@ public sealed class RoomTests
     [Fact]
     public void Friends_are_called_into_a_room_a_hundred_at_most_however_many_its_maker_names()
     {
-        var room = new HeldRoom
+        var room = new ServerRoom
         {
-            Name = "team", Rules = "", Options = new(3), Properties = new() { { InRoom.Kind, InRoom.OfFriends } },
+            Name = "team", Rules = "", Options = new(3), Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType } },
             Invited = [.. Enumerable.Range(0, 150).Select(static i => $"made-up {i}")]
         };
         room.Invite("Tom");
         Assert.Equal(100, room.Invited.Count);
-        Assert.True(room.Admits("Tom"));
+        Assert.True(room.MayEnter("Tom"));
     }
 
     [Fact]
     public async Task Who_says_a_lot_throws_nobody_out()
     {
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var all = await cats.Gather(3, _ => [server.Address]);
-        foreach (var cat in all) cat.Client.JoinOrCreateRoom("box", new(6));
-        await cats.Until(() => all.All(c => c.Client.InRoom));
-        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", new string('x', Properties.Most - 100) + i } });
-        await cats.Until(() => all.All(c => c.Room?.Player(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
+        await using var clients = new TestRoomClients();
+        var all = await clients.Gather(3, _ => [server.Address]);
+        foreach (var client in all) client.Client.JoinOrCreateRoom("box", new(6));
+        await clients.Until(() => all.All(c => c.Client.InRoom));
+        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", new string('x', Properties.MaxCharacters - 100) + i } });
+        await clients.Until(() => all.All(c => c.Room?.FindPlayer(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
         all[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
-        await cats.Until(() => all.All(c => c.Room?.Player(all[0].Id)?.Properties.Int("n") != 0));
-        Assert.DoesNotContain(cats.Log, static line => line.Contains("disconnected"));
+        await clients.Until(() => all.All(c => c.Room?.FindPlayer(all[0].Id)?.Properties.Int("n") != 0));
+        Assert.DoesNotContain(clients.Log, static line => line.Contains("disconnected"));
     }
 
     [Fact]
     public async Task Those_who_search_at_once_share_rooms()
     {
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => cats.Enter("cat" + i, server.Address)));
-        string rules = Shipped.Content.Fingerprint;
-        foreach (var cat in all) cat.Connect(rules: cat == all[0] ? "his own" : cat == all[1] ? "" : rules);
-        await cats.Until(() => all.All(c => c.Client.IsConnected));
+        await using var clients = new TestRoomClients();
+        var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => clients.Enter("cat" + i, server.Address)));
+        string rules = GameContent.Content.Fingerprint;
+        foreach (var client in all) client.Connect(rules: client == all[0] ? "his own" : client == all[1] ? "" : rules);
+        await clients.Until(() => all.All(c => c.Client.IsConnected));
         var outdated = all[0];
         outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
-        await cats.Until(() => cats.Log.Contains($"cat0: finds no room, {Refused.Outdated}"));
+        await clients.Until(() => clients.Log.Contains($"cat0: finds no room, {CloudError.Outdated}"));
         all = all[1..];
-        foreach (var cat in all)
-            cat.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }), new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
-        await cats.Until(() => all.All(c => c.Client.InRoom));
+        foreach (var client in all)
+            client.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }),
+                new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
+        await clients.Until(() => all.All(c => c.Client.InRoom));
         Assert.Equal([5, 6], all.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
     }
 
@@ -88,13 +89,14 @@ public sealed class RoomTests
         var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await Seek("Mimi", 1);
         Assert.Equal(room, await Seek("Tom", 1));
-        var seen = new Sight(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "", [new("Mimi", default, 1, 1, IsAway: false)]);
-        await directory.See(seen);
-        await directory.See(seen with { Number = 2, IsClosed = true, Seats = [] });
+        var seen = new RoomSummary(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "", [new("Mimi", default, 1, 1, IsAway: false)]);
+        await directory.UpdateRoom(seen);
+        await directory.UpdateRoom(seen with { StateNumber = 2, IsClosed = true, Seats = [] });
         Assert.NotEqual(room, await Seek("Tom", 2));
 
-        async Task<string> Seek(string who, long number) =>
-            (await directory.Seek(who, new(new("eu", "", default, 1), number, Seeking.JoinRandomOrCreate, Search: new(6, []), Options: new(6)), null, [])).Room;
+        async Task<string> Seek(string accountId, long number) =>
+            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate, Search: new(6, []), Options: new(6)),
+                null, [])).Room;
     }
 
     /// <summary>Each friend is on his way together with the other, and counts once.</summary>
@@ -105,10 +107,10 @@ public sealed class RoomTests
         string room = await Search("Mimi", "home", "Tom");
         Assert.Equal((room, room), (await Search("Tom", "home", "Mimi"), await Search("Felix", "elsewhere")));
 
-        async Task<string> Search(string who, string house, params string[] friends) =>
-            (await directory.Seek(who, new(new("eu", "", default, 1), 1, Seeking.Match, Match: new((int)MatchModeType.Qualifying)),
+        async Task<string> Search(string accountId, string ipAddress, params string[] friends) =>
+            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), 1, JoinMethod.Match, Match: new((int)MatchModeType.Qualifying)),
                 new(MatchModeType.Qualifying, friends.Length > 0 ? "team" : "", friends, Level: 4, Played: 50, Rank: 1, LadderScore: 0, IsStreamer: false,
-                    IsTester: false) { House = house }, [])).Room;
+                    IsTester: false) { IpAddress = ipAddress }, [])).Room;
     }
 
     [Fact]
@@ -116,19 +118,20 @@ public sealed class RoomTests
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
         foreach (var (name, seats, hasBegun) in ((string, int, bool)[])[("plays", 1, true), ("is full", 2, false), ("waits", 1, false)])
-            await directory.See(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2, new() { { InRoom.HasBegun, hasBegun } }, "",
+            await directory.UpdateRoom(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2,
+                new() { { RoomProperties.HasStarted, hasBegun } }, "",
                 [.. Enumerable.Range(0, seats).Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))]));
-        Assert.Equal("waits", (await directory.Look()).Rooms[0].Name);
+        Assert.Equal("waits", (await directory.GetListing()).Rooms[0].Name);
     }
 
     [Fact]
     public async Task No_side_and_no_seat_is_given_twice_however_many_ask_at_once()
     {
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var all = await cats.Gather(5, _ => [server.Address]);
-        foreach (var cat in all) cat.Client.JoinOrCreateRoom("duel", new(5) { Properties = new() { { InRoom.Mode, MatchModeType.Solo } } });
-        await cats.Until(() => all.All(c => c.Client.InRoom));
+        await using var clients = new TestRoomClients();
+        var all = await clients.Gather(5, _ => [server.Address]);
+        foreach (var client in all) client.Client.JoinOrCreateRoom("duel", new(5) { Properties = new() { { RoomProperties.Mode, MatchModeType.Solo } } });
+        await clients.Until(() => all.All(c => c.Client.InRoom));
         var random = new Random(7);
         for (int i = 0; i < 40; i++)
         {
@@ -136,35 +139,37 @@ public sealed class RoomTests
             Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
             if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
         }
-        await Ask(40, TeamSelectEntrance.SwitchTeam, static () => InPlayer.Watches);
-        foreach (var cat in all) cat.Room.SetProperties(new() { { InRoom.HasBegun, true } });
-        await cats.Until(() => all.All(static c => c.Room.Properties.Get(InRoom.HasBegun)));
-        Assert.All(await Ask(41, TeamSelectEntrance.OnJoin, static () => 0), static side => Assert.Equal(InPlayer.Watches, side));
+        await Ask(40, TeamSelectEntrance.SwitchTeam, static () => PlayerProperties.SpectatorSide);
+        foreach (var client in all) client.Room.SetProperties(new() { { RoomProperties.HasStarted, true } });
+        await clients.Until(() => all.All(static c => c.Room.Properties.Get(RoomProperties.HasStarted)));
+        Assert.All(await Ask(41, TeamSelectEntrance.OnJoin, static () => 0), static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
 
-        foreach (var cat in all) cat.Client.LeaveRoom();
-        await cats.Until(() => all.All(c => c.Room == null));
+        foreach (var client in all) client.Client.LeaveRoom();
+        await clients.Until(() => all.All(c => c.Room == null));
         var friends = all[..3];
-        var team = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Invited, [.. friends.Select(f => f.Id)] } };
-        string home = InRoom.NewName();
+        var team = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Invited, [.. friends.Select(f => f.Id)] } };
+        string home = RoomProperties.NewName();
         friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });                       // anybody could have been there before him
-        await cats.Until(() => cats.Log.Contains("cat0: can't join, 426"));
-        foreach (var cat in friends) cat.Client.JoinOrCreateRoom(home, new(3) { Properties = team });
-        await cats.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
+        await clients.Until(() => clients.Log.Contains("cat0: can't join, 426"));
+        foreach (var client in friends) client.Client.JoinOrCreateRoom(home, new(3) { Properties = team });
+        await clients.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
         string[] before = Seats(friends[0]);
-        friends[2].Room.SetProperties(new() { { InRoom.Seats[0], friends[2].Id }, { InRoom.Seats[1], friends[2].Id } });
+        friends[2].Room.SetProperties(new() { { RoomProperties.FriendSeats[0], friends[2].Id }, { RoomProperties.FriendSeats[1], friends[2].Id } });
         friends[1].Client.LeaveRoom();
-        await cats.Until(() => Seats(friends[0]).Contains("") && Seats(friends[2]).Contains(""));
+        await clients.Until(() => Seats(friends[0]).Contains("") && Seats(friends[2]).Contains(""));
         Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), Seats(friends[2]));
 
-        static string[] Seats(RoomCat cat) => [.. InRoom.Seats.Select(cat.Room.Properties.Get)];
+        static string[] Seats(TestRoomClient client) => [.. RoomProperties.FriendSeats.Select(client.Room.Properties.Get)];
 
         async Task<int[]> Ask(int round, TeamSelectEntrance how, Func<int> side)
         {
-            foreach (var cat in all)
-                cat.Client.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, side() }, { InPlayer.Entrance, how }, { "round", round } });
-            await cats.Until(() => all.All(
-                c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam)));
-            return [.. all[0].Room.Players.Select(static p => p.Properties.Get(InPlayer.Side))];
+            foreach (var client in all)
+                client.Client.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side() }, { PlayerProperties.Entrance, how },
+                    { "round", round } });
+            await clients.Until(() => all.All(
+                c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round
+                    && p.Properties.Get(PlayerProperties.Entrance) == TeamSelectEntrance.SetTeam)));
+            return [.. all[0].Room.Players.Select(static p => p.Properties.Get(PlayerProperties.Side))];
         }
     }
 
@@ -173,83 +178,84 @@ public sealed class RoomTests
     {
         const string key = "271828";
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var (mimi, tom) = await cats.Pair(server.Address);
-        mimi.Client.CreateRoom(InRoom.NameBy(key), new(10) { Properties = new() { { InRoom.Lock, key } }, LobbyProperties = InRoom.ShownInList });
-        await cats.Until(() => mimi.Client.InRoom);
+        await using var clients = new TestRoomClients();
+        var (mimi, tom) = await clients.Pair(server.Address);
+        mimi.Client.CreateRoom(RoomProperties.NameForKey(key),
+            new(10) { Properties = new() { { RoomProperties.AccessCode, key } }, LobbyProperties = RoomProperties.ListedProperties });
+        await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinLobby();
-        await cats.Until(() => tom.Listed.Count > 0);
+        await clients.Until(() => tom.Listed.Count > 0);
         tom.Client.FindFriends(mimi.Id);
-        await cats.Until(() => tom.Found.Count > 0);
+        await clients.Until(() => tom.Found.Count > 0);
         var listed = tom.Listed[0];
-        Assert.True(InRoom.IsLocked(listed.Properties));
+        Assert.True(RoomProperties.IsLocked(listed.Properties));
         Assert.DoesNotContain(key, CloudJson.Write(tom.Found).GetRawText() + CloudJson.Write(listed).GetRawText());
 
         tom.Client.JoinRandomOrCreateRoom(new(0, Expected: listed.Properties), new(10));
-        await cats.Until(() => tom.Client.InRoom);
+        await clients.Until(() => tom.Client.InRoom);
         Assert.NotEqual(mimi.Room.Name, tom.Room.Name);
         tom.Client.LeaveRoom();
-        await cats.Until(() => tom.Room == null);
+        await clients.Until(() => tom.Room == null);
         tom.Client.JoinRoom(listed.Name);
-        await cats.Until(() => cats.Log.Contains("Tom: can't join, GameDoesNotExist"));
-        tom.Client.CreateRoom(InRoom.NameBy(key), new(10));
-        await cats.Until(() => cats.Log.Contains("Tom: can't make the room, GameIdAlreadyExists"));
-        tom.Client.JoinRoom(InRoom.NameBy(key));
-        await cats.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
+        await clients.Until(() => clients.Log.Contains("Tom: can't join, GameDoesNotExist"));
+        tom.Client.CreateRoom(RoomProperties.NameForKey(key), new(10));
+        await clients.Until(() => clients.Log.Contains("Tom: can't make the room, GameIdAlreadyExists"));
+        tom.Client.JoinRoom(RoomProperties.NameForKey(key));
+        await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
     }
 
     [Fact]
     public async Task Rooms_are_seen_from_outside()
     {
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
+        await using var clients = new TestRoomClients();
+        var (mimi, tom) = (await clients.Enter("Mimi", server.Address), await clients.Enter("Tom", server.Address));
         mimi.Connect("");
         tom.Connect("asia");
-        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
-        Assert.Contains("Mimi: regions asia eu us sa cn", cats.Log);
+        await clients.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        Assert.Contains("Mimi: regions asia eu us sa cn", clients.Log);
         tom.Client.JoinLobby();
         var options = new RoomOptions(10) { Properties = new() { { "C0", 1 }, { "seed", 3 } }, LobbyProperties = ["C0"] };
         mimi.Client.CreateRoom("garden", options);
-        await cats.Until(() => cats.Log.Contains("Tom: list: garden 1/10 C0=1"));
+        await clients.Until(() => clients.Log.Contains("Tom: list: garden 1/10 C0=1"));
         tom.Client.FindFriends(mimi.Id, tom.Id, "nobody");
-        await cats.Until(() => tom.Found.Count > 0 && tom.PlayersInAll == 1);
+        await clients.Until(() => tom.Found.Count > 0 && tom.PlayersInAll == 1);
         Assert.Equal([new(mimi.Id, true, "garden"), new(tom.Id, false, ""), new("nobody", false, "")], tom.Found);
-        mimi.Room.Show(false);
-        await cats.Until(() => cats.Log.Contains("Tom: list: garden is gone"));
+        mimi.Room.SetVisible(false);
+        await clients.Until(() => clients.Log.Contains("Tom: list: garden is gone"));
         tom.Client.JoinRoom("garden");
-        await cats.Until(() => tom.Client.InRoom);
+        await clients.Until(() => tom.Client.InRoom);
         Assert.Equal([mimi.Id, tom.Id], tom.Room.Players.Select(p => p.UserId));
-        Assert.Contains("Tom: looks away", cats.Log);
+        Assert.Contains("Tom: looks away", clients.Log);
     }
 
     [Fact]
     public async Task A_place_is_kept_for_a_while_and_properties_end_with_it()
     {
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
-        var (mimi, tom) = await cats.Pair(server.Address);
+        await using var clients = new TestRoomClients();
+        var (mimi, tom) = await clients.Pair(server.Address);
         mimi.Client.JoinOrCreateRoom("team", new(3) { PlayerTtl = 100 });
-        await cats.Until(() => mimi.Client.InRoom);
+        await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinOrCreateRoom("team", new(3));
-        await cats.Until(() => tom.Client.InRoom);
+        await clients.Until(() => tom.Client.InRoom);
         tom.Client.LocalPlayer.SetProperties(new() { { "lock", true } });
-        await cats.Until(() => cats.Log.Contains("Mimi: Tom lock=True"));
+        await clients.Until(() => clients.Log.Contains("Mimi: Tom lock=True"));
         tom.Client.LeaveRoom(comesBack: true);
-        await cats.Until(() => tom.Room == null && cats.Log.Contains("Mimi: Tom goes"));
-        Assert.Contains("Mimi: Tom drops out", cats.Log);
+        await clients.Until(() => tom.Room == null && clients.Log.Contains("Mimi: Tom goes"));
+        Assert.Contains("Mimi: Tom drops out", clients.Log);
         Assert.Equal(0, tom.Client.LocalPlayer.Properties.Count);
         Assert.False(tom.Client.LocalPlayer.SetProperties(new() { { "team", 1 } }));
         tom.Client.RejoinRoom("team");
-        await cats.Until(() => cats.Log.Contains("Tom: can't join, JoinFailedWithRejoinerNotFound"));
+        await clients.Until(() => clients.Log.Contains("Tom: can't join, JoinFailedWithRejoinerNotFound"));
         tom.Client.JoinRoom("team");
-        await cats.Until(() => tom.Client.InRoom);
+        await clients.Until(() => tom.Client.InRoom);
         Assert.False(tom.Client.LocalPlayer.Properties.Has("lock"));
         mimi.Client.LeaveRoom();
         tom.Client.LeaveRoom();
-        await cats.Until(() => mimi.Room == null && tom.Room == null);
+        await clients.Until(() => mimi.Room == null && tom.Room == null);
         tom.Client.JoinRoom("team");
-        await cats.Until(() => cats.Log.Contains("Tom: can't join, GameDoesNotExist"));
+        await clients.Until(() => clients.Log.Contains("Tom: can't join, GameDoesNotExist"));
     }
 
     /// <summary>His answer was lost with his line, and the others thought him gone before he had another one.</summary>
@@ -259,15 +265,15 @@ public sealed class RoomTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         var (mimi, _) = await server.Enter();
-        var guest = new RoomGuest("eu", "", mimi.Id, 1);
-        var open = new SeekRoom(guest, 1, Seeking.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
-        int seat = (await mimi.Ask(open)).Players.Single().Number;
+        var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
+        var open = new SeekRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
+        int seat = (await mimi.Request(open)).Players.Single().Number;
         clock.Passed = TimeSpan.FromSeconds(20);
-        await Wait.Until(async () => JsonSerializer.Deserialize<HeldRoom>((await server.Sql<string>("select data from room")).Single(), CloudJson.Options)!
-            .Members.Single().Away > 0, what: "he is thought gone");
-        Assert.Equal(seat, (await mimi.Ask(open)).Players.Single().Number);
-        await mimi.Ask(new LeaveRoom(guest, "box", ComesBack: true));
-        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(open))).Code);          // he has gone
+        await Wait.Until(async () => JsonSerializer.Deserialize<ServerRoom>((await server.Sql<string>("select data from room")).Single(), CloudJson.Options)!
+            .Members.Single().AwaySince > 0, what: "he is thought gone");
+        Assert.Equal(seat, (await mimi.Request(open)).Players.Single().Number);
+        await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
+        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(open))).Code);          // he has gone
     }
 
     [Fact]
@@ -276,19 +282,20 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
         var (tom, user) = await server.Enter();
-        foreach (var one in (Connection[])[mimi, tom]) await one.Ask(new ComeIn());
-        string home = InRoom.NewName();
+        foreach (var one in (Connection[])[mimi, tom]) await one.Request(new ComeIn());
+        string home = RoomProperties.NewName();
         long asked = 0;
-        RoomGuest Guest(Connection who, int run) => new("eu", "", who.Id, run);
-        await mimi.Ask(new SeekRoom(Guest(mimi, 1), ++asked, Seeking.Create, home, Options: new(3)
+        RoomClientIdentity Guest(Connection who, int run) => new("eu", "", who.Id, run);
+        await mimi.Request(new SeekRoom(Guest(mimi, 1), ++asked, JoinMethod.Create, home, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
-            Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching }, { InRoom.Invited, [user.Id] } }
+            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching },
+                { RoomProperties.Invited, [user.Id] } }
         }));
-        await tom.Ask(new SeekRoom(Guest(tom, 1), ++asked, Seeking.Join, home));
-        await mimi.Ask(new WriteRoom(Guest(mimi, 1), home, [new(++asked, new() { { InRoom.IsSearching, true } })]));
+        await tom.Request(new SeekRoom(Guest(tom, 1), ++asked, JoinMethod.Join, home));
+        await mimi.Request(new UpdateRoom(Guest(mimi, 1), home, [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
         Task<RoomState> Search(Connection who, int run) =>
-            who.Ask(new SeekRoom(Guest(who, run), ++asked, Seeking.Match, Match: new((int)MatchModeType.Matching, home)));
+            who.Request(new SeekRoom(Guest(who, run), ++asked, JoinMethod.Match, Match: new((int)MatchModeType.Matching, home)));
         string there = (await Search(mimi, 1)).Name;
         Assert.Equal(there, (await Search(tom, 1)).Name);
         Assert.Equal(there, (await Search(tom, 2)).Name);
@@ -300,14 +307,15 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
-        SeekRoom Seek(int run, Seeking how) => new(new("eu", "", mimi.Id, run), run, how, "box", Options: new(2) { PlayerTtl = 60_000 });
-        await mimi.Ask(Seek(1, Seeking.Create));
-        Assert.Equal((int)JoinFailure.JoinFailedFoundInactiveJoiner, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(Seek(2, Seeking.Create)))).Code);
-        Assert.False((await mimi.Ask(Seek(3, Seeking.Rejoin))).IsNew);
-        string any = (await mimi.Ask(Any(4))).Name;
-        Assert.Equal(any, (await mimi.Ask(Any(5))).Name);
+        SeekRoom Seek(int run, JoinMethod how) => new(new("eu", "", mimi.Id, run), run, how, "box", Options: new(2) { PlayerTtl = 60_000 });
+        await mimi.Request(Seek(1, JoinMethod.Create));
+        Assert.Equal((int)JoinFailure.JoinFailedFoundInactiveJoiner,
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(Seek(2, JoinMethod.Create)))).Code);
+        Assert.False((await mimi.Request(Seek(3, JoinMethod.Rejoin))).IsNew);
+        string any = (await mimi.Request(Any(4))).Name;
+        Assert.Equal(any, (await mimi.Request(Any(5))).Name);
 
-        SeekRoom Any(int run) => Seek(run, Seeking.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
+        SeekRoom Any(int run) => Seek(run, JoinMethod.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
     }
 
     /// <summary>Friends come back from a match one after the other, and talk.</summary>
@@ -317,28 +325,29 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         var (mimi, leader) = await server.Enter();
         var (tom, user) = await server.Enter();
-        string room = InRoom.NewName();
+        string room = RoomProperties.NewName();
         long asked = 0;
-        await Seek(mimi, Seeking.Create);
-        await Seek(tom, Seeking.Join);
-        if (where == "in a match") await Write(mimi, new(++asked, new() { { InRoom.IsSearching, true } }));
-        await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: where == "away", GoesHome: where == "at home"));
-        foreach (string line in (string[])["miau", "miau"]) await Write(tom, new(++asked, new() { { InPlayer.Says, line } }, IsOwn: true));
+        await Seek(mimi, JoinMethod.Create);
+        await Seek(tom, JoinMethod.Join);
+        if (where == "in a match") await Write(mimi, new(++asked, new() { { RoomProperties.IsSearching, true } }));
+        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away", EndsFriendsSearch: where == "at home"));
+        foreach (string line in (string[])["miau", "miau"]) await Write(tom, new(++asked, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
         bool isBack = where != "at home";
         for (int i = 0; i < 2; i++)                                                      // the first answer is lost with his line
         {
-            var now = await Seek(mimi, i == 1 || where == "away" ? Seeking.Rejoin : Seeking.Join);
-            Assert.Equal(isBack ? ["miau", "miau"] : [], now.Said.Select(static word => word.Text));
+            var now = await Seek(mimi, i == 1 || where == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
+            Assert.Equal(isBack ? ["miau", "miau"] : [], now.RecentMessages.Select(static word => word.Text));
             Assert.Equal(isBack, now.Master == now.Player(leader.Id)!.Number);
-            await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: true));
+            await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: true));
         }
 
-        static RoomGuest Guest(Connection who) => new("eu", "", who.Id, 1);
-        Task Write(Connection who, RoomWrite write) => who.Ask(new WriteRoom(Guest(who), room, [write]));
-        Task<RoomState> Seek(Connection who, Seeking how) => who.Ask(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        static RoomClientIdentity Guest(Connection who) => new("eu", "", who.Id, 1);
+        Task Write(Connection who, RoomUpdate write) => who.Request(new UpdateRoom(Guest(who), room, [write]));
+        Task<RoomState> Seek(Connection who, JoinMethod how) => who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
-            Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching }, { InRoom.Invited, [user.Id] } }
+            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching },
+                { RoomProperties.Invited, [user.Id] } }
         }));
     }
 
@@ -348,31 +357,32 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         var ((mimi, _), (tom, _), (luna, user)) = (await server.Enter(), await server.Enter(), await server.Enter());
-        await mimi.Ask(new BlockPlayer(user.Id, true));
-        var (room, asked) = (InRoom.NewName(), 0);
-        await Seek(mimi, Seeking.Create);
-        await Seek(tom, Seeking.Join);
+        await mimi.Request(new BlockPlayer(user.Id, true));
+        var (room, asked) = (RoomProperties.NewName(), 0);
+        await Seek(mimi, JoinMethod.Create);
+        await Seek(tom, JoinMethod.Join);
         for (int i = 0; i < 2; i++)                                                                 // she may change her mind, and change it again
         {
-            Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, Seeking.Join))).Code);
-            await mimi.Ask(new BlockPlayer(user.Id, false));
-            await Seek(luna, Seeking.Join);
-            await luna.Ask(new LeaveRoom(Guest(luna), room, ComesBack: false));
-            await mimi.Ask(new BlockPlayer(user.Id, true));
+            Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, JoinMethod.Join))).Code);
+            await mimi.Request(new BlockPlayer(user.Id, false));
+            await Seek(luna, JoinMethod.Join);
+            await luna.Request(new LeaveRoom(Guest(luna), room, KeepsSeat: false));
+            await mimi.Request(new BlockPlayer(user.Id, true));
         }
-        await mimi.Ask(new WriteRoom(Guest(mimi), room, [new(++asked, new() { { InRoom.IsSearching, true } })]));
-        await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: false));
-        await Seek(luna, Seeking.Join);
-        await luna.Ask(new WriteRoom(Guest(luna), room, [new(++asked, new() { { InPlayer.Says, "miau" } }, IsOwn: true)]));
-        Assert.Single((await tom.Ask(new HearRooms(Guest(tom), room))).Room!.Said);
+        await mimi.Request(new UpdateRoom(Guest(mimi), room, [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
+        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: false));
+        await Seek(luna, JoinMethod.Join);
+        await luna.Request(new UpdateRoom(Guest(luna), room, [new(++asked, new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
+        Assert.Single((await tom.Request(new HearRooms(Guest(tom), room))).Room!.RecentMessages);
 
-        static RoomGuest Guest(Connection who) => new("eu", "", who.Id, 1);
-        Task<RoomState> Seek(Connection who, Seeking how) => who.Ask(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        static RoomClientIdentity Guest(Connection who) => new("eu", "", who.Id, 1);
+        Task<RoomState> Seek(Connection who, JoinMethod how) => who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
             Properties = new()
             {
-                { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching }, { InRoom.Invited, [tom.SignedIn!.User.Id, user.Id] }
+                { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching },
+                { RoomProperties.Invited, [tom.SignedIn!.User.Id, user.Id] }
             }
         }));
     }
@@ -384,29 +394,29 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
         var (tom, _) = await server.Enter();
-        string room = InRoom.NameBy("314159");
-        var seat = (await Tools.Meeting.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
-        await mimi.Ask(seat);
-        var open = new SeekRoom(new("eu", "", tom.Id, 1), 1, Seeking.Create, room, Options: new(10));
-        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => tom.Ask(open))).Code);
+        string room = RoomProperties.NameForKey("314159");
+        var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
+        await mimi.Request(seat);
+        var open = new SeekRoom(new("eu", "", tom.Id, 1), 1, JoinMethod.Create, room, Options: new(10));
+        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => tom.Request(open))).Code);
         string[] match = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
-        await Wait.Until(async () => !await Tools.Tricks.Works(mimi, new HearRooms(seat.Guest, room)), what: "the room is closed");
-        Assert.True((await tom.Ask(open)).IsNew);
+        await Wait.Until(async () => !await Tools.Tricks.IsAccepted(mimi, new HearRooms(seat.Guest, room)), what: "the room is closed");
+        Assert.True((await tom.Request(open)).IsNew);
     }
 
     [Fact]
     public async Task A_database_that_hangs_silences_no_room_whose_match_has_begun()
     {
         await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
+        await using var database = Server.Database.Create(server.Database);
         if (!database.IsShared) return;                    // in a file nobody holds up who only reads
         var (mimi, _) = await server.Enter();
-        var seat = (await Tools.Meeting.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
+        var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
         var end = new TaskCompletionSource();
-        var hangs = database.Change(async work =>
+        var hangs = database.RunTransaction(async work =>
         {
-            await database.TakeTime(work);
+            await database.RemoveTimeLimit(work);
             await work.Execute("lock table record in access exclusive mode");
             await end.Task;
             return true;
@@ -414,7 +424,7 @@ public sealed class RoomTests
         await Wait.Until(async () => (await server.Sql<long>($"""
             select count(*) from pg_stat_activity where wait_event_type = 'Lock' and query like '%{nameof(RunningMatch.IsDecided)}%'
             """)).Single() > 0, what: "the room wants to know whether its match is over");
-        try { await mimi.Ask(new HearRooms(seat.Guest, "room")); }
+        try { await mimi.Request(new HearRooms(seat.Guest, "room")); }
         finally { end.SetResult(); }
         await hangs;
     }
@@ -423,29 +433,29 @@ public sealed class RoomTests
     public async Task What_is_lost_or_doubled_on_the_way_happens_once()
     {
         await using var server = await TestServer.Start();
-        await using var cats = new RoomCats();
+        await using var clients = new TestRoomClients();
         int sent = 0;
-        var mimi = await cats.Enter("Mimi", server.Address);
-        var tom = await cats.Enter("Tom", DeviceKey.Make(), new Connection(server.Address)
+        var mimi = await clients.Enter("Mimi", server.Address);
+        var tom = await clients.Enter("Tom", DeviceKey.Create(), new Connection(server.Address)
         {
-            Patience = Wait.Patience, SilentAfter = TimeSpan.FromMilliseconds(200),
-            Road = (_, send) => BadRoad.Travel(Interlocked.Increment(ref sent), oneIn: 2, send)
+            RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
+            Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
         });
         mimi.Connect();
         tom.Connect();
-        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        await clients.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
         mimi.Client.CreateRoom("box", new(2));
-        await cats.Until(() => mimi.Client.InRoom);
+        await clients.Until(() => mimi.Client.InRoom);
         for (int i = 0; i < 10; i++)
         {
             tom.Client.JoinRoom("box");
-            await cats.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
+            await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
-            await cats.Until(() => mimi.Room.Player(tom.Id)!.Properties.Int("n", -1) == i);
+            await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.Int("n", -1) == i);
             tom.Client.LeaveRoom();
-            await cats.Until(() => tom.Room == null && mimi.Room.PlayerCount == 1);
+            await clients.Until(() => tom.Room == null && mimi.Room.PlayerCount == 1);
         }
         Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: Tom n={i}", "Mimi: Tom goes"]),
-            cats.Log.Where(static l => l.StartsWith("Mimi: Tom")));
+            clients.Log.Where(static l => l.StartsWith("Mimi: Tom")));
     }
 }

@@ -50,10 +50,10 @@ public sealed class AbilityTests
         line.Arena[0] = default;
         line.Arena.Run(60);
         Assert.Equal(1000, line.Arena.Unit(minion).BaseStats.Health.Value);
-        line.Arena.Hit(line.Foe, EntityRef.None, 5000);
+        line.Arena.Hit(line.Opponent, EntityRef.None, 5000);
         line.Arena.RunSeconds(12);
         Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 900);
-        Assert.False(line.Arena.Unit(line.Foe).IsDead);
+        Assert.False(line.Arena.Unit(line.Opponent).IsDead);
         Assert.Equal(0, line.Arena.Position(line.Hero).X.ToDouble(), 1);
     }
 
@@ -72,8 +72,8 @@ public sealed class AbilityTests
         Assert.True(line.Arena.Position(line.Hero).X > 0);
 
         var minion = isAnotherNear ? line.Arena.Minion(1, 0, 2) : default;
-        if (hides) (line.Arena.Unit(line.Foe).PlayerState, line.Arena.Unit(line.Foe).StateTime) = (PlayerState.Disappear, 60);
-        else line.Arena.Frame.Get<Transform2D>(line.Foe).Position = new(30, 0);
+        if (hides) (line.Arena.Unit(line.Opponent).PlayerState, line.Arena.Unit(line.Opponent).StateTime) = (PlayerState.Disappear, 60);
+        else line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = new(30, 0);
         line.Arena.RunSeconds(3);
         Assert.True(line.Arena.Position(line.Hero).X < 2);
         if (isAnotherNear) Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 1000);
@@ -93,7 +93,7 @@ public sealed class AbilityTests
             line.Arena[0] = default;
             for (int tick = 0; tick < 600; tick++)
             {
-                line.Arena.Frame.Get<Transform2D>(line.Foe).Position = line.Arena.Position(line.Hero) + new FpVec2(4, 0);
+                line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = line.Arena.Position(line.Hero) + new FpVec2(4, 0);
                 line.Arena.Run();
             }
             Assert.InRange(line.Arena.Position(line.Hero).X.ToDouble() - place, 4.5, 5.5);
@@ -115,11 +115,11 @@ public sealed class AbilityTests
         ref var unit = ref line.Arena.Unit(line.Hero);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, Fp.Half);
         line.Arena.Run(60);
-        line.Arena.Frame.Get<Transform2D>(line.Foe).Position = new(4, 0);
+        line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = new(4, 0);
         line.Arena.Run();
         line.Arena[0] = new() { skillId = 1, LockHeroId = 2 };
         line.Arena.Run(30);
-        Assert.Equal(990, line.Arena.Unit(line.Foe).BaseStats.Health.Value);
+        Assert.Equal(990, line.Arena.Unit(line.Opponent).BaseStats.Health.Value);
     }
 
     [Fact]
@@ -147,7 +147,7 @@ public sealed class AbilityTests
         line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen }, Melee with { IsAutoFind = true });
         line.Add(Make(AbilityType.Attack_Strengthen, 1), Melee with { IsAutoFind = true });
         line.Arena.Minion(1, 0, 1);
-        line[chosenBefore].Data.SkillShot.Target = line.Foe;
+        line[chosenBefore].Data.SkillShot.Target = line.Opponent;
         bool isStrengthened = chosenBefore == AbilityType.Attack;
         for (int tick = 0; tick < 240; tick++)
         {

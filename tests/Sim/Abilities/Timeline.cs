@@ -13,8 +13,8 @@ public sealed unsafe class Timeline : IDisposable
     {
         Arena = new();
         Hero = Arena.Hero(0);
-        Foe = Arena.Hero(1, distance);
-        foreach (var unit in new[] { Hero, Foe }) Arena.Frame.Open(Arena.Frame.Get<Abilities>(unit).Abilitys).Clear();
+        Opponent = Arena.Hero(1, distance);
+        foreach (var unit in new[] { Hero, Opponent }) Arena.Frame.Open(Arena.Frame.Get<Abilities>(unit).Abilitys).Clear();
         ref var input = ref Arena.Unit(Hero).InputInfo;
         input.Skill1Level = input.Skill2Level = input.Skill3Level = 1;
         prototypes = new(Arena.Frame.Assets);
@@ -27,7 +27,7 @@ public sealed unsafe class Timeline : IDisposable
 
     public Arena Arena { get; }
     public EntityRef Hero { get; }
-    public EntityRef Foe { get; }
+    public EntityRef Opponent { get; }
     public AssetRef<EntityPrototype> Blow { get; }
 
     /// <summary>The log, as "tick event; …". Ticks count from the start of the timeline.</summary>

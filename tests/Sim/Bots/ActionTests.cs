@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-public sealed class ActionTests : Minds
+public sealed class ActionTests : BotTestBase
 {
     ref Input Input(EntityRef hero) => ref Frame.Get<AiConfig>(hero).Input;
 

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-public sealed class DecisionTests : Minds
+public sealed class DecisionTests : BotTestBase
 {
     [Fact]
     public void Bots_react_once_per_reaction_time_and_to_everything_in_that_tick()
@@ -94,16 +94,16 @@ public sealed class DecisionTests : Minds
     public void Bots_help_a_player_if_that_can_turn_the_fight(
         bool isHelped, double health, double theirs, int more = 0, int calm = 0, bool isBot = false)
     {
-        EntityRef hero = Hero(0), player = Hero(2, 9), foe = Hero(1, 11);
+        EntityRef hero = Hero(0), player = Hero(2, 9), opponent = Hero(1, 11);
         for (int i = 0; i < more; i++) Hero(3, 12);
         Arena.Unit(player).BaseStats.Health.Value = (Fp)(health * 1000);
-        Arena.Unit(foe).BaseStats.Health.Value = (Fp)(theirs * 1000);
+        Arena.Unit(opponent).BaseStats.Health.Value = (Fp)(theirs * 1000);
         Arena.Run(2);
         Frame.Get<PlayerData>(player).AITakeover = isBot;
         Arena.Unit(player).InjuredFrame = Frame.Tick;
         if (calm > 0) Arena.RunSeconds(calm);
         Assert.Equal(isHelped, new HasPlayerInNeed().Decide(Frame, hero));
-        Assert.Equal(isHelped ? foe : default, BotBrain.Target(Frame, hero));
+        Assert.Equal(isHelped ? opponent : default, BotBrain.Target(Frame, hero));
     }
 
     [Fact]

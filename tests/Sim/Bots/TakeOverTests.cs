@@ -75,12 +75,12 @@ public sealed class TakeOverTests
     /// <param name="people">teams of the players; bots take the other seats</param>
     static RelaySession Begin(Relay relay, int[] people)
     {
-        var content = Shipped.Content;
+        var content = GameContent.Content;
         var config = content.NewConfig();
         (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) =
             (3, MatchModeType.CreateRoom, 3, 6, 6 - people.Length);
         (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 1);
-        var session = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), 1), content.NewMatch);
+        var session = new RelaySession(new SimulatedLink(relay, config.ToByteArray(), 1), content.NewMatch);
         for (int slot = 0; slot < people.Length; slot++)
             session.SendRecord(slot, new RuntimePlayer
             {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-public sealed class TeamOrdersTests : Minds
+public sealed class TeamOrdersTests : BotTestBase
 {
     [Fact]
     public void Bots_hunt_the_weakest_enemy_if_stronger_and_retreat_if_weaker()
@@ -10,8 +10,8 @@ public sealed class TeamOrdersTests : Minds
         EntityRef strong = Hero(0), friend = Hero(2, 1), far = Hero(4, -15), weak = Hero(1, 3, 0, "kitten"), weaker = Hero(3, 4, 0, "kitten");
         Arena.Unit(weaker).BaseStats.Health.Value = 900;
         AISystem.GankAI(Frame);
-        Assert.Equal(("OnGank", "OnGank", ""), (Heard(strong), Heard(friend), Heard(far)));
-        Assert.Equal(("OnCollectiveRetreat", "OnCollectiveRetreat"), (Heard(weak), Heard(weaker)));
+        Assert.Equal(("OnGank", "OnGank", ""), (TakeEvents(strong), TakeEvents(friend), TakeEvents(far)));
+        Assert.Equal(("OnCollectiveRetreat", "OnCollectiveRetreat"), (TakeEvents(weak), TakeEvents(weaker)));
         Assert.Equal(weaker, HFSM.GetEntity(Frame, friend, "Target"));
     }
 
@@ -19,18 +19,18 @@ public sealed class TeamOrdersTests : Minds
     [Fact]
     public void Bots_follow_the_signals_of_their_team()
     {
-        EntityRef player = Hero(0, -8), mate = Hero(2), foe = Hero(1, 2);
+        EntityRef player = Hero(0, -8), mate = Hero(2), opponent = Hero(1, 2);
         Frame.Global.Towers(0) = 2;
         var behind = Frame.LanePaths.GetTowerPoint(0, 1);   // the player stands next to the foremost tower
         foreach (var (signal, place, news) in new[]
         {
-            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Attack, Arena.Position(foe), "OnTagAttack"),
+            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Attack, Arena.Position(opponent), "OnTagAttack"),
             (InputMessageType.Defend, behind, "OnCollectiveRetreat"), (InputMessageType.QuickMessage, behind, ""),
         })
         {
             Arena.Send(0, new InputMessageCommand { IsEnabled = true, Type = signal });
             Arena.Run();
-            Assert.Equal((place, news, ""), (Frame.Global.Calls[0].Place, Heard(mate), Heard(foe)));
+            Assert.Equal((place, news, ""), (Frame.Global.Calls[0].Place, TakeEvents(mate), TakeEvents(opponent)));
         }
     }
 
@@ -43,7 +43,7 @@ public sealed class TeamOrdersTests : Minds
         Arena.Unit(right).BaseStats.Health.Value = 1;
         Arena.Run();
         AISystem.GankAI(Frame);
-        Assert.Equal(("", ""), (Heard(left), Heard(right)));
+        Assert.Equal(("", ""), (TakeEvents(left), TakeEvents(right)));
     }
 
     [Fact]
@@ -76,7 +76,7 @@ public sealed class TeamOrdersTests : Minds
         if (isShotAt) (Arena.Unit(tower).AttackingTarget, Arena.Unit(tower).AttackingFrame) = (hero, Frame.Tick);
         else Arena.Unit(tower).AttackingFrame = -100;
         new AISystem().Update(Frame);
-        Assert.Equal(isWarned ? "OnAvoidAttackTower" : "", Heard(hero));
+        Assert.Equal(isWarned ? "OnAvoidAttackTower" : "", TakeEvents(hero));
         Assert.InRange(HFSM.GetInt(Frame, hero, "DefendTime"), isWarned ? 1 : 0, isWarned ? 2 : 0);
     }
 }

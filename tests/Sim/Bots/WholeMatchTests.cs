@@ -10,7 +10,7 @@ public sealed class WholeMatchTests
     [Fact]
     public void Bots_finish_a_match_and_none_of_them_idles()
     {
-        var match = WatchedMatch.Play(Shipped.Content, seed: 7, heroes: [0, 3, 6, 9, 12, 15], mostMinutes: 30);
+        var match = WatchedMatch.Play(GameContent.Content, seed: 7, heroes: [0, 3, 6, 9, 12, 15], mostMinutes: 30);
         Assert.InRange(match.Winner, 0, 1);
         Assert.Equal(6, match.Heroes.Count);
         Assert.All(match.Heroes,
@@ -22,7 +22,7 @@ public sealed class WholeMatchTests
     [Fact]
     public void Bots_destroy_the_palace_while_all_enemies_are_dead()
     {
-        var content = Shipped.Content;
+        var content = GameContent.Content;
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
         plan.Config.IsSpawnMinion = false;
         using var frame = plan.Setup(content).FirstFrame();
@@ -61,13 +61,13 @@ public sealed class WholeMatchTests
     const int Seats = 6;
 
     /// <summary>The first of every six heroes, so that each hero plays once.</summary>
-    public static TheoryData<int> Fights => [.. Enumerable.Range(0, Shipped.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
+    public static TheoryData<int> Fights => [.. Enumerable.Range(0, GameContent.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
 
     [Theory]
     [MemberData(nameof(Fights))]
     public unsafe void Settings_from_the_data_dont_change_during_a_fight(int first)
     {
-        var content = Shipped.Content;
+        var content = GameContent.Content;
         int[] heroes = [.. Enumerable.Range(first, Seats).Select(hero => hero % content.Heroes.Length)];
         var plan = MatchPlan.OfBots(content, seed: 3, bots: 6, MatchModeType.CreateRoom, level: 0, heroes);
         using var frame = plan.Setup(content).FirstFrame();

@@ -4,7 +4,7 @@ namespace Velmora.Sim.Tests;
 
 public class ContentTests
 {
-    static readonly Content Content = Shipped.Content;
+    static readonly Content Content = GameContent.Content;
 
     static Frame NewFrame() => new MatchSetup(new MatchRules(), Content.Assets, Content.NewConfig(), 6, Seed: 1).FirstFrame();
 

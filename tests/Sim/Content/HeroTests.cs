@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests;
 /// <summary>Rules for the heroes' numbers that must hold however they are tuned.</summary>
 public sealed unsafe class HeroTests
 {
-    static readonly Content content = Shipped.Content;
+    static readonly Content content = GameContent.Content;
     static readonly int Gloom = Hero("youying"), Wukong = Hero("wukong"), Roofrunner = Hero("yanke");
 
     /// <summary>Returns a hero's index by the name of its folder.</summary>

@@ -2,18 +2,18 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Effects;
 
-public sealed class ControlTests : Shots
+public sealed class ControlTests : SkillObjectTestBase
 {
-    ref CharacterData Victim => ref Arena.Unit(Foe);
+    ref CharacterData Victim => ref Arena.Unit(Opponent);
 
     [Fact]
     public void Toughness_shortens_stuns()
     {
         Victim.BaseStats.Toughness.Value = (Fp)0.25;
-        new StunnedEffect { StunnedTime = 2 }.Apply(Frame, Foe, Hero);
+        new StunnedEffect { StunnedTime = 2 }.Apply(Frame, Opponent, Hero);
         Assert.Equal((PlayerState.Stunned, (Fp)1.5), (Victim.PlayerState, Victim.StateTime));
         Assert.Equal((Fp)1.5, Frame.Get<Score>(Hero).TotalControlTime);
-        new StunnedEffect { StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        new StunnedEffect { StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal((Fp)1.5, Victim.StateTime);
     }
 
@@ -25,11 +25,11 @@ public sealed class ControlTests : Shots
     public void Knock_up_lasts_as_long_as_the_flight(double power, double gravity, double seconds, bool flies)
     {
         var effect = new AirborneEffect { AirbornePower = (Fp)power, AirborneGravity = (Fp)gravity, AirborneTime = (Fp)0.05 };
-        effect.Apply(Frame, Foe, Hero);
+        effect.Apply(Frame, Opponent, Hero);
         Assert.InRange(Victim.StateTime.ToDouble(), seconds - 0.04, seconds + 0.04);
         Assert.Equal((PlayerState.Airborne, flies), (Victim.PlayerState, Victim.Airborne.IsEnabled));
         var credit = Frame.Get<Score>(Hero).TotalControlTime;
-        effect.Apply(Frame, Foe, Hero);
+        effect.Apply(Frame, Opponent, Hero);
         Assert.Equal(credit, Frame.Get<Score>(Hero).TotalControlTime);
     }
 
@@ -40,37 +40,37 @@ public sealed class ControlTests : Shots
     [InlineData(DamageType.None, true, true, true)]
     public void Abilities_can_make_their_caster_immune_to_control(DamageType kind, bool fromMagic, bool fromPhysics, bool isHeld)
     {
-        ref var ability = ref Frame.Open(Frame.Get<Abilities>(Foe).Abilitys)[0];
+        ref var ability = ref Frame.Open(Frame.Get<Abilities>(Opponent).Abilitys)[0];
         (ability.IsMagicExemptionControl, ability.IsPhysicsExemptionControl) = (fromMagic, fromPhysics);
         (ability.AnimationTime, ability.MinAnimationTime, ability.AnimationPlayTime) = (1, 1, 1);
-        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
         Victim.Free();
-        new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Foe);
+        new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Opponent);
         Assert.Equal(!fromMagic, Victim.PlayerState == PlayerState.Unmovable);
         Victim.Free();
         (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);   // the dash is still running
-        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
         Victim.Free();
         // Between two parts of the animation.
         (ability.Drift.Timed, ability.CompositeAnimation) = (0, new() { IsEnabled = true, State = CompositeAnimationState.Loop });
-        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
     }
 
     [Fact]
     public void Control_immunity_ends_with_the_dash_while_a_second_cast_is_possible()
     {
-        ref var ability = ref Frame.Open(Frame.Get<Abilities>(Foe).Abilitys)[0];
+        ref var ability = ref Frame.Open(Frame.Get<Abilities>(Opponent).Abilitys)[0];
         ability.IsMagicExemptionControl = true;
         (ability.StrengthenAbilityType, ability.AnimationPlayTime) = (AbilityType.Skill_2_Strengthen, 1);
         ability.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Start };
         var stun = new StunnedEffect { DamageType = DamageType.Magic, StunnedTime = 1 };
-        stun.Apply(Frame, Foe, Hero);
+        stun.Apply(Frame, Opponent, Hero);
         Assert.Equal(PlayerState.Normal, Victim.PlayerState);
         ability.CompositeAnimation.State = CompositeAnimationState.Loop;
-        stun.Apply(Frame, Foe, Hero);
+        stun.Apply(Frame, Opponent, Hero);
         Assert.Equal(PlayerState.Stunned, Victim.PlayerState);
     }
 
@@ -83,7 +83,7 @@ public sealed class ControlTests : Shots
     public void Stronger_control_state_replaces_a_weaker_one(PlayerState before, PlayerState given, PlayerState after, int time, int silence)
     {
         if (before != PlayerState.Normal) (Victim.PlayerState, Victim.StateTime) = (before, 2);
-        new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Foe);
+        new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Opponent);
         Assert.Equal((after, (Fp)time, (Fp)silence), (Victim.PlayerState, Victim.StateTime, Victim.PlayerStateTime.SilencedTime));
     }
 
@@ -99,7 +99,7 @@ public sealed class ControlTests : Shots
     {
         foreach (string state in given.Split(", "))
             new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]), PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(
-                Frame, Foe);
+                Frame, Opponent);
         var ticks = new Dictionary<PlayerState, int>();
         for (int i = 0; i < 200; i++, Arena.Run())
         {
@@ -114,11 +114,11 @@ public sealed class ControlTests : Shots
     public void Pull_leads_to_the_start_of_the_shot_and_push_in_its_direction()
     {
         var item = new ItemData { InitPosition = new(0, 0), FireDirection = new(0, 2) };
-        ref var force = ref Frame.Get<KCC>(Foe).Force;
-        new TractionForceEffect { Intensity = 3, MinDistance = 4 }.Apply(Frame, Foe, Hero, item);
+        ref var force = ref Frame.Get<KCC>(Opponent).Force;
+        new TractionForceEffect { Intensity = 3, MinDistance = 4 }.Apply(Frame, Opponent, Hero, item);
         Assert.Equal(FpVec2.Zero, force);
-        new TractionForceEffect { Intensity = 3, MinDistance = 1 }.Apply(Frame, Foe, Hero, item);
-        new TractionForceEffect { Intensity = 2, IsFireDirection = true }.Apply(Frame, Foe, Hero, item);
+        new TractionForceEffect { Intensity = 3, MinDistance = 1 }.Apply(Frame, Opponent, Hero, item);
+        new TractionForceEffect { Intensity = 2, IsFireDirection = true }.Apply(Frame, Opponent, Hero, item);
         Assert.Equal(new(-3, 2), force);
     }
 
@@ -138,7 +138,7 @@ public sealed class ControlTests : Shots
         Assert.Equal(0, attack->TimeControl.Time);
 
         Write("mine", """{ "TIMEDDESTROY": { "Timeout": 9, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
-        var mine = attack->CurrentProjectile = Shoot("mine", Foe);
+        var mine = attack->CurrentProjectile = Shoot("mine", Opponent);
         new ApplyTimedDestroyEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
         Arena.Run();
         Assert.False(Frame.Exists(mine));
@@ -158,22 +158,22 @@ public sealed class ControlTests : Shots
             { "TRIGGERMARK": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
             """);
         var marks = Frame.Open(Victim.MarkInfos);
-        var (first, second) = (Shoot("sign", Foe), Shoot("sign", Foe));
+        var (first, second) = (Shoot("sign", Opponent), Shoot("sign", Opponent));
         Arena.Run();
         Assert.Equal(1, marks.Count);
-        Shoot("strike", Foe);
+        Shoot("strike", Opponent);
         Arena.Run(2);
         Assert.Equal(0, marks.Count);
         Assert.False(Frame.Exists(first) || Frame.Exists(second));
-        Assert.Equal([Foe, Hero], Objects().Select(ball => Item(ball).Target));
+        Assert.Equal([Opponent, Hero], Objects().Select(ball => Item(ball).Target));
 
-        var sign = Shoot("sign", Foe);
+        var sign = Shoot("sign", Opponent);
         Arena.Run(28);
         Assert.Equal(1, marks.Count);
         Arena.Run(4);
         Assert.Equal(0, marks.Count);
         Assert.False(Frame.Exists(sign));
-        Shoot("strike", Foe);
+        Shoot("strike", Opponent);
         Arena.Run(2);
         Assert.Equal(2, Objects().Count);
     }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Effects;
 
-public sealed class EffectTests : Shots
+public sealed class EffectTests : SkillObjectTestBase
 {
     const string Area = """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""";
     const string Hit = """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 50 } }""";
@@ -10,7 +10,7 @@ public sealed class EffectTests : Shots
     /// <summary>Sends an object with these effects to a unit and waits until it arrives.</summary>
     EntityRef Send(string effects, EntityRef target, string behavior = Hit, SkillObject order = default)
     {
-        var entity = Shoot(Unnamed(behavior, effects), target, order: order);
+        var entity = Shoot(DefineObject(behavior, effects), target, order: order);
         Frame.Get<Transform2D>(entity).Position = At(target);
         Arena.Run(2);
         return entity;
@@ -19,13 +19,13 @@ public sealed class EffectTests : Shots
     [Fact]
     public void Shield_of_one_target_doesnt_change_the_damage_to_the_next()
     {
-        var (healed, shielded, last) = (Arena.Hero(3, 4, 0), Arena.Hero(5, 4, 0), Foe);
+        var (healed, shielded, last) = (Arena.Hero(3, 4, 0), Arena.Hero(5, 4, 0), Opponent);
         Arena.Unit(healed).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
         Arena.Unit(healed).BaseStats.Health.Value = 500;
         Arena.Unit(shielded).BaseStats.Shield.Value = 90;
         var minion = Arena.Minion(1, 4);
         Send("""{ "STATS": { "Value": -100, "Flags": "MultipleShots" } }""", last, Area);
-        Assert.Equal([100, 400, 10, 100], [Lost(last), Lost(healed), Lost(shielded), Lost(minion)]);
+        Assert.Equal([100, 400, 10, 100], [GetHealthLost(last), GetHealthLost(healed), GetHealthLost(shielded), GetHealthLost(minion)]);
     }
 
     [Theory]
@@ -35,30 +35,30 @@ public sealed class EffectTests : Shots
     public void Effect_without_a_repeating_flag_acts_once(string flags, int sum, int afterAWhile)
     {
         var other = Arena.Minion(1, 4);
-        Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""", Foe, Area);
-        Assert.Equal(sum, Lost(Foe) + Lost(other));
+        Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""", Opponent, Area);
+        Assert.Equal(sum, GetHealthLost(Opponent) + GetHealthLost(other));
         Arena.Run(20);
-        Assert.Equal(afterAWhile, Lost(Foe) + Lost(other));
+        Assert.Equal(afterAWhile, GetHealthLost(Opponent) + GetHealthLost(other));
     }
 
     [Fact]
     public void Periodic_damage_hits_all_units_inside_at_the_same_time()
     {
         var other = Arena.Minion(1, 4);
-        Send("""{ "STATS": { "Value": -10, "Time": 0.5, "Flags": "Second" } }""", Foe, """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""");
+        Send("""{ "STATS": { "Value": -10, "Time": 0.5, "Flags": "Second" } }""", Opponent, """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""");
         Arena.Run(25);
-        Assert.Equal((10, 10), (Lost(Foe), Lost(other)));
+        Assert.Equal((10, 10), (GetHealthLost(Opponent), GetHealthLost(other)));
         Arena.Run(10);
-        Assert.Equal((20, 20), (Lost(Foe), Lost(other)));
+        Assert.Equal((20, 20), (GetHealthLost(Opponent), GetHealthLost(other)));
     }
 
     [Fact]
     public void Temporary_stat_bonus_ends_with_its_skill_object()
     {
-        ref var armour = ref Arena.Unit(Foe).BaseStats.PhysicalResistance;
+        ref var armour = ref Arena.Unit(Opponent).BaseStats.PhysicalResistance;
         armour.MaxValue = 1000;
         var ward = Send("""{ "STATS": { "Type": "PhysicalResistance", "Value": 50, "Flags": "Restore" } }""",
-            Foe, """{ "APPLYWHENCLOSE": { "Distance": 5 } }""");
+            Opponent, """{ "APPLYWHENCLOSE": { "Distance": 5 } }""");
         Assert.Equal(50, armour.Value);
         Item(ward).Destroy(Frame, ward);
         Assert.Equal(0, armour.Value);
@@ -68,38 +68,38 @@ public sealed class EffectTests : Shots
     public void Damage_uses_up_the_shield_that_expires_first()
     {
         foreach (string life in (string[])["1", "0.5"])
-            Send("""{ "STATS": { "Type": "Shield", "Value": 300, "Flags": "Restore" } }""", Foe,
+            Send("""{ "STATS": { "Type": "Shield", "Value": 300, "Flags": "Restore" } }""", Opponent,
                 $$"""{ "APPLYWHENCLOSE": { "Distance": 5 } }, { "TIMEDDESTROY": { "Timeout": {{life}} } }""");
-        Arena.Hit(Foe, Hero, 350);
-        ref var shield = ref Arena.Unit(Foe).BaseStats.Shield;
+        Arena.Hit(Opponent, Hero, 350);
+        ref var shield = ref Arena.Unit(Opponent).BaseStats.Shield;
         Arena.Run(40);
         Assert.Equal(250, shield.Value);
         Arena.Run(40);
-        Assert.Equal((0, 0), (shield.Value, Lost(Foe)));
+        Assert.Equal((0, 0), (shield.Value, GetHealthLost(Opponent)));
     }
 
     [Fact]
     public void Splash_hits_the_enemies_around_the_target_but_not_the_target()
     {
         EntityRef near = Arena.Minion(1, 5), far = Arena.Minion(1, 9), friend = Arena.Minion(0, 4);
-        Send("""{ "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 2 } }""", Foe);
+        Send("""{ "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 2 } }""", Opponent);
         Assert.Equal(near, Item(Assert.Single(Objects())).Target);
     }
 
     [Fact]
     public void Critical_hit_has_only_one_follow_up_at_a_time()
     {
-        Arena.Unit(Foe).IsCriticalHit = true;
+        Arena.Unit(Opponent).IsCriticalHit = true;
         const string crit = """{ "CRITICALHIT": { "ProjectilePrototype": "ball", "AddCriticalHitProbability": 0.25 } }""";
-        Send(crit, Foe);
-        Send(crit, Foe);
+        Send(crit, Opponent);
+        Send(crit, Opponent);
         Assert.Single(Objects());
         Frame.Destroy(Objects()[0]);
-        Send(crit, Foe);
+        Send(crit, Opponent);
         Assert.Single(Objects());
-        Arena.Unit(Foe).IsCriticalHit = false;
+        Arena.Unit(Opponent).IsCriticalHit = false;
         Frame.Destroy(Objects()[0]);
-        Send(crit, Foe);
+        Send(crit, Opponent);
         Assert.Empty(Objects());
     }
 
@@ -113,14 +113,14 @@ public sealed class EffectTests : Shots
         Write("mirror", "", $$"""
             { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4, "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
             """);
-        Frame.Get<Transform2D>(Foe).Position = new(distance, 0);
+        Frame.Get<Transform2D>(Opponent).Position = new(distance, 0);
         Arena.Run();
         Shoot("mirror");
-        Arena.Hit(Hero, Foe, 100);
+        Arena.Hit(Hero, Opponent, 100);
         Arena.Run(2);
-        Assert.Equal(returned, Lost(Foe));
+        Assert.Equal(returned, GetHealthLost(Opponent));
         Arena.Run(5);
-        Assert.Equal(returned, Lost(Foe));
+        Assert.Equal(returned, GetHealthLost(Opponent));
     }
 
     [Fact]
@@ -131,28 +131,28 @@ public sealed class EffectTests : Shots
         Arena.Minion(0, 1);
         Arena.Tower(1, 0, 4);
         Arena.Run();
-        Send("""{ "BONUSOFENEMYUNITSINRANGE": { "Range": 5, "PhysicBonus": 0.5 } }, { "STATS": { "Value": -10 } }""", Foe);
-        Assert.Equal(10 + 2 * 50, Lost(Foe));
+        Send("""{ "BONUSOFENEMYUNITSINRANGE": { "Range": 5, "PhysicBonus": 0.5 } }, { "STATS": { "Value": -10 } }""", Opponent);
+        Assert.Equal(10 + 2 * 50, GetHealthLost(Opponent));
     }
 
     [Fact]
     public void Chain_drags_an_enemy_until_it_is_near()
     {
         Write("land", "");
-        var hook = Send("""{ "CHAIN": { "ProjectilePrototype": "land", "MinDistance": 3 } }""", Foe, """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
+        var hook = Send("""{ "CHAIN": { "ProjectilePrototype": "land", "MinDistance": 3 } }""", Opponent, """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
         Frame.Get<Transform2D>(hook).Position = new(2, 1);
         Arena.Run();
-        Assert.Equal(new(2, 1), At(Foe));
+        Assert.Equal(new(2, 1), At(Opponent));
         Arena.Run(5);
-        Assert.Single(Objects(item => item.Target == Foe && item.Owner == Hero), land => land != hook);
+        Assert.Single(Objects(item => item.Target == Opponent && item.Owner == Hero), land => land != hook);
     }
 
     [Fact]
     public void Additional_damage_is_added_to_each_hit_of_an_ally()
     {
         Send("""{ "ADDITIONALDAMAGE": { "Time": 1, "Value": -30 } }""", Hero);
-        Assert.Equal(130, Arena.Hit(Foe, Hero, 100));
+        Assert.Equal(130, Arena.Hit(Opponent, Hero, 100));
         Arena.Run(61);
-        Assert.Equal(100, Arena.Hit(Foe, Hero, 100));
+        Assert.Equal(100, Arena.Hit(Opponent, Hero, 100));
     }
 }

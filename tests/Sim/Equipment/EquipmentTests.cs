@@ -6,9 +6,9 @@ namespace Velmora.Sim.Tests;
 /// <summary>Behaviour of equipment that <see cref="EquipmentCases"/> doesn't cover.</summary>
 public sealed class EquipmentTests : IDisposable
 {
-    static readonly Content content = Shipped.Content;
+    static readonly Content content = GameContent.Content;
 
-    readonly Ring ring = new(content);
+    readonly TestArena ring = new(content);
 
     public void Dispose() => ring.Dispose();
 

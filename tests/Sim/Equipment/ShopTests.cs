@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests;
 
 public sealed class ShopTests : IDisposable
 {
-    static readonly Content content = Shipped.Content;
+    static readonly Content content = GameContent.Content;
 
     readonly Arena arena = new();
     readonly EntityRef hero;
@@ -172,10 +172,10 @@ public sealed class ShopTests : IDisposable
     [Fact]
     public void All_equipment_can_be_bought_part_by_part_and_sold()
     {
-        using var ring = new Trials.Ring(content);
-        var frame = ring.Frame;
+        using var arena = new Trials.TestArena(content);
+        var frame = arena.Frame;
         var player = PlayerRef.Of(0);
-        ref var unit = ref ring[ring.Wearer];
+        ref var unit = ref arena[arena.Wearer];
         var bare = unit.BaseStats;
         foreach (var reference in frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos)
         {
@@ -184,7 +184,7 @@ public sealed class ShopTests : IDisposable
             foreach (int part in info.SynthesisIndexs) InventorySystem.PurchaseOrSell(frame, player, true, false, part, -1);
             InventorySystem.PurchaseOrSell(frame, player, true, false, info.Index, -1);
             Assert.Equal(0, unit.Coins);
-            Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(ring.Wearer).Items)[0].Index);
+            Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(arena.Wearer).Items)[0].Index);
             InventorySystem.PurchaseOrSell(frame, player, false, true, -1, 0);
             unit.BaseStats.Health.Value = bare.Health.Value;   // full health stays full except for rounding
             Assert.Equal(Numbers(bare), Numbers(unit.BaseStats));

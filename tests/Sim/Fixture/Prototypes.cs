@@ -18,5 +18,5 @@ public sealed class Prototypes(Assets assets) : IDataReader
 
     long IDataReader.Resolve(string name, Type assetClass, DataNode at) => AssetId.Of(name);
 
-    void IDataReader.Complain(DataNode at, string mend) => throw new DataException($"{at}: {mend}");
+    void IDataReader.ReportError(DataNode at, string fix) => throw new DataException($"{at}: {fix}");
 }

@@ -9,10 +9,10 @@ public sealed class LawTests
     [Fact]
     public void Random_matches_keep_the_laws()
     {
-        var content = Shipped.Content;
+        var content = GameContent.Content;
         var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
         {
-            var broken = new List<Breach>();
+            var broken = new List<Violation>();
             LawsCommand.Watch(content, seed, LawsCommand.All, (_, breach) =>
             {
                 broken.Add(breach);

@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests.Match;
 /// <summary>The time from the first player record to the start of play, in each mode.</summary>
 public class LobbyTests
 {
-    static readonly Content content = Shipped.Content;
+    static readonly Content content = GameContent.Content;
 
     sealed class Lobby : IDisposable
     {
@@ -337,7 +337,7 @@ public class LobbyTests
     {
         var (plan, people) = LobbyScript.Make(name, content, seed: 5);
         var setup = plan.Setup(content);
-        using var drill = new Drill(setup, 6, 2, (random, slot) => RandomPlayer.Anything(random, slot, new()));
+        using var drill = new RollbackDrill(setup, 6, 2, (random, slot) => RandomPlayer.Anything(random, slot, new()));
         using var straight = setup.FirstFrame();
         var input = new TickInput();
         for (int tick = 0; tick < 2600; tick++)

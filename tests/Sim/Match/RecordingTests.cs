@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests.Match;
 [Trait("Long", "")]
 public sealed class RecordingTests : IDisposable
 {
-    readonly Content content = Shipped.Content;
+    readonly Content content = GameContent.Content;
     readonly string file = Path.GetTempFileName();
 
     public void Dispose() => File.Delete(file);
@@ -32,7 +32,7 @@ public sealed class RecordingTests : IDisposable
     [Fact]
     public void Match_runs_on_the_data_that_was_packed_with_it()
     {
-        var kept = content.Pack();
+        var kept = content.GetSharedFiles();
         Assert.Equal(Sum(content), Sum(Content.Load(kept)));
         kept["map/units.json"] = kept["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");            // a soldier's health
         Assert.NotEqual(Sum(content), Sum(Content.Load(kept)));

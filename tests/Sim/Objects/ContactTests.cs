@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Objects;
 
-public sealed class ContactTests : Shots
+public sealed class ContactTests : SkillObjectTestBase
 {
     const string Sting = """{ "STATS": { "Value": -10, "Flags": "MultipleShots" } }""";
 
@@ -29,16 +29,16 @@ public sealed class ContactTests : Shots
         };
         Frame.Get<Transform2D>(Shoot("area", order: new() { IsValidForTower = isValidForTower })).Position = At(unit);
         Arena.Run(3);
-        Assert.Equal(isHit ? 20 : 0, Lost(unit));   // the first tick of a contact only counts as its start
+        Assert.Equal(isHit ? 20 : 0, GetHealthLost(unit));   // the first tick of a contact only counts as its start
     }
 
     [Fact]
     public void TriggerEnter_affects_a_unit_once_per_contact()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""", Sting);
-        Frame.Get<Transform2D>(Shoot("area")).Position = At(Foe);
+        Frame.Get<Transform2D>(Shoot("area")).Position = At(Opponent);
         Arena.Run(10);
-        Assert.Equal(10, Lost(Foe));
+        Assert.Equal(10, GetHealthLost(Opponent));
     }
 
     [Fact]
@@ -61,12 +61,12 @@ public sealed class ContactTests : Shots
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam, SingleTarget" } }""", Sting);
         var area = Shoot("area");
-        Frame.Get<Transform2D>(area).Position = At(Foe);
+        Frame.Get<Transform2D>(area).Position = At(Opponent);
         Arena.Run(4);
         var other = Arena.Hero(3, 4, 1);
         Arena.Run(10);
-        Assert.Equal(Foe, Item(area).Target);
-        Assert.Equal(0, Lost(other));
+        Assert.Equal(Opponent, Item(area).Target);
+        Assert.Equal(0, GetHealthLost(other));
     }
 
     [Fact]
@@ -74,9 +74,9 @@ public sealed class ContactTests : Shots
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 12 } }, { "APPLYONTOUCH": { "Conditions": "EnemyTeam, Destroy" } }""", Sting);
         var minion = Arena.Minion(1, 2);
-        var bolt = Shoot("bolt", Foe);
+        var bolt = Shoot("bolt", Opponent);
         Arena.Run(30);
-        Assert.Equal((0, 10), (Lost(minion), Lost(Foe)));
+        Assert.Equal((0, 10), (GetHealthLost(minion), GetHealthLost(Opponent)));
         Assert.False(Frame.Exists(bolt));
     }
 
@@ -84,9 +84,9 @@ public sealed class ContactTests : Shots
     public void Basic_attack_without_a_target_hits_nobody()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
-        Frame.Get<Transform2D>(Shoot("area", order: new() { IsOrdinaryAttack = true })).Position = At(Foe);
+        Frame.Get<Transform2D>(Shoot("area", order: new() { IsOrdinaryAttack = true })).Position = At(Opponent);
         Arena.Run(5);
-        Assert.Equal(0, Lost(Foe));
+        Assert.Equal(0, GetHealthLost(Opponent));
     }
 
     [Fact]
@@ -109,7 +109,7 @@ public sealed class ContactTests : Shots
         var tower = Arena.Tower(1, 0, 6);
         Frame.Get<Transform2D>(Shoot("claw", order: new() { IsValidForTower = true })).Position = At(tower);
         Arena.Run(4);
-        Assert.Equal(0, Lost(tower));
+        Assert.Equal(0, GetHealthLost(tower));
         Assert.Single(Objects(i => i.Target == tower));
     }
 
@@ -121,11 +121,11 @@ public sealed class ContactTests : Shots
             """, Sting);
         var other = Arena.Minion(1, 4);
         var blast = Shoot("blast");
-        Frame.Get<Transform2D>(blast).Position = At(Foe);
+        Frame.Get<Transform2D>(blast).Position = At(Opponent);
         Arena.Run(29);
-        Assert.Equal(0, Lost(Foe));
+        Assert.Equal(0, GetHealthLost(Opponent));
         Arena.Run(5);
-        Assert.Equal((10, 10), (Lost(Foe), Lost(other)));
+        Assert.Equal((10, 10), (GetHealthLost(Opponent), GetHealthLost(other)));
         Assert.False(Frame.Exists(blast));
         Assert.Single(Objects(i => i.Target == other));
     }
@@ -137,11 +137,11 @@ public sealed class ContactTests : Shots
             { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100, "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
             """, Sting);
         var other = Arena.Minion(1, 4);
-        Frame.Get<Transform2D>(Shoot("beats")).Position = At(Foe);
+        Frame.Get<Transform2D>(Shoot("beats")).Position = At(Opponent);
         Arena.Run(4);
-        Assert.Equal(10, Lost(Foe) + Lost(other));
+        Assert.Equal(10, GetHealthLost(Opponent) + GetHealthLost(other));
         Arena.Run(120);
-        Assert.Equal((20, 20), (Lost(Foe), Lost(other)));
+        Assert.Equal((20, 20), (GetHealthLost(Opponent), GetHealthLost(other)));
     }
 
     [Theory]
@@ -150,10 +150,10 @@ public sealed class ContactTests : Shots
     public void Skill_object_near_its_target_acts_once_or_in_every_tick(string conditions, int lost, bool lives)
     {
         Write("spark", $$"""{ "APPLYWHENCLOSE": { "Conditions": "{{conditions}}", "Distance": 4 } }""", Sting);
-        var spark = Shoot("spark", Foe);
+        var spark = Shoot("spark", Opponent);
         Arena.Run(5);
-        Assert.Equal((lost, lives), (Lost(Foe), Frame.Exists(spark)));
-        Frame.Destroy(Foe);
+        Assert.Equal((lost, lives), (GetHealthLost(Opponent), Frame.Exists(spark)));
+        Frame.Destroy(Opponent);
         Arena.Run();
         Assert.False(Frame.Exists(spark));
     }
@@ -163,11 +163,11 @@ public sealed class ContactTests : Shots
     {
         Write("jolt", """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 1 } }""", """{ "STATS": { "Value": -1 } }""");
         Write("arc", """{ "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }""");
-        EntityRef[] crowd = [Foe, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1), Arena.Minion(1, 4, -1)];
+        EntityRef[] crowd = [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1), Arena.Minion(1, 4, -1)];
         for (int i = 0; i < 5; i++) Arena.Unit(crowd[i]).BaseStats.Health.Value = i == 2 ? 500 : 900 - 100 * i;
-        Frame.Get<Transform2D>(Shoot("arc")).Position = At(Foe);
+        Frame.Get<Transform2D>(Shoot("arc")).Position = At(Opponent);
         Arena.Run(20);
-        Assert.Equal([100, 200, 530, 430, 530], crowd.Select(unit => (int)Lost(unit)));
+        Assert.Equal([100, 200, 530, 430, 530], crowd.Select(unit => (int)GetHealthLost(unit)));
     }
 
     [Theory]
@@ -178,7 +178,7 @@ public sealed class ContactTests : Shots
         Write("egg", $$"""{ "RANDOMINSTANTIATION": { "Random": {{chance}}, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
         var next = Frame.Random;
         next.Next(Fp.Zero, Fp.One);
-        Shoot("egg", Foe);
+        Shoot("egg", Opponent);
         Assert.Equal(next, Frame.Random);
         Assert.Equal(1 + born, Objects().Count);
     }
@@ -199,10 +199,10 @@ public sealed class ContactTests : Shots
     public void Tether_points_from_the_place_where_its_owner_stood_to_the_target()
     {
         Write("tether", """{ "CHAIN": {} }""");
-        var tether = Shoot("tether", Foe);
-        Near(-Math.PI / 2, Frame.Get<Transform2D>(tether).Rotation);
-        Frame.Get<Transform2D>(Foe).Position = new(0, 3);
+        var tether = Shoot("tether", Opponent);
+        AssertNear(-Math.PI / 2, Frame.Get<Transform2D>(tether).Rotation);
+        Frame.Get<Transform2D>(Opponent).Position = new(0, 3);
         Arena.Run();
-        Near(0, Frame.Get<Transform2D>(tether).Rotation);
+        AssertNear(0, Frame.Get<Transform2D>(tether).Rotation);
     }
 }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Objects;
 
-public sealed class EmitterTests : Shots
+public sealed class EmitterTests : SkillObjectTestBase
 {
     EntityRef Carry(string emitter, EntityRef target = default, int slots = 1)
     {
@@ -22,7 +22,7 @@ public sealed class EmitterTests : Shots
         Assert.Empty(Balls(carrier));
         Arena.Run(60);
         Assert.Equal(3, Balls(carrier).Count);
-        Near(-1, 0.5, At(Balls(carrier)[0]));   // mirrored, because the volley flies to the left
+        AssertNear(-1, 0.5, At(Balls(carrier)[0]));   // mirrored, because the volley flies to the left
         Assert.Equal(new(-1, 0), Item(Balls(carrier)[0]).FireDirection);
     }
 
@@ -58,7 +58,7 @@ public sealed class EmitterTests : Shots
         var before = Frame.Random;
         var carrier = Carry(""" "SpreadType": "RocketBarrage" """, slots: 4);
         Arena.Run(60);
-        Assert.All(Balls(carrier), ball => Assert.Equal(Foe, Item(ball).Target));
+        Assert.All(Balls(carrier), ball => Assert.Equal(Opponent, Item(ball).Target));
         Assert.Equal(before, Frame.Random);
     }
 
@@ -70,7 +70,7 @@ public sealed class EmitterTests : Shots
         var carrier = Carry(""" "SpreadType": "FirePouredOut" """, target: minion);
         Arena.Run();
         var balls = Balls(carrier).Select(ball => (Item(ball).Target, Item(ball).IsOrdinaryAttack)).ToArray();
-        Assert.Equal([(minion, true), (Foe, false), (Foe, false)], balls);   // a hero also counts as a unit, and is hit twice
+        Assert.Equal([(minion, true), (Opponent, false), (Opponent, false)], balls);   // a hero also counts as a unit, and is hit twice
         Assert.DoesNotContain(balls, ball => ball.Target == far);
     }
 }

@@ -2,19 +2,19 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Objects;
 
-public sealed class MotionTests : Shots
+public sealed class MotionTests : SkillObjectTestBase
 {
     [Fact]
     public void Homing_shot_follows_its_target_and_ends_when_it_dies()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 6 } }""");
-        var bolt = Shoot("bolt", Foe);
+        var bolt = Shoot("bolt", Opponent);
         Arena.Run(20);
-        Near(2, 0, At(bolt));
-        Frame.Get<Transform2D>(Foe).Position = new(2, 3);
+        AssertNear(2, 0, At(bolt));
+        Frame.Get<Transform2D>(Opponent).Position = new(2, 3);
         Arena.Run(40);
-        Assert.Equal(At(Foe), At(bolt));
-        Arena.Unit(Foe).BaseStats.Health.Value = 0;
+        Assert.Equal(At(Opponent), At(bolt));
+        Arena.Unit(Opponent).BaseStats.Health.Value = 0;
         Arena.Run();
         Assert.False(Frame.Exists(bolt));
     }
@@ -23,10 +23,10 @@ public sealed class MotionTests : Shots
     public void A_hero_who_disappears_loses_attacks_and_keeps_gifts()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
-        EntityRef[] sent = [Shoot("bolt", Foe, order: new() { Owner = Foe }), Shoot("bolt", Foe, order: new() { Owner = Arena.Hero(3) }),
-            Shoot("bolt", Foe), Shoot("bolt", Foe), Shoot("bolt", Foe, order: new() { IsOrdinaryAttack = true })];
+        EntityRef[] sent = [Shoot("bolt", Opponent, order: new() { Owner = Opponent }), Shoot("bolt", Opponent, order: new() { Owner = Arena.Hero(3) }),
+            Shoot("bolt", Opponent), Shoot("bolt", Opponent), Shoot("bolt", Opponent, order: new() { IsOrdinaryAttack = true })];
         Item(sent[2]).TeamID = Item(sent[4]).TeamID = -1;          // sent by a creature
-        (Arena.Unit(Foe).PlayerState, Arena.Unit(Foe).StateTime) = (PlayerState.Disappear, 1);
+        (Arena.Unit(Opponent).PlayerState, Arena.Unit(Opponent).StateTime) = (PlayerState.Disappear, 1);
         Arena.Run();
         Assert.Equal([true, true, true, false, false], sent.Select(Frame.Exists));
     }
@@ -37,7 +37,7 @@ public sealed class MotionTests : Shots
         Write("bolt", """{ "FOLLOW": { "Speed": 6, "Distance": 3 } }""");
         var (bolt, lost) = (Shoot("bolt", direction: FpVec2.Up), Shoot("bolt"));
         Arena.Run(25);
-        Near(0, 2.5, At(bolt));
+        AssertNear(0, 2.5, At(bolt));
         Assert.False(Frame.Exists(lost));
         Arena.Run(6);
         Assert.False(Frame.Exists(bolt));
@@ -49,12 +49,12 @@ public sealed class MotionTests : Shots
     public void Neighbouring_shots_of_a_volley_fly_in_different_arcs(int index, double highest)
     {
         Write("rocket", """{ "FOLLOW": { "Speed": 4, "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }""");
-        var rocket = Shoot("rocket", Foe, order: new() { EntityIndex = index });
+        var rocket = Shoot("rocket", Opponent, order: new() { EntityIndex = index });
         var drawn = Frame.Open(Item(rocket).BehaviorData)[0].Follow.BezierCurve.ThirdPointPos;
-        Near(4 * highest, drawn.X);
+        AssertNear(4 * highest, drawn.X);
         Assert.True(drawn.Y > 1);
         Arena.Run(61);
-        Near(4, 0, At(rocket));
+        AssertNear(4, 0, At(rocket));
     }
 
     [Theory]
@@ -67,7 +67,7 @@ public sealed class MotionTests : Shots
             { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}}, "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } }, { "TIMEDDESTROY": {} }
             """);
         var lob = Shoot("lob", order: new() { SkillPosition = new(0, 6) });
-        Near(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);
+        AssertNear(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);
         Arena.RunSeconds(seconds - 0.05);
         Assert.InRange(At(lob).Y.ToDouble(), 5.6, 6.1);
         Arena.Run(6);
@@ -80,10 +80,10 @@ public sealed class MotionTests : Shots
         Write("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
         Frame.Get<Transform2D>(Hero).Rotation = FpMath.Pi;
         var (aimed, blind) = (Shoot("lance", direction: new(-1, 0)), Shoot("lance"));
-        Near(-1.5, 0.25, At(aimed));
+        AssertNear(-1.5, 0.25, At(aimed));
         Arena.Run(10);
-        Near(-2.5, 0.25, At(aimed));
-        Near(0, -1, At(blind));
+        AssertNear(-2.5, 0.25, At(aimed));
+        AssertNear(0, -1, At(blind));
     }
 
     [Fact]
@@ -93,8 +93,8 @@ public sealed class MotionTests : Shots
         var minion = Arena.Minion(1, 3);
         Frame.Add(minion, new KCC { Velocity = new(0, 4) });
         ref var flight = ref Frame.Open(Item(Shoot("lob", minion)).BehaviorData)[0].MoveDirection;
-        Near(5, flight.Speed);
-        Near(0.6, 0.8, flight.Direction);
+        AssertNear(5, flight.Speed);
+        AssertNear(0.6, 0.8, flight.Direction);
     }
 
     [Fact]
@@ -103,16 +103,16 @@ public sealed class MotionTests : Shots
         const string leash = """{ "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }""";
         Write("slow", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }""");
         Write("sting", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }, { "STATS": { "Value": -5 } }""");
-        Arena.Unit(Foe).BaseStats.Toughness.Value = (Fp)0.3;
-        var (slow, sting) = (Shoot("slow", Foe), Shoot("sting", Foe));
+        Arena.Unit(Opponent).BaseStats.Toughness.Value = (Fp)0.3;
+        var (slow, sting) = (Shoot("slow", Opponent), Shoot("sting", Opponent));
         Arena.Run(40);
         Assert.True(Frame.Exists(slow));
         Arena.Run(5);
         Assert.False(Frame.Exists(slow));
         Assert.True(Frame.Exists(sting));
 
-        slow = Shoot("slow", Foe);
-        Arena.Unit(Foe).IsReleaseControl = true;
+        slow = Shoot("slow", Opponent);
+        Arena.Unit(Opponent).IsReleaseControl = true;
         Arena.Run();
         Assert.False(Frame.Exists(slow));
     }
@@ -124,11 +124,11 @@ public sealed class MotionTests : Shots
             { "TIMEDDESTROY": { "Timeout": 0.1, "ProjectileDatas": [
                 { "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
             """);
-        var bomb = Shoot("bomb", Foe);
+        var bomb = Shoot("bomb", Opponent);
         Frame.Get<Transform2D>(bomb).Position = new(2, 2);
         Arena.Run(8);
         Assert.False(Frame.Exists(bomb));
-        Assert.Equal(new(2, 2), At(Assert.Single(Objects(i => i.Target == Foe))));
+        Assert.Equal(new(2, 2), At(Assert.Single(Objects(i => i.Target == Opponent))));
         Assert.Equal(At(Hero), At(Assert.Single(Objects(i => i.Target == Hero))));
     }
 

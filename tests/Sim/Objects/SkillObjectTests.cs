@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Objects;
 
-public sealed class SkillObjectTests : Shots
+public sealed class SkillObjectTests : SkillObjectTestBase
 {
     [Fact]
     public void Destroyed_skill_objects_free_all_their_lists()
@@ -16,7 +16,7 @@ public sealed class SkillObjectTests : Shots
         int used = 0;
         for (int round = 0; round < 20; round++)
         {
-            for (int i = 0; i < 20; i++) Shoot("rich", Foe);
+            for (int i = 0; i < 20; i++) Shoot("rich", Opponent);
             Arena.Run(5);
             foreach (var entity in Objects()) Frame.Destroy(entity);
             Arena.Run();
@@ -31,9 +31,9 @@ public sealed class SkillObjectTests : Shots
         Write("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""");
         var well = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("well")));
         Frame.Get<ItemData>(well).TeamID = 1;
-        Frame.Get<Transform2D>(well).Position = At(Foe);
+        Frame.Get<Transform2D>(well).Position = At(Opponent);
         Arena.Run(4);
-        Assert.Equal((well, 5), (Item(well).Owner, Lost(Foe)));
+        Assert.Equal((well, 5), (Item(well).Owner, GetHealthLost(Opponent)));
     }
 
     [Theory]
@@ -42,7 +42,7 @@ public sealed class SkillObjectTests : Shots
     [InlineData(PlayerState.Stunned, true, true)]
     public void Control_ends_the_object_of_an_interruptible_ability_but_not_of_equipment(PlayerState state, bool isFromEquipment, bool lives)
     {
-        var ball = Shoot("ball", Foe, order: new() { IsEquipSkill = isFromEquipment });
+        var ball = Shoot("ball", Opponent, order: new() { IsEquipSkill = isFromEquipment });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
         (ability.IsInterruptEntity, ability.AnimationPlayTime) = (true, 1);
         (Arena.Unit(Hero).PlayerState, Arena.Unit(Hero).StateTime) = (state, 1);
@@ -59,7 +59,7 @@ public sealed class SkillObjectTests : Shots
             { "STATS": { "Value": -5000, "RecoveryEffect": "ball" } }, { "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 20 } }
             """);
         var palace = Arena.Tower(1, 9, 0, isBase: true);
-        Shoot("ball", Foe);
+        Shoot("ball", Opponent);
         Shoot("blow", palace, order: new() { IsValidForTower = true });
         Arena.Run(3);
         Assert.Equal(GamePlayStatus.Finished, Frame.Global.Status);
@@ -72,7 +72,7 @@ public sealed class SkillObjectTests : Shots
         var ball = Shoot("ball");
         Frame.Add(ball, new GrowCollider { GrowthRate = 2 });
         Arena.Run(60);
-        Near(2.5, Frame.Get<PhysicsCollider2D>(ball).Radius);
+        AssertNear(2.5, Frame.Get<PhysicsCollider2D>(ball).Radius);
     }
 
     [Fact]
@@ -80,9 +80,9 @@ public sealed class SkillObjectTests : Shots
     {
         FpVec2 right = new(2, 0), up = new(0, 3);
         Assert.Equal(up, ItemData.ChangeOrientation(100, right, up));
-        Near(8.0 / 9, 1.0 / 9, ItemData.ChangeOrientation(10, right, up));
-        Near(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));   // beyond a right angle it still turns by a ninth
-        Near(2, 0.67, ItemData.GetThirdPointPos(new(0, 0), new(4, 0), Fp.Half, Fp.Half));
-        Near(2, 0.67, ItemData.GetThirdPointPos(new(4, 0), new(0, 0), Fp.Half, Fp.Half));
+        AssertNear(8.0 / 9, 1.0 / 9, ItemData.ChangeOrientation(10, right, up));
+        AssertNear(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));   // beyond a right angle it still turns by a ninth
+        AssertNear(2, 0.67, ItemData.GetThirdPointPos(new(0, 0), new(4, 0), Fp.Half, Fp.Half));
+        AssertNear(2, 0.67, ItemData.GetThirdPointPos(new(4, 0), new(0, 0), Fp.Half, Fp.Half));
     }
 }

@@ -30,7 +30,7 @@ public sealed class PassiveTests : IDisposable
     [Fact]
     public void Passives_do_what_their_texts_say()
     {
-        var faults = PassiveCases.FindIdle(Shipped.Content).ToArray();
+        var faults = PassiveCases.FindIdle(GameContent.Content).ToArray();
         Assert.True(faults.Length == 0, string.Join('\n', faults));
     }
 

@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests.Schema;
 
 public unsafe class RecordTests
 {
-    static readonly Content content = Shipped.Content;
+    static readonly Content content = GameContent.Content;
 
     [Theory]
     [InlineData(typeof(Input),

@@ -8,9 +8,9 @@ public class DeathTests
     public void Dead_hero_respawns_after_a_time_that_grows_with_the_match()
     {
         using var arena = new Arena();
-        EntityRef hero = arena.Hero(0), foe = arena.Hero(1, 5);
+        EntityRef hero = arena.Hero(0), opponent = arena.Hero(1, 5);
         arena.Frame.Global.GameTime = 100;
-        arena.Hit(hero, foe, 2000);
+        arena.Hit(hero, opponent, 2000);
         Assert.Equal(12, (int)arena.Unit(hero).Cooldown);
         Assert.Equal(1, arena.Frame.Get<Score>(hero).Deaths);
         Assert.True(arena.Frame.Get<PhysicsCollider2D>(hero).IsTrigger);
@@ -23,7 +23,7 @@ public class DeathTests
         Assert.False(arena.Frame.Get<PhysicsCollider2D>(hero).IsTrigger);
 
         arena.Frame.Global.GameTime = 900;
-        arena.Hit(hero, foe, 2000);
+        arena.Hit(hero, opponent, 2000);
         Assert.Equal(50, (int)arena.Unit(hero).Cooldown);
     }
 
@@ -53,11 +53,11 @@ public class DeathTests
     public void Kill_that_no_hero_finished_is_credited_to_the_last_attacker_for_ten_seconds(int ticks, bool isWithoutKiller, int coins)
     {
         using var arena = new Arena();
-        EntityRef hero = arena.Hero(0), foe = arena.Hero(1, 5), tower = arena.Tower(1, 20);
-        arena.Hit(hero, foe, 10);
+        EntityRef hero = arena.Hero(0), opponent = arena.Hero(1, 5), tower = arena.Tower(1, 20);
+        arena.Hit(hero, opponent, 10);
         arena.Run(ticks);
         arena.Hit(hero, isWithoutKiller ? EntityRef.None : tower, 2000);
-        Assert.Equal(coins, (int)arena.Unit(foe).Coins);
+        Assert.Equal(coins, (int)arena.Unit(opponent).Coins);
     }
 
     [Fact]

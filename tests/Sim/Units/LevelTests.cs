@@ -58,9 +58,9 @@ public class LevelTests
     public void Tutorial_opponent_never_levels_up()
     {
         using var arena = new Arena(MatchModeType.NoviceGuidance);
-        var foe = arena.Hero(1);
-        arena.Unit(foe).AddXPAndCoin(arena.Frame, foe, 1000, 0);
-        Assert.Equal(0, arena.Unit(foe).Level);
+        var opponent = arena.Hero(1);
+        arena.Unit(opponent).AddXPAndCoin(arena.Frame, opponent, 1000, 0);
+        Assert.Equal(0, arena.Unit(opponent).Level);
     }
 
     [Fact]

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Waves;
 
-public sealed class FruitTests : Shots
+public sealed class FruitTests : SkillObjectTestBase
 {
     readonly List<FruitState> states = [];
 

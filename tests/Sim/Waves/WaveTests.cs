@@ -10,7 +10,7 @@ public sealed class WaveTests
     [Fact]
     public void Minions_alone_can_finish_a_match()
     {
-        var content = Shipped.Content;
+        var content = GameContent.Content;
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
         int errors = Log.Errors;
@@ -79,7 +79,7 @@ public sealed class WaveTests
     [InlineData(LaneType.Down)]
     public void Minions_and_paths_keep_to_the_lane_of_a_mode_with_only_one(LaneType lane)
     {
-        var content = Shipped.Content;
+        var content = GameContent.Content;
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
         config.Mode = config.Mode with { Lanes = [lane] };
@@ -109,7 +109,7 @@ public sealed class WaveTests
     [Theory, InlineData(true), InlineData(false)]
     public void Neutral_creature_respawns_some_time_after_its_death(bool hasMinions)
     {
-        var content = Shipped.Content;
+        var content = GameContent.Content;
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime, config.IsSpawnMinion) = (MatchModeType.CreateRoom, 0, hasMinions);
         using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);

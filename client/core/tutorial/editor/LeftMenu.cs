@@ -24,18 +24,18 @@ public sealed class LeftMenu : Component
             Toggle();
             Chosen?.Invoke(name);
         };
-        (Node.At.X, shade.Visible) = (Closed, false);
+        (Node.Position.X, shade.Visible) = (Closed, false);
     }
 
     void Toggle()
     {
         isOpen = !isOpen;
         if (isOpen) names.Populate();
-        var (from, to) = (Node.At.X, isOpen ? Opened : Closed);
+        var (from, to) = (Node.Position.X, isOpen ? Opened : Closed);
         App.Tweens.Run(Node, Seconds, t =>
         {
-            Node.At.X = float.Lerp(from, to, t);
-            shade.Alpha = Shade * (Node.At.X - Closed) / (Opened - Closed);
+            Node.Position.X = float.Lerp(from, to, t);
+            shade.Alpha = Shade * (Node.Position.X - Closed) / (Opened - Closed);
             shade.Visible = isOpen || t < 1;
         }, Ease.Out);
     }

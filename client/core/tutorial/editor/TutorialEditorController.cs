@@ -25,7 +25,7 @@ public sealed class TutorialEditorController : TutorialLoader
         Node.Find("LeftMenu").Attach(new LeftMenu()).Chosen += name => Load(name, sendLoadedEvent: false);
         rows = Node.Find<ScrollList>("TutorialSteps");
         rows.Bind = (row, index) =>
-            (row.Component<TutorialStepEditorView>() ?? row.Attach(new TutorialStepEditorView { Changed = (at, step) => steps[at] = step })).Show(index,
+            (row.GetComponent<TutorialStepEditorView>() ?? row.Attach(new TutorialStepEditorView { Changed = (at, step) => steps[at] = step })).Show(index,
                 steps[index]);
         rows.OnTap(index => Move(index, index - 1), "upBtn");
         rows.OnTap(index => Move(index, index + 1), "downBtn");
@@ -59,7 +59,7 @@ public sealed class TutorialEditorController : TutorialLoader
     protected override void OnUpdate(float time)
     {
         if (App.Keys.IsCommand(Key.S)) Save();
-        if (App.Keys.IsCommand(Key.E)) Node.Component<LevelLoader>()?.Load();
+        if (App.Keys.IsCommand(Key.E)) Node.GetComponent<LevelLoader>()?.Load();
     }
 
     void Save() => Saved?.Invoke(nameInput.Text, new Tutorial([.. steps]).Write());
@@ -68,7 +68,7 @@ public sealed class TutorialEditorController : TutorialLoader
     {
         steps.Add(new("", "", false, false));
         Refresh();
-        rows.ToEnd();
+        rows.ScrollToEnd();
     }
 
     void Delete(int index)

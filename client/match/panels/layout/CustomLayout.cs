@@ -38,7 +38,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         skillCancel = Node.Find("SkillCancel");
         shownOnlyHere = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"),
             .. Node.FindAll<Node>("portraitObj"), skillCancel];
-        stick = Node.Find("DPadOuter").Component<AnalogStick>()!;
+        stick = Node.Find("DPadOuter").GetComponent<AnalogStick>()!;
         foreach (var element in controls.All) element.Control.Touched += touch => Touch(element, touch);
         BuildEditor();
         SetOpen(false);
@@ -59,7 +59,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         slider2.Changed += alpha => { if (currentSelection?.Group is { } group) group.Alpha = alpha; };
         determine.Clicked += DetermineCustomLayout;
         cancel.Clicked += Close;
-        Exit = cancel;
+        CloseButton = cancel;
         reset.Clicked += ResetCustomLayout;
     }
 
@@ -67,7 +67,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     async void LoadFromAccount()
     {
-        if (!await LoginManager.KnownTo(this) || UserManager.Instance.ObjectId == "") return;
+        if (!await LoginManager.WaitForPlayer(this) || UserManager.Instance.ObjectId == "") return;
         store.SignIn();
         if (!isCustomLayout) Load();
     }
@@ -88,9 +88,9 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     void SetPos(string? text)
     {
-        if (controls.Read(text) is { } record) controls.Lay(record);
+        if (controls.Read(text) is { } record) controls.Apply(record);
         foreach (var element in controls.All) element.KeepIn(Window);
-        stick.initialPos = stick.aimer!.At;
+        stick.initialPos = stick.aimer!.Position;
     }
 
     // ---- the editor
@@ -107,7 +107,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     public void DetermineCustomLayout()
     {
         SaveCustomLayoutData(LayoutStore.Current);
-        stick.initialPos = stick.aimer!.At;
+        stick.initialPos = stick.aimer!.Position;
         SetOpen(false);
     }
 
@@ -131,7 +131,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         isCustomLayout = Widgets.Visible = shade.Visible = isOpen;
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
-        skillCancel.Solid = isOpen;             // in play it takes no touches, because the finger already holds a skill
+        skillCancel.TakesTouches = isOpen;             // in play it takes no touches, because the finger already holds a skill
         foreach (var node in shownOnlyHere) node.Visible = isOpen;
         foreach (var node in hidden) node.Visible = true;
         hidden.Clear();
@@ -150,7 +150,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         Mark(element);
     }
 
-    void Mark(LayoutElement element) => (circleHighlight.Anchor, circleHighlight.At) = (element.Control.Anchor, element.Control.At);
+    void Mark(LayoutElement element) => (circleHighlight.Anchor, circleHighlight.Position) = (element.Control.Anchor, element.Control.Position);
 
     void Resize(float size)
     {
@@ -163,15 +163,15 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     void Touch(LayoutElement element, Touch touch)
     {
         if (!isCustomLayout) return;
-        body.Alpha = touch.Phase == Phase.Move ? Pale : 1;          // keeps a control in sight that is dragged under the panel
-        if (touch.Phase == Phase.Down)
+        body.Alpha = touch.Phase == TouchPhase.Move ? Pale : 1;          // keeps a control in sight that is dragged under the panel
+        if (touch.Phase == TouchPhase.Down)
         {
             Select(element);
-            grip = element.Control.Place.Middle - touch.At;
+            grip = element.Control.Bounds.Middle - touch.Position;
         }
-        else if (touch.Phase == Phase.Move && element == currentSelection)
+        else if (touch.Phase == TouchPhase.Move && element == currentSelection)
         {
-            var at = touch.At + grip;
+            var at = touch.Position + grip;
             // The stick needs room around it, and stays in the quarter of the left thumb.
             if (element.Control == stick.dpadInner) at = Vector2.Clamp(at, new(StickMargin, Window.Y / 2), new(Window.X / 2, Window.Y - StickMargin));
             element.MoveTo(at, Window);
@@ -182,7 +182,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     /// <summary>Lets the player drag the editor's panel off the controls that it covers.</summary>
     void MoveAside(Touch touch)
     {
-        if (touch.Phase == Phase.Down) bodyGrip = body.Place.Middle - touch.At;
-        else if (touch.Phase == Phase.Move) body.At = Vector2.Clamp(touch.At + bodyGrip, body.Size / 2, Window - body.Size / 2) - Window * body.Anchor;
+        if (touch.Phase == TouchPhase.Down) bodyGrip = body.Bounds.Middle - touch.Position;
+        else if (touch.Phase == TouchPhase.Move)
+            body.Position = Vector2.Clamp(touch.Position + bodyGrip, body.Size / 2, Window - body.Size / 2) - Window * body.Anchor;
     }
 }

@@ -41,7 +41,7 @@ sealed class LayoutControls
     /// <summary>Returns null if there is no layout, or if the text isn't one.</summary>
     public LayoutRecord? Read(string? text) => text == null ? null : LayoutRecord.Read(text, elements.Length, fading.Length);
 
-    public void Lay(LayoutRecord record)
+    public void Apply(LayoutRecord record)
     {
         for (int i = 0; i < elements.Length; i++) (elements[i].Place, elements[i].Size) = record.Controls[i];
         for (int i = 0; i < fading.Length; i++) fading[i].Alpha = record.Opacities[i];

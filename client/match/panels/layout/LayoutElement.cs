@@ -18,7 +18,7 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     {
         foreach (var node in All)
         {
-            node.At += node.Size * (new Vector2(.5f) - node.Pivot);
+            node.Position += node.Size * (new Vector2(.5f) - node.Pivot);
             node.Pivot = new(.5f);
         }
     }
@@ -30,8 +30,8 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     /// </summary>
     public Vector2 Place
     {
-        get => (control.At + Stage.Design * (control.Anchor - new Vector2(.5f))) * new Vector2(1, -1);
-        set => Put(value * new Vector2(1, -1) - Stage.Design * (control.Anchor - new Vector2(.5f)));
+        get => (control.Position + Stage.DesignSize * (control.Anchor - new Vector2(.5f))) * new Vector2(1, -1);
+        set => Put(value * new Vector2(1, -1) - Stage.DesignSize * (control.Anchor - new Vector2(.5f)));
     }
 
     /// <summary>
@@ -45,11 +45,11 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
         Put(at - window * control.Anchor);
     }
 
-    public void KeepIn(Vector2 window) => MoveTo(control.At + window * control.Anchor, window);
+    public void KeepIn(Vector2 window) => MoveTo(control.Position + window * control.Anchor, window);
 
     void Put(Vector2 at)
     {
-        foreach (var node in All) node.At = at;
+        foreach (var node in All) node.Position = at;
     }
 
     public float Size

@@ -3,7 +3,7 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Match;
 
 /// <summary>Stores layouts on this device and, for players who are signed in, with their account, which brings them to their other devices.</summary>
-sealed class LayoutStore(Preferences device)
+sealed class LayoutStore(Preferences preferences)
 {
     public const string Current = "LAST-CUSTOM-LAYOUT-DATA-V2", Factory = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
 
@@ -12,13 +12,13 @@ sealed class LayoutStore(Preferences device)
     /// <summary>Whether the account's layouts are loaded. Before that, nothing may overwrite them.</summary>
     public bool IsSignedIn { get; private set; }
 
-    public bool Has(string key) => device.Has(key) || IsSignedIn && Account.ContainsKey(key);
+    public bool Has(string key) => preferences.Has(key) || IsSignedIn && Account.ContainsKey(key);
 
-    public string? Read(string key) => IsSignedIn && Account.TryGetValue(key, out var kept) ? kept : device.Has(key) ? device.GetText(key) : null;
+    public string? Read(string key) => IsSignedIn && Account.TryGetValue(key, out var kept) ? kept : preferences.Has(key) ? preferences.GetText(key) : null;
 
     public void Save(string key, string record)
     {
-        device.SetText(key, record);
+        preferences.SetText(key, record);
         if (!IsSignedIn) return;
         Account[key] = record;
         Upload(key);
@@ -29,7 +29,7 @@ sealed class LayoutStore(Preferences device)
     {
         IsSignedIn = true;
         foreach (string key in (string[])[Current, Factory])
-            if (device.Has(key) && Account.TryAdd(key, device.GetText(key))) Upload(key);
+            if (preferences.Has(key) && Account.TryAdd(key, preferences.GetText(key))) Upload(key);
     }
 
     static void Upload(string key) => _ = TapDataStorage.Instance.SetCustomData(customLayout: new() { [key] = Account[key] });

@@ -12,7 +12,7 @@ public sealed partial class SignalView
     /// <summary>Newest first.</summary>
     readonly List<Node> lines = [];
     QuickMessageBroadcast quickMessageBroadcast = null!;
-    TalkLines chatContent = null!;
+    ChatLines chatContent = null!;
     Node scrollMsg = null!;
 
     public void Init()
@@ -21,13 +21,13 @@ public sealed partial class SignalView
         scrollMsg = Node.Find("scrollMsg");
         scrollMsg.Find("messageContent").Destroy();
         scrollMsg.Visible = true;
-        if (MatchSimulation.Mode == RunMode.Spectating) scrollMsg.At.Y += WatchersLower;
+        if (MatchSimulation.Mode == RunMode.Spectating) scrollMsg.Position.Y += WatchersLower;
         chatContent = new(allSaid, isNewestFirst: true);
         messageItemPool.Init(() =>
         {
             var line = App.Screens.Part("hud", "noteLine");
-            (line.Anchor, line.Pivot, line.At) = (Vector2.Zero, Vector2.Zero, Vector2.Zero);
-            line.Attach(new ContentFitter { Wide = false, High = true });
+            (line.Anchor, line.Pivot, line.Position) = (Vector2.Zero, Vector2.Zero, Vector2.Zero);
+            line.Attach(new ContentFitter { FitsWidth = false, FitsHeight = true });
             line.Attach(new MessageItem());
             return line;
         }, scrollMsg, 2);
@@ -47,7 +47,7 @@ public sealed partial class SignalView
     void ShowLine(string text)
     {
         var line = messageItemPool.Get();
-        line.Component<MessageItem>()!.Show(text);
+        line.GetComponent<MessageItem>()!.Show(text);
         lines.Remove(line);
         lines.Insert(0, line);
     }
@@ -59,7 +59,7 @@ public sealed partial class SignalView
         foreach (var line in lines)
         {
             if (!line.Visible) continue;
-            line.At.Y = y;
+            line.Position.Y = y;
             y += line.Size.Y + Gap;
             if (y - Gap > scrollMsg.Size.Y && line != lines[0]) line.Visible = false;
         }

@@ -5,12 +5,12 @@ namespace Velmora.Client.Match;
 /// <summary>The page with the messages between the player and a friend during a match.</summary>
 sealed class FriendChatItem
 {
-    readonly TalkLines lines;
+    readonly ChatLines lines;
 
     public FriendChatItem(string userId, string name, Node page, Action close)
     {
         (UserId, Name, Page) = (userId, name, page);
-        page.Find<Widget>("talkName").Text = RichText.Plain(name);
+        page.Find<Widget>("talkName").Text = RichText.Escape(name);
         page.Find<Widget>("closeTalk").Clicked += close;
         lines = new(page.Find<ScrollList>("talkLines"), isNewestFirst: false);
     }

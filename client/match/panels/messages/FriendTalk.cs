@@ -20,12 +20,12 @@ public sealed partial class SignalView
         friendChatContent.Destroy();                                                // each conversation gets its own page
         friendContent.Bind = (row, index) =>
         {
-            row.Find<Widget>("friendName").Text = RichText.Plain(friendChatItems[index].Name);
+            row.Find<Widget>("friendName").Text = RichText.Escape(friendChatItems[index].Name);
             row.Find("redDot").Visible = friendChatItems[index].IsUnread;
         };
         friendContent.OnTap(index => Talk(friendChatItems[index]), "chatBtn");
-        friendInputField = new(friendInput, ChatMessage.Longest);
-        friendInputField.Sent += _ => Write(friendInputField, Reply);
+        friendInputField = new(friendInput, ChatMessage.MaxLength);
+        friendInputField.Submitted += _ => Write(friendInputField, Reply);
     }
 
     void Talk(FriendChatItem? item)
@@ -72,5 +72,5 @@ public sealed partial class SignalView
     }
 
     static string Say(string term, params string[] words) =>
-        string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(term), [.. words.Select(RichText.Plain)]);
+        string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(term), [.. words.Select(RichText.Escape)]);
 }

@@ -10,7 +10,7 @@ sealed class MessageItem : Component
     public void Show(string text)
     {
         ((Widget)Node).Text = text;
-        Node.Component<ContentFitter>()!.Fit();
+        Node.GetComponent<ContentFitter>()!.Fit();
         Node.Visible = true;
         left = time;
     }

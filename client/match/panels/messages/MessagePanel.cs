@@ -33,38 +33,38 @@ public sealed partial class SignalView
         var messageButton = Node.Find<Widget>("messageButton");
         messageButton.Attach(new ButtonEffect());
         messageButton.Clicked += SetActive;
-        Exit = messageButton;
+        CloseButton = messageButton;
         messageBtnIcon = messageButton.Find<Widget>("messageBtnIcon");
-        iconPlace = messageBtnIcon.At;
+        iconPlace = messageBtnIcon.Position;
         redDot = messageButton.Find("redDot");
         emoticonPause = new(msgBtnTime, [messageButton], [messageButton.Find<Widget>("messageCdMask")]);
 
         toggles = new(tabs);
-        if (MatchSimulation.IsWatching) OfferOnlyTalk();
+        if (MatchSimulation.IsWatching) ShowOnlyChat();
         toggles.Changed += OnChangeToggleValue;
         toggleRedDot.Visible = false;
         BuildFriends();
         lists =
         [
-            Offer(quickMessageContent, Scheme.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(Scheme.quickMessageString[id]),
+            Offer(quickMessageContent, QuickChatSet.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(QuickChatSet.quickMessageString[id]),
                 SendQuickMessage),
-            Offer(emoticonContent, Scheme.Emoticons, ShowEmoticonItem, SendEmoticon),
+            Offer(emoticonContent, QuickChatSet.Emoticons, ShowEmoticonItem, SendEmoticon),
             friendContent, allSaid,
         ];
         inputField = new(input, MostText);
-        inputField.Sent += _ => Write(inputField, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
+        inputField.Submitted += _ => Write(inputField, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
         scope.Clicked += OnChangeMessageTeamType;
     }
 
     /// <summary>Leaves spectators only private messages and the history. The players can't hear them, but friends can.</summary>
-    void OfferOnlyTalk()
+    void ShowOnlyChat()
     {
-        float free = tabs[FriendsPage].At.X - tabs[0].At.X;
-        for (int i = 0; i < tabs.Length; i++) (tabs[i].Visible, tabs[i].At.X) = (i >= FriendsPage, tabs[i].At.X - free);
+        float free = tabs[FriendsPage].Position.X - tabs[0].Position.X;
+        for (int i = 0; i < tabs.Length; i++) (tabs[i].Visible, tabs[i].Position.X) = (i >= FriendsPage, tabs[i].Position.X - free);
         toggles.Choose(AllPage);
     }
 
-    ScrollList Offer(ScrollList rows, Scheme scheme, Action<Node, int> show, Action<int> send)
+    ScrollList Offer(ScrollList rows, QuickChatSet scheme, Action<Node, int> show, Action<int> send)
     {
         var ids = scheme.Read(App.Preferences);
         rows.Count = ids.Count;
@@ -83,7 +83,7 @@ public sealed partial class SignalView
     public override void Open()
     {
         base.Open();
-        (messageBtnIcon.Look, messageBtnIcon.At) = ("messageBtnIcons0", Vector2.Zero);
+        (messageBtnIcon.Look, messageBtnIcon.Position) = ("messageBtnIcons0", Vector2.Zero);
         redDot.Visible = false;
         ShowPage();
     }
@@ -91,7 +91,7 @@ public sealed partial class SignalView
     public override void Close()
     {
         base.Close();
-        (messageBtnIcon.Look, messageBtnIcon.At) = ("messageBtnIcons1", iconPlace);
+        (messageBtnIcon.Look, messageBtnIcon.Position) = ("messageBtnIcons1", iconPlace);
     }
 
     public void OnChangeToggleValue(int page)
@@ -122,6 +122,6 @@ public sealed partial class SignalView
     /// <summary>Only Enter sends. Players who leave the keyboard to walk on haven't finished their sentence.</summary>
     void Write(TextField field, Action<string> send)
     {
-        if (field.Say(send)) Close();
+        if (field.SendText(send)) Close();
     }
 }

@@ -14,7 +14,7 @@ public sealed partial class Setting : Component
     Node panel = null!;
     SliderRow musicSlider = null!, soundSlider = null!;
 
-    static readonly Living<Setting> own = new();
+    static readonly SingletonComponent<Setting> own = new();
     public static Setting? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
@@ -32,8 +32,8 @@ public sealed partial class Setting : Component
             ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins), ("exchange", OnExchange),
         ];
         foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
-        practice.Find("practiceClose").Attach(new WayOut());
-        var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera, say: static size => Numbers.Of((int)size));
+        practice.Find("practiceClose").Attach(new KeyShortcut());
+        var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera, say: static size => Numbers.Format((int)size));
         camera.Show(NearestCamera);
         (musicSlider, soundSlider) = (new(panel.Find("practiceMusic")), new(panel.Find("practiceSound")));
         camera.Changed += OnChangeCameraSize;
@@ -50,8 +50,8 @@ public sealed partial class Setting : Component
             GUISoundManager.Instance?.PlayBackReturnSound();
             return;
         }
-        musicSlider.Show(SettingView.MusicOf(App));
-        soundSlider.Show(SettingView.SoundOf(App));
+        musicSlider.Show(SettingView.GetMusicVolume(App));
+        soundSlider.Show(SettingView.GetSoundVolume(App));
     }
 
     void Tell(string name, object? data = null) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
@@ -65,13 +65,13 @@ public sealed partial class Setting : Component
 
     public void OnChangeMusic(float value)
     {
-        SettingView.KeepMusic(App, value);
+        SettingView.SaveMusicVolume(App, value);
         Tell(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(value));
     }
 
     public void OnChangeSound(float value)
     {
-        SettingView.KeepSound(App, value);
+        SettingView.SaveSoundVolume(App, value);
         App.Sound.Volume = value;
     }
 
@@ -112,9 +112,9 @@ public sealed partial class Setting : Component
     public void OnAddCoins() => Tell(EventTypeName.ADD_COINS);
 
     /// <summary>Exchanges the hero. The new one starts at the team's base, as in any match.</summary>
-    public void OnExchange() => SelectionHero.Of(Scene, hero =>
+    public void OnExchange() => SelectionHero.GetOrCreate(Scene, hero =>
     {
-        (MenuManager.Instance?.Records ?? new(MatchSimulation.Session!, App.Preferences)).Become(hero.Index);
+        (MenuManager.Instance?.Records ?? new(MatchSimulation.Session!, App.Preferences)).SwitchHero(hero.Index);
         ChangeActive();
     }).ChangeActive();
 }

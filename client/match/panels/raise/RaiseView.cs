@@ -34,7 +34,7 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         if (IsOpen && MatchSimulation.Verified is { } frame) countdownTxt.Show(RuntimeConfig.RaiseUntil - (int)frame.Global.GameTime);
     }
 
-    public Task OnRaise(int amount) => Press.Run(Button(amount), async () =>
+    public Task OnRaise(int amount) => PressHandler.Run(Button(amount), async () =>
     {
         if (isRaising) return;
         isRaising = true;
@@ -42,7 +42,7 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         {
             var outcome = await Pay(amount);
             if (outcome == Outcome.Done) Hide();
-            else Say(outcome.Why(Wanted.Raise));
+            else ShowToast(outcome.GetFailureText(FailureTexts.Raise));
         }
         finally { isRaising = false; }
     });

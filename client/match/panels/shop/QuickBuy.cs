@@ -38,7 +38,7 @@ public sealed unsafe partial class Shop
             int meant = -1;
             button.Touched += touch =>
             {
-                if (touch.Phase == Phase.Down) meant = App.Time >= offersFrom ? item.Index : -1;
+                if (touch.Phase == TouchPhase.Down) meant = App.Time >= offersFrom ? item.Index : -1;
             };
             button.Clicked += () =>
             {
@@ -47,11 +47,11 @@ public sealed unsafe partial class Shop
         }
         HideQuickBuy();
         var parent = Node.Find("equipSkillCdParent");
-        foreach (var sample in parent.Kids.ToArray()) sample.Destroy();
+        foreach (var sample in parent.Children.ToArray()) sample.Destroy();
         equipSkillCdPool.Init(() =>
         {
             var widget = App.Screens.Part("hud", "gearCd");
-            (widget.Anchor, widget.Pivot, widget.At) = (Vector2.Zero, Vector2.Zero, new(equipSkillCds.Count * (widget.Size.X + 6), 0));
+            (widget.Anchor, widget.Pivot, widget.Position) = (Vector2.Zero, Vector2.Zero, new(equipSkillCds.Count * (widget.Size.X + 6), 0));
             equipSkillCds.Add(widget.Attach(new EquipSkillCd(widget)));
             return widget;
         }, parent, 2);
@@ -70,7 +70,7 @@ public sealed unsafe partial class Shop
     /// <summary>Loads the player's own build for this hero, or else the usual one.</summary>
     void LoadBuild(Frame frame)
     {
-        var kept = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.Kept(hero, App.Preferences) : null;
+        var kept = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences) : null;
         synthesisIndexsList.Clear();
         if (kept != null) synthesisIndexsList.AddRange(kept);
         else if (frame.Find<Inventory>(localEntity) is var inventory && inventory != null)

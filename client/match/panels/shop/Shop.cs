@@ -21,7 +21,7 @@ public sealed unsafe partial class Shop()
     [Id] readonly ScrollList scroll = null!, gaps = null!;
     [Id] readonly Node cabinet = null!, purchasedContent = null!;
     [Id] readonly Widget physicsToggle = null!, magicToggle = null!, defenseToggle = null!, moveToggle = null!;
-    Cabinets cabinets = null!;
+    EquipmentCatalogue cabinets = null!;
     EntityRef localEntity;
     int coins = -1;
 
@@ -49,7 +49,7 @@ public sealed unsafe partial class Shop()
         FindDetails();
         FindQuickBuy();
         gaps.Count = Slots;
-        foreach (var sample in purchasedContent.Kids.ToArray()) sample.Destroy();
+        foreach (var sample in purchasedContent.Children.ToArray()) sample.Destroy();
         pool.Init(() => cabinets.Make().Node, purchasedContent, 2);
     }
 
@@ -59,7 +59,7 @@ public sealed unsafe partial class Shop()
     /// Prepares the shop for the local hero, which can be replaced in practice. While the match catches up from its start, the hero is missing for a
     /// while, and there are no events for its purchases.
     /// </summary>
-    bool Serve(Frame frame)
+    bool PrepareForHero(Frame frame)
     {
         var hero = GameManager.GetLocalPlayer();
         if (hero != localEntity)
@@ -110,12 +110,12 @@ public sealed unsafe partial class Shop()
             if (items[slot].Index <= 0) continue;
             var button = pool.Get();
             button.Visible = true;
-            var item = purchased[slot] = button.Component<ShopItem>()!;
+            var item = purchased[slot] = button.GetComponent<ShopItem>()!;
             purchasedIndexs[slot] = items[slot].Index;
             item.Slot = slot;
             item.SetIcon(items[slot].Index);
             item.IsChosen = false;
-            button.At = new(slot * 133 - 332, 0);
+            button.Position = new(slot * 133 - 332, 0);
         }
         if (detailsSlot >= 0 && purchasedIndexs[detailsSlot] != detailsCommodityInfo?.Index) HideDetails();
     }
@@ -169,7 +169,7 @@ public sealed unsafe partial class Shop()
         if (e.ActionType != InventoryActionType.Purchase) return;
         restsUntil = Now + DoubleTap;
         int bought = e.ItemIndex;
-        Gain.ToHero("item/" + bought, Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn"));
+        HeroGainAnimation.ToHero("item/" + bought, Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn"));
         if (e.ItemIndex == manualPreOrderCommodityIndex)
         {
             if (cabinets.ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;
@@ -182,7 +182,7 @@ public sealed unsafe partial class Shop()
 
     protected override void OnUpdate(float time)
     {
-        if (f is not { } frame || !Serve(frame)) return;
+        if (f is not { } frame || !PrepareForHero(frame)) return;
         int now = (int)frame.Get<CharacterData>(localEntity).Coins;
         if (now != coins)
         {

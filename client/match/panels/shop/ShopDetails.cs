@@ -45,7 +45,7 @@ public sealed partial class Shop
             UpdatePurchaseButton(frame);
             cabinets.ShowLines(info);
         }
-        else sellPriceTxt.Text = MenuManager.Localization("出售") + " " + Numbers.Of(InventorySystem.RefundOf(info));
+        else sellPriceTxt.Text = MenuManager.Localization("出售") + " " + Numbers.Format(InventorySystem.RefundOf(info));
     }
 
     void Mark(ShopItem? chosen)
@@ -66,7 +66,7 @@ public sealed partial class Shop
     /// <summary>Shows what comes next in the build, when the player opens the shop.</summary>
     void ShowPlanned()
     {
-        cabinets.TurnTo(preOrderCommodityIndex);
+        cabinets.ShowCategoryOf(preOrderCommodityIndex);
         Suggest(preOrderCommodityIndex);
     }
 
@@ -93,7 +93,7 @@ public sealed partial class Shop
         string refusal = Refusal(frame, info), warning = refusal == "" && IsSecondPair(info) ? "只有一双鞋加速" : refusal;
         purchaseBtn.Enabled = !isResting && refusal == "";
         detailsTxt.Text = CommodityTexts.Details(info, IsChinese) + (warning == "" ? "" : $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>");
-        purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Of(PriceOf(frame, info));
+        purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Format(PriceOf(frame, info));
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }
 }

@@ -30,7 +30,7 @@ public sealed class SurrenderView : Component
         panel.Find<Widget>("agree").Clicked += OnAgreeClick;
         panel.Find<Widget>("refuse").Clicked += OnRefuseClick;
         surrenderLabel = Scene.Root.Find<Widget>("surrenderLabel");
-        App.Soon.Panel(panel);
+        App.Prerenderer.PreparePanel(panel);
     }
 
     /// <summary>Shows for how many seconds the team can't start another vote.</summary>
@@ -40,7 +40,7 @@ public sealed class SurrenderView : Component
         int seconds = isCd ? (int)left : -1;
         if (seconds == secondsToWait) return;
         secondsToWait = seconds;
-        string what = MenuManager.Localization(MatchParts.HasLessons ? "跳过教学" : "发起投降");
+        string what = MenuManager.Localization(MatchComponents.HasLessons ? "跳过教学" : "发起投降");
         surrenderLabel.Text = what + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
     }
 
@@ -69,7 +69,7 @@ public sealed class SurrenderView : Component
         var now = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
         bool begins = !panel.Visible || now.SurrenderTime != shown.Since;
         if (begins || now != shown) ShowAnswers(frame, team, player);
-        if (begins && initiate.Visible) Node.Component<MatchSettings>()?.Close();         // the settings would cover the question
+        if (begins && initiate.Visible) Node.GetComponent<MatchSettings>()?.Close();         // the settings would cover the question
         shown = now;
         UpdateCountDown(frame, team);
     }

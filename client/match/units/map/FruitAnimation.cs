@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>Shows a fruit, which grows, waits to be eaten, and shrinks to its seed.</summary>
-public sealed class FruitAnimation : Lasting<bool>
+public sealed class FruitAnimation : PolledStateView<bool>
 {
     /// <summary>Returns whether the fruit is ripe.</summary>
     protected override bool? Read() => View.Has<Fruit>() ? View.Get<Fruit>().Timed <= 0 : null;

@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 /// <summary>Shakes a bush when the local hero walks in.</summary>
 public sealed class Grass : Component
 {
-    Noticed<bool> isInside;
+    ChangeDetector<bool> isInside;
 
     EntityView View => (EntityView)Node;
 
@@ -17,7 +17,7 @@ public sealed class Grass : Component
         var hero = GameManager.GetEntityTransform(GameManager.GetLocalPlayer());
         bool now = hero != null && Contains(hero.Ground);
         // The bush leans in the direction in which the hero walks on the screen.
-        if (isInside.Changes(now) && now) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
+        if (isInside.DetectChange(now) && now) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
     }
 
     bool Contains(Vector2 at)

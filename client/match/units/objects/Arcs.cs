@@ -33,7 +33,7 @@ public sealed class ItemBezierCurve : Component
 
     PooledEntityView View => (PooledEntityView)Node;
 
-    internal static void Hear(UnitEvents events) => events.To<ItemBezierCurve, EventUseBezierCurve>(e => e.Item, (me, e) => me.Fly(e.Height.ToFloat()));
+    internal static void Subscribe(UnitEvents events) => events.Route<ItemBezierCurve, EventUseBezierCurve>(e => e.Item, (me, e) => me.Fly(e.Height.ToFloat()));
 
     void Fly(float height) => View.Height = height;
 
@@ -93,12 +93,12 @@ public sealed unsafe class TankShell : ItemGravity
     protected override void OnUpdate(float passed)
     {
         base.OnUpdate(passed);
-        if (isAimed) View.Turn += Spin * passed * 60;
+        if (isAimed) View.Rotation += Spin * passed * 60;
     }
 }
 
 /// <summary>Lets an object fall from above onto its place.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class ItemFall : LookComponent
 {
     /// <summary>Height of the middle of an object that lies on the ground.</summary>
@@ -129,7 +129,7 @@ public sealed class Jump : Component
 
     PooledEntityView View => (PooledEntityView)Node;
 
-    internal static void Hear(UnitEvents events) => events.To<Jump, EventJumpEvent>(e => e.Owner, (me, e) => me.Begin(e.Speed, e.Distance));
+    internal static void Subscribe(UnitEvents events) => events.Route<Jump, EventJumpEvent>(e => e.Owner, (me, e) => me.Begin(e.Speed, e.Distance));
 
     void Begin(Fp speed, Fp distance)
     {

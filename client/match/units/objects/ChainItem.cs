@@ -15,9 +15,9 @@ public sealed unsafe class ChainItem : Component
     protected override void OnCreate()
     {
         View.Bound += Bind;
-        View.Gone += () =>
+        View.Unbound += () =>
         {
-            line?.Component<AutoSwitchAnimation>()?.GoOut();
+            line?.GetComponent<AutoSwitchAnimation>()?.PlayClosingClip();
             line = null;
         };
     }
@@ -28,7 +28,7 @@ public sealed unsafe class ChainItem : Component
         if (look == "" || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         if (GameManager.GetEntityTransform(item->Owner) is not { } owner) return;
         line = PooledEntityViewUpdater.Instance!.ShowEffect(PooledEntityViewUpdater.Instance.InSkin(look, item->Owner), owner);
-        line.Ends.Add(View);
+        line.LinkedUnits.Add(View);
     }
 
     protected override void OnUpdate(float time)
@@ -36,8 +36,8 @@ public sealed unsafe class ChainItem : Component
         if (View.Kind != EffectKind.Line || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         // Lightning reaches one unit after the other.
         var reached = frame.Open(item->EjectionApplyEntity);
-        for (int i = View.Ends.Count; i < reached.Count; i++)
-            if (GameManager.GetEntityTransform(reached[i]) is { } victim) View.Ends.Add(victim);
+        for (int i = View.LinkedUnits.Count; i < reached.Count; i++)
+            if (GameManager.GetEntityTransform(reached[i]) is { } victim) View.LinkedUnits.Add(victim);
             else break;
     }
 }

@@ -12,9 +12,9 @@ public sealed unsafe class EffectManager : Component
 
     protected override void OnCreate()
     {
-        fowClient = View.Component<FogOfWarClient>();
+        fowClient = View.GetComponent<FogOfWarClient>();
         View.Bound += Bind;
-        View.Gone += () =>
+        View.Unbound += () =>
         {
             if (IsBall && View.Carrier != null) View.Carrier.IsInside = false;
         };
@@ -22,10 +22,10 @@ public sealed unsafe class EffectManager : Component
 
     void Bind()
     {
-        View.Kind = PooledEntityView.KindOf(View.Player!.Look);
+        View.Kind = PooledEntityView.KindOf(View.Player!.Puppet);
         View.SetSize();
         View.Stretch = Vector2.One;
-        (View.Height, View.Climb, View.Turn, View.HasShadow) = (0, 0, 0, true);
+        (View.Height, View.Climb, View.Rotation, View.HasShadow) = (0, 0, 0, true);
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         View.Carrier = CarrierOf(frame, *item);
         if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());

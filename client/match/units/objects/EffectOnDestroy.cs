@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>Leaves another effect in the place where its object ends.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class EffectOnDestroy : LookComponent
 {
     /// <summary>Name of the drawing that is left.</summary>

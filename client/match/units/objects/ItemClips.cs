@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>Plays several clips one after another, each for its time.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed class ItemSwitchAnimation : LookComponent
 {
     public string[] animNames = [];
@@ -38,7 +38,8 @@ public sealed class ItemSwitchImage : LookComponent
 {
     public string animName = "";
 
-    internal static void Hear(UnitEvents events) => events.To<ItemSwitchImage, EventSwitchImage>(e => e.Owner, (me, _) => me.View.Player!.Play(me.animName));
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<ItemSwitchImage, EventSwitchImage>(e => e.Owner, (me, _) => me.View.Player!.Play(me.animName));
 }
 
 /// <summary>Mirrors a drawing that points right if its skill goes left. On a unit, it faces the same way as the unit.</summary>

@@ -16,7 +16,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
     World world = null!;
     float moved;
 
-    internal static void Hear(UnitEvents events) => events.To<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (me, _) => me.OnPlay());
+    internal static void Subscribe(UnitEvents events) => events.Route<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (me, _) => me.OnPlay());
 
     protected override void OnCreate()
     {
@@ -29,7 +29,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
     {
         if (Item == null) return;
         foreach (var target in View.Frame!.Open(Item->MMFeedback.MMFeedbackTargets))
-            if (GameManager.IsLocalPlayer(target, true)) set.Play(world.Heard(View.Ground));
+            if (GameManager.IsLocalPlayer(target, true)) set.Play(world.ToSoundPosition(View.Ground));
     }
 
     void Shake(float share)
@@ -41,7 +41,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
 }
 
 /// <summary>Lets the owner speak when the object appears.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed unsafe class ItemPlayVoiceover : LookComponent
 {
     public string[] clips = [];
@@ -57,7 +57,7 @@ public sealed unsafe class ItemPlayVoiceover : LookComponent
     protected override void Begin()
     {
         if (Item == null) return;
-        if (Item->Owner.IsNone) set.Play(View.World.Heard(View.Ground));
+        if (Item->Owner.IsNone) set.Play(View.World.ToSoundPosition(View.Ground));
         else ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(set, Item->Owner)), this);
     }
 }

@@ -3,7 +3,7 @@ namespace Velmora.Client.Match;
 public enum HeightPosition { HealthBarUpper, HealthBarLower }
 
 /// <summary>Keeps an object just above or below its target's bar.</summary>
-[ForPartners]
+[PartnerApi]
 public sealed unsafe class ItemHeight : LookComponent
 {
     const float Above = .5f, Below = -.4f;

@@ -7,7 +7,7 @@ public sealed unsafe class ItemInvisible : LookComponent
 
     protected override void Begin()
     {
-        if (!isOnlyToOneselfShow || Item == null || View.Component<FogOfWarClient>() is not { } fowClient) return;
+        if (!isOnlyToOneselfShow || Item == null || View.GetComponent<FogOfWarClient>() is not { } fowClient) return;
         (fowClient.isOnlyToOneselfShow, fowClient.isOneself) = (true, Item->Owner == GameManager.GetLocalPlayer());
     }
 }

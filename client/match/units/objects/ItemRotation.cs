@@ -21,14 +21,14 @@ public sealed unsafe class ItemRotation : Component
             View.Height = before = owner->Type == UnitType.Tower ? TowerTop : PalaceTop;
     };
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<ItemRotation, EventSyncFollow>(e => e.Owner, (me, e) =>
+        events.Route<ItemRotation, EventSyncFollow>(e => e.Owner, (me, e) =>
         {
             me.Follow(e.Direction);
             me.Descend(e.Position, e.Direction, e.ProjectileSpeed);
         });
-        events.To<ItemRotation, EventProjectileDirection>(e => e.Owner, (me, e) => me.Follow(e.Direction));
+        events.Route<ItemRotation, EventProjectileDirection>(e => e.Owner, (me, e) => me.Follow(e.Direction));
     }
 
     void Follow(FpVec2 way)

@@ -54,7 +54,7 @@ public unsafe class ItemTrail : LookComponent
     {
         var piece = PooledEntityViewUpdater.Instance!.ShowEffect(trailPrototype, at, teailExistTime);
         (piece.Height, piece.Way, piece.Climb) = (View.Height, View.Way, View.Climb);
-        if (Item != null && piece.Component<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
+        if (Item != null && piece.GetComponent<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
         trails.Enqueue((piece, lived));
         pause = Math.Max(minInterval, pause + intervalPerAdd);
         // At low frame rates, a short pause means one piece in every frame.
@@ -113,5 +113,5 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         trails.Clear();
     }
 
-    static void Hide(PooledEntityView piece, float after) => piece.Component<AutoSwitchAnimation>()!.loopTime = after;
+    static void Hide(PooledEntityView piece, float after) => piece.GetComponent<AutoSwitchAnimation>()!.loopTime = after;
 }

@@ -53,7 +53,7 @@ public abstract class LookComponent : Component
     protected override void OnCreate()
     {
         View.Bound += Begin;
-        View.Gone += End;
+        View.Unbound += End;
     }
 
     /// <summary>Called when the view has got its object.</summary>

@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 public sealed class ScaleWithCollider : LookComponent
 {
     /// <summary>The factor for areas, whose drawings all have the same radius.</summary>
-    public const float OfArea = World.PixelsOfUnit / PooledEntityView.AreaRadius;
+    public const float OfArea = World.PixelsPerUnit / PooledEntityView.AreaRadius;
 
     /// <summary>Scale of the drawing for a radius of one ground unit.</summary>
     public float Factor = OfArea;

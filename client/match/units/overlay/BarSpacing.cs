@@ -55,7 +55,7 @@ public sealed class BarSpacing : Component
     readonly List<Box> near = [];
 
     protected override void OnStart() =>
-        panels = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj", "skipTutorialObj"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
+        panels = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj", "skipTutorialObj"]).Select(id => Scene.Root.FindOrNull(id)).OfType<Node>()];
 
     protected override void OnLateUpdate(float time)
     {
@@ -66,10 +66,10 @@ public sealed class BarSpacing : Component
             var (bar, now, isOwn) = (over.Bar!, new Vector2(view.BarRoom.X, -view.BarRoom.Y), Rank(view) == 0);
             var home = ClearPanels(rest, view);
             var aim = isOwn ? home : FindRoom(rest, home, now, 0, float.MaxValue);
-            over.Squeezed = aim == null ? LineTime : over.Squeezed - time;
+            over.SecondsWithoutRoom = aim == null ? LineTime : over.SecondsWithoutRoom - time;
             if (over.IsLine)
             {
-                rest = Moved(over.Line, new Vector2(bar.At.X, bar.At.Y - bar.Size.Y) - now);
+                rest = Moved(over.Line, new Vector2(bar.Position.X, bar.Position.Y - bar.Size.Y) - now);
                 aim = FindRoom(rest, home, now, 0, MismatchPenalty) ?? FindRoom(rest, home, now, faceCount, MismatchPenalty);
             }
             if (aim == null) bar.Alpha = Math.Min(bar.Alpha, Pale);
@@ -81,15 +81,15 @@ public sealed class BarSpacing : Component
             }
             taken.Add(Moved(rest, room));
             if (placed < heads.Count) heads[placed] = heads[placed] with { Bar = taken[^1].Middle };
-            bar.At += room - now;
+            bar.Position += room - now;
             view.BarRoom = room * new Vector2(1, -1);
         }
         if (EntityViews.Instance is not { } views) return;
         float fade = views.HasJumped ? 1 : time * Fading;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view
-                && view.Component<CharacterUIMain>()?.Bar is { Visible: true } small)
-                small.Alpha = Math.Clamp(small.Alpha + (CrossesFace(small.Place) ? -fade : fade), 0, 1);
+                && view.GetComponent<CharacterUIMain>()?.Bar is { Visible: true } small)
+                small.Alpha = Math.Clamp(small.Alpha + (CrossesFace(small.Bounds) ? -fade : fade), 0, 1);
     }
 
     bool CrossesFace(Box bar)
@@ -130,7 +130,7 @@ public sealed class BarSpacing : Component
     /// <param name="penalty">how much farther the bar moves for each head that would have another hero's bar nearer than its own</param>
     Vector2? FindRoom(Box bar, Vector2 home, Vector2 now, int from, float penalty)
     {
-        var around = Moved(bar, home).Inside(-Reach - Gap, -Reach - Gap, -Reach - Gap, -Reach - Gap);
+        var around = Moved(bar, home).Shrink(-Reach - Gap, -Reach - Gap, -Reach - Gap, -Reach - Gap);
         near.Clear();
         for (int i = 0; i < taken.Count; i++)
             if ((i < panelCount || i >= from) && Covers(around, taken[i])) near.Add(taken[i]);
@@ -139,7 +139,7 @@ public sealed class BarSpacing : Component
 
     Vector2? FindNearest(Box bar, Vector2 home, Vector2 now, float reach, float penalty)
     {
-        var (best, least) = ((Vector2?)null, float.MaxValue);
+        var (best, min) = ((Vector2?)null, float.MaxValue);
         for (int i = -1; i < 2 * near.Count; i++)
         {
             float x = i < 0 ? home.X : (i % 2 == 0 ? near[i / 2].X - bar.Width - Gap : near[i / 2].Right + Gap) - bar.X;
@@ -148,9 +148,9 @@ public sealed class BarSpacing : Component
                 float y = k < 0 ? home.Y : (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
                 var to = new Vector2(x, y);
                 float way = Way(to, home) + Way(to, now) / 2;
-                if (way >= least || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
+                if (way >= min || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
                 if (penalty > 0) way += CountMismatches(Moved(bar, to).Middle) * penalty;
-                if (way < least) (best, least) = (to, way);
+                if (way < min) (best, min) = (to, way);
             }
         }
         return best;
@@ -175,7 +175,7 @@ public sealed class BarSpacing : Component
 
     static bool IsNearer(Vector2 bar, Vector2 other, Vector2 head) => Vector2.DistanceSquared(bar, head) < Vector2.DistanceSquared(other, head);
 
-    static Box Moved(Box bar, Vector2 by) => new(bar.At + by, bar.Size);
+    static Box Moved(Box bar, Vector2 by) => new(bar.Position + by, bar.Size);
 
     /// <summary>Returns the distance between two places. Height counts double, because higher up a bar soon hangs over somebody else.</summary>
     static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
@@ -188,16 +188,16 @@ public sealed class BarSpacing : Component
         bars.Clear();
         taken.Clear();
         foreach (var panel in panels)
-            if (panel.IsShown) taken.Add(new(panel.Place.X, -BeyondScreen, panel.Place.Width, panel.Place.Bottom + BeyondScreen));
+            if (panel.IsShown) taken.Add(new(panel.Bounds.X, -BeyondScreen, panel.Bounds.Width, panel.Bounds.Bottom + BeyondScreen));
         panelCount = taken.Count;
         if (EntityViews.Instance is not { } views) return;
-        for (int i = 0; i < views.Count; i++) views[i].Component<CharacterUIMain>()?.Hang();
+        for (int i = 0; i < views.Count; i++) views[i].GetComponent<CharacterUIMain>()?.Hang();
         for (int i = 0; i < views.Count; i++)
         {
             if (views[i] is not CharacterEntityView { Type: UnitType.Hero or UnitType.Tower or UnitType.Base } view
-                || view.Component<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
+                || view.GetComponent<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
             var (left, right) = over.BarEdges;
-            bars.Add((view, over, new(bar.At.X - view.BarRoom.X + left, bar.At.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
+            bars.Add((view, over, new(bar.Position.X - view.BarRoom.X + left, bar.Position.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
             if (view.Type == UnitType.Hero) taken.Add(FaceOf(view));
         }
         faceCount = taken.Count;
@@ -207,7 +207,8 @@ public sealed class BarSpacing : Component
             if (view.Type == UnitType.Hero && FaceOf(view) is var face) heads.Add((new(face.Middle.X, face.Y), rest.Middle));
     }
 
-    static Box FaceOf(CharacterEntityView view) => new Box(view.Face.At - view.World.Place.At, view.Face.Size).Inside(-FaceMargin, 0, -FaceMargin, 0);
+    static Box FaceOf(CharacterEntityView view) =>
+        new Box(view.Face.Position - view.World.Bounds.Position, view.Face.Size).Shrink(-FaceMargin, 0, -FaceMargin, 0);
 
     static int Rank(CharacterEntityView view) => view.Type != UnitType.Hero ? 2 : GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
 

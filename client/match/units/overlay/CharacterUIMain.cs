@@ -34,7 +34,7 @@ public sealed class CharacterUIMain : Component
 
     readonly List<CharacterUIObserver> observers = [];
     CharacterUIObserver? healthBar;
-    TakenPlate? taken;
+    DamageTakenLabel? taken;
     Node? strikes, line;
     Widget? name;
     List<Node> whole = [];
@@ -43,15 +43,15 @@ public sealed class CharacterUIMain : Component
     string part = "";
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
-    Noticed<int> level;
+    ChangeDetector<int> level;
 
     EntityView View => (EntityView)Node;
     bool IsLocal => GameManager.IsLocalPlayer(View.Entity, true);
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<CharacterUIMain, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
-        events.To<CharacterUIMain, EventAddCoin>(e => e.Target, (me, e) => me.OnAddCoin(e));
+        events.Route<CharacterUIMain, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
+        events.Route<CharacterUIMain, EventAddCoin>(e => e.Target, (me, e) => me.OnAddCoin(e));
     }
 
     /// <summary>Null while the unit has no bar.</summary>
@@ -63,28 +63,28 @@ public sealed class CharacterUIMain : Component
         get
         {
             float right = taken?.Right ?? Bar!.Size.X + (strikes is { Visible: true } ? strikes.Size.X : 0);
-            if (name == null || !name.Measure() && name.Printed.IsEmpty) return (0, right);
-            return (Math.Min(0, name.Printed.X - Bar!.Place.X), Math.Max(right, name.Printed.Right - Bar.Place.X));
+            if (name == null || !name.FitsText() && name.TextBounds.IsEmpty) return (0, right);
+            return (Math.Min(0, name.TextBounds.X - Bar!.Bounds.X), Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
         }
     }
 
     /// <summary>Seconds for which there is only room for a thin line with the hero's health, not for the whole bar.</summary>
-    internal float Squeezed { get; set => field = Math.Max(0, value); }
+    internal float SecondsWithoutRoom { get; set => field = Math.Max(0, value); }
 
-    internal bool IsLine => Squeezed > 0 && line != null;
+    internal bool IsLine => SecondsWithoutRoom > 0 && line != null;
 
     /// <summary>The area of that line and the attack mark, relative to the upper left corner of the bar.</summary>
     internal Box Line
     {
         get
         {
-            var box = new Box(line!.At + Bar!.Size * line.Anchor - line.Size * line.Pivot, line.Size);
+            var box = new Box(line!.Position + Bar!.Size * line.Anchor - line.Size * line.Pivot, line.Size);
             return strikes is { Visible: true } ? box with { Width = Bar.Size.X + strikes.Size.X - box.X } : box;
         }
     }
 
     /// <summary>The visible area of the bar, in canvas units of the window.</summary>
-    internal Box Seen => IsLine ? new(Bar!.Place.At + Line.At, Line.Size) : Bar!.Place.Inside(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
+    internal Box Seen => IsLine ? new(Bar!.Bounds.Position + Line.Position, Line.Size) : Bar!.Bounds.Shrink(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
 
     /// <summary>Height of the bar above the ground at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
@@ -104,15 +104,15 @@ public sealed class CharacterUIMain : Component
     {
         ref readonly var unit = ref View.Get<CharacterData>();
         part = PartOf(unit);
-        if (Scene.Root.Seek("CanvasHealthBar") is not { } canvas) return;
+        if (Scene.Root.FindOrNull("CanvasHealthBar") is not { } canvas) return;
         healthBar = new(App.Screens.Part("hud", part));
         var layer = part == "ownBar" ? OverlayLayer.OwnBar : unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
         canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
         taken = part == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
-        strikes = healthBar.Widgets.Seek("strikes");
-        name = healthBar.Widgets.Seek("State") as Widget;
-        (line, whole) = (healthBar.Widgets.Seek("line"), healthBar.Widgets.FindAll<Node>("whole"));
+        strikes = healthBar.Widgets.FindOrNull("strikes");
+        name = healthBar.Widgets.FindOrNull("State") as Widget;
+        (line, whole) = (healthBar.Widgets.FindOrNull("line"), healthBar.Widgets.FindAll<Node>("whole"));
         Register(healthBar);
     }
 
@@ -163,7 +163,8 @@ public sealed class CharacterUIMain : Component
         if (part != PartOf(*unit.CharacterData)) Renew();
         MeasureHead();
         taken?.Update(time);
-        if (level.Changes(unit.CharacterData->Level) && healthBar?.Widgets.Seek("badge") is { } badge) new ScaleFeedback(badge, Swelling, Swollen).Play(App);
+        if (level.DetectChange(unit.CharacterData->Level) && healthBar?.Widgets.FindOrNull("badge") is { } badge)
+            new ScaleFeedback(badge, Swelling, Swollen).Play(App);
         strikeLeft = EntityViews.Instance is { HasJumped: true } ? 0 : strikeLeft - time;
         if (strikes != null) strikes.Visible = strikeLeft > 0;
         foreach (var part in whole) part.Alpha = IsLine ? 0 : Math.Min(1, part.Alpha + time * Fading);
@@ -177,8 +178,8 @@ public sealed class CharacterUIMain : Component
     /// </summary>
     internal void Hang()
     {
-        float rise = View.Player!.Rise(), leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
-        float height = (head + leap) * View.World.Unit / World.PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
+        float rise = View.Player!.GetHeadRise(), leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
+        float height = (head + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) + new Vector2(View.BarRoom.X, -height));
     }
@@ -198,9 +199,9 @@ public sealed class CharacterUIMain : Component
 
     void MeasureHead()
     {
-        if (look == View.Player!.Look && lookScale == View.LookScale) return;
-        (look, lookScale) = (View.Player.Look, View.LookScale);
-        head = -look.Cover().Y * View.LookScale;
+        if (look == View.Player!.Puppet && lookScale == View.LookScale) return;
+        (look, lookScale) = (View.Player.Puppet, View.LookScale);
+        head = -look.GetBounds().Y * View.LookScale;
     }
 
     /// <summary>Minions show their bar only after they have been hurt.</summary>
@@ -216,7 +217,7 @@ public sealed class CharacterUIMain : Component
         else if (e.Amount < 0 && taken != null)
         {
             taken.Add(-e.Amount.ToFloat());
-            if (GameManager.GetEntityTransform(e.Owner)?.Component<CharacterUIMain>() is { } striker) striker.strikeLeft = StrikeTime;
+            if (GameManager.GetEntityTransform(e.Owner)?.GetComponent<CharacterUIMain>() is { } striker) striker.strikeLeft = StrikeTime;
         }
         else if ((int)e.Amount != 0 && (GameManager.IsLocalPlayer(e.Target, true) || GameManager.IsLocalPlayer(e.Owner, true)))
         {
@@ -235,7 +236,7 @@ public sealed class CharacterUIMain : Component
     {
         if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        var from = new Vector2(FreeSide * NumberAside, Offset / World.PixelsOfUnit - NumberDrop);
+        var from = new Vector2(FreeSide * NumberAside, Offset / World.PixelsPerUnit - NumberDrop);
         if (immunity) numbers.Play(FloatingNumberType.Immunity, value, View, from, 1);
         else if (value > 0) numbers.Play(FloatingNumberType.Health, value, View, from, 1);
         else numbers.Play(TypeOf(type), value, View, from, unit.IsCriticalHit ? 1.35f : 1);

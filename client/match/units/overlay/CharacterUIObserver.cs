@@ -15,10 +15,10 @@ public sealed unsafe class CharacterUIObserver
         Widgets = widgets;
         var found = new List<UIElement>();
         foreach (var type in Enum.GetValues<UIElementPropertyType>())
-            if (widgets.Seek(type.ToString()) is Widget widget)
-                found.Add(new(type, widget, type == UIElementPropertyType.Health ? widgets.Seek("InverseFill") as Widget : null));
+            if (widgets.FindOrNull(type.ToString()) is Widget widget)
+                found.Add(new(type, widget, type == UIElementPropertyType.Health ? widgets.FindOrNull("InverseFill") as Widget : null));
         elements = [.. found];
-        health = widgets.Seek(nameof(UIElementPropertyType.Health));
+        health = widgets.FindOrNull(nameof(UIElementPropertyType.Health));
     }
 
     public Node Widgets { get; }
@@ -51,8 +51,8 @@ public sealed unsafe class CharacterUIObserver
     /// <summary>Centres the health strip above the unit, whatever hangs beside the strip.</summary>
     public void RepositionHealthBar(Vector2 head)
     {
-        float strip = health!.At.X + health.Size.X * (.5f - health.Pivot.X) + health.Parent!.Size.X * health.Anchor.X;
+        float strip = health!.Position.X + health.Size.X * (.5f - health.Pivot.X) + health.Parent!.Size.X * health.Anchor.X;
         (Widgets.Anchor, Widgets.Pivot) = (Vector2.Zero, new(0, 1));
-        Widgets.At = head - new Vector2(strip, 0);
+        Widgets.Position = head - new Vector2(strip, 0);
     }
 }

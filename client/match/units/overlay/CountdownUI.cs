@@ -12,10 +12,10 @@ public sealed class CountdownUI : Component
     /// <summary>Widgets in the same place that only a living hero needs.</summary>
     Node? alive;
 
-    static readonly Living<CountdownUI> own = new();
+    static readonly SingletonComponent<CountdownUI> own = new();
     public static CountdownUI? Instance { get => own.Value; private set => own.Value = value; }
 
-    protected override void OnCreate() => (Instance, ring, alive) = (this, Node.Find<Widget>("wait"), Scene.Root.Seek("alive"));
+    protected override void OnCreate() => (Instance, ring, alive) = (this, Node.Find<Widget>("wait"), Scene.Root.FindOrNull("alive"));
 
     public void Show(bool isDead)
     {

@@ -21,7 +21,7 @@ public sealed class EmoticonCat : Component
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.Player!;
 
-    EmoticonCat(EntityView hero, string clip) => (this.hero, this.clip, fowClient) = (hero, clip, hero.Component<FogOfWarClient>());
+    EmoticonCat(EntityView hero, string clip) => (this.hero, this.clip, fowClient) = (hero, clip, hero.GetComponent<FogOfWarClient>());
 
     /// <summary>Shows an emoticon beside a hero. Emoticons that this version doesn't know are ignored.</summary>
     public static void Show(EntityRef hero, int emoticon)
@@ -29,7 +29,7 @@ public sealed class EmoticonCat : Component
         if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info || GameManager.GetEntityTransform(hero) is not { } view) return;
         string[] shown = info.icon.Split('/', ':');                 // cat/LOOK:CLIP:FRAME
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
-            { Player = new SpriteClipPlayer(view.Scene!.App.Looks.Get("puppets/" + shown[1])), LookScale = 0, SortingOffset = 1, HasShadow = false });
+            { Player = new SpriteClipPlayer(view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1])), LookScale = 0, SortingOffset = 1, HasShadow = false });
         cat.Attach(new EmoticonCat(view, shown[2])).Init();
     }
 
@@ -37,7 +37,7 @@ public sealed class EmoticonCat : Component
     {
         // To the left of the hero, as the hero's own team sees it.
         int side = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1 && GameManager.GetLocalEntityTeamID() == 1 ? -1 : 1;
-        float top = hero.Top / World.PixelsOfUnit;
+        float top = hero.Top / World.PixelsPerUnit;
         (from, to) = (new(side * .05f, top - 1), new(side * -Away, top + Above));
         Clip.Play("idle", 1);
         App.Tweens.Run(this, PopIn, Grow, Ease.OutBack, then: Begin);

@@ -37,7 +37,7 @@ public sealed class FloatingNumbers : Component
         public int Value;
     }
 
-    static readonly Living<FloatingNumbers> own = new();
+    static readonly SingletonComponent<FloatingNumbers> own = new();
     public static FloatingNumbers? Instance { get => own.Value; private set => own.Value = value; }
 
     protected override void OnCreate()
@@ -45,7 +45,7 @@ public sealed class FloatingNumbers : Component
         Instance = this;
         feedbacksPool.Init(() => App.Screens.Part("hud", "number"), Node.LayerOf(OverlayLayer.Numbers), 1);
         var style = ((Widget)feedbacksPool.pool[0]).Style;
-        App.Soon.Text("+0123456789", style with { Colour = colours[0] });
+        App.Prerenderer.Text("+0123456789", style with { Colour = colours[0] });
     }
 
     /// <param name="from">where the number starts, relative to the unit's feet, in ground units</param>
@@ -57,7 +57,8 @@ public sealed class FloatingNumbers : Component
         label.Visible = true;
         label.Text = type switch
         {
-            FloatingNumberType.Immunity => MenuManager.Localization("免疫"), FloatingNumberType.Coin => "+" + Numbers.Of(value), _ => Numbers.Of(Math.Abs(value)),
+            FloatingNumberType.Immunity => MenuManager.Localization("免疫"), FloatingNumberType.Coin => "+" + Numbers.Format(value),
+            _ => Numbers.Format(Math.Abs(value)),
         };
         label.Style = label.Style with { Colour = colours[(int)type] };
         (label.Anchor, label.Pivot) = (Vector2.Zero, new(.5f));
@@ -137,7 +138,7 @@ public sealed class FloatingNumbers : Component
 
     void Place(in Flying number)
     {
-        number.Label.At = Beginning(number) + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
+        number.Label.Position = Beginning(number) + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
         number.Label.Scale = number.Size * (1 + .5f * Math.Max(0, 1 - number.Age / Pop));
         number.Label.Alpha = Math.Min(1, (Life - number.Age) / Fade);
     }

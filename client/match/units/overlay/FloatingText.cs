@@ -21,7 +21,7 @@ public sealed class FloatingText(World world, Vector2 place) : Component
     protected override void OnLateUpdate(float time)
     {
         age += time;
-        Node.At = world.ToCanvas(place) + Offset + Speed * age;
+        Node.Position = world.ToCanvas(place) + Offset + Speed * age;
         if (age > TTL) Node.Destroy();
     }
 }

@@ -25,12 +25,12 @@ public sealed class HealthBar
 
     public void SetColor(Color colour) => background.Tint = colour;
 
-    public void OnLevelChanged(int now) => level.Text = Numbers.Of(now);
+    public void OnLevelChanged(int now) => level.Text = Numbers.Format(now);
 
     public void Show(float healthShare, float energyShare)
     {
         (health.Fill, energy.Fill) = (Math.Clamp(healthShare, 0, 1), Math.Clamp(energyShare, 0, 1));
-        background.At = followed.World.ToCanvas(followed.Ground, followed.Height) + positionCorrection;
+        background.Position = followed.World.ToCanvas(followed.Ground, followed.Height) + positionCorrection;
     }
 
     public void Destroy() => background.Destroy();
@@ -49,7 +49,7 @@ public sealed class HealthBarUpdater : Component
 
     protected override void OnLateUpdate(float time)
     {
-        bar.IsShown = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead && View.Component<FogOfWarClient>() is not { IsVisible: false };
+        bar.IsShown = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead && View.GetComponent<FogOfWarClient>() is not { IsVisible: false };
         if (!View.Has<CharacterData>()) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         bar.Show(Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue).ToFloat(),

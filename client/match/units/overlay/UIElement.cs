@@ -20,28 +20,28 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     {
         ref readonly var data = ref *unit.CharacterData;
         ref readonly var stats = ref data.BaseStats;
-        float health = stats.Health.ModifiedValue.ToFloat(), most = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
+        float health = stats.Health.ModifiedValue.ToFloat(), max = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
         float shield = (stats.Shield.Value + stats.MagicShield.Value).ToFloat();
         // The shield follows the health in the bar. If the bar is full, the health makes room for it.
-        float seen = shield > 0 && shield + health > most ? most - shield : health;
+        float seen = shield > 0 && shield + health > max ? max - shield : health;
         switch (type)
         {
-            case UIElementPropertyType.Health: Glide(most > 0 ? seen / most : 0, data.IsDead, time.ToFloat()); break;
+            case UIElementPropertyType.Health: Glide(max > 0 ? seen / max : 0, data.IsDead, time.ToFloat()); break;
             case UIElementPropertyType.Shield:
                 fill.Visible = shield > 0;
-                if (shield > 0) SetFill((shield + seen) / most);
+                if (shield > 0) SetFill((shield + seen) / max);
                 break;
             case UIElementPropertyType.Spliter:
-                if (Changes((int)most)) fill.Detail = fill.Detail with { Of = most / NotchHealth };
+                if (Changes((int)max)) fill.Detail = fill.Detail with { Of = max / NotchHealth };
                 break;
             case UIElementPropertyType.Energy when unit.PlayerData != null: SetFill(Fp.SafeDiv(stats.Energy.Value, stats.Energy.MaxValue).ToFloat()); break;
             case UIElementPropertyType.XP when unit.PlayerData != null: SetFill(Fp.SafeDiv(data.XP, data.LevelXP).ToFloat()); break;
             case UIElementPropertyType.Level when unit.PlayerData != null:
-                if (Changes(data.Level + 1)) fill.Text = Numbers.Of(data.Level + 1);
+                if (Changes(data.Level + 1)) fill.Text = Numbers.Format(data.Level + 1);
                 break;
             case UIElementPropertyType.Cooldown:
                 int left = data.IsDead && GameManager.IsLocalPlayer(unit.Entity, true) ? (int)data.Cooldown + 1 : 0;
-                if (Changes(left)) fill.Text = left == 0 ? "" : Numbers.Of(left);
+                if (Changes(left)) fill.Text = left == 0 ? "" : Numbers.Format(left);
                 break;
             case UIElementPropertyType.State when unit.PlayerData != null: line!.Update(unit); break;
         }

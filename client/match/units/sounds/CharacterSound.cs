@@ -19,33 +19,33 @@ public sealed unsafe class CharacterSound : Component
     /// <summary>Played when the hero returns from its second form.</summary>
     FeedbackPlayer? sfxCompositeAnimationEnd;
     FogOfWarClient? fowClient;
-    Noticed<bool> isDead;
+    ChangeDetector<bool> isDead;
     bool isPress;
     float voiceoverMovePlayTimed, fadeDuration, startVoiceTimeout;
 
     EntityView View => (EntityView)Node;
-    bool IsHidden => fowClient != null && !fowClient.IsVisibleForLocals() || !View.World.IsHeard(View.Ground);
+    bool IsHidden => fowClient != null && !fowClient.IsVisibleForLocals() || !View.World.IsAudible(View.Ground);
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<CharacterSound, EventCancelSkill>(e => e.Owner, (me, _) => me.OnCancelSkill());
-        events.To<CharacterSound, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e.State, e.Type));
-        events.To<CharacterSound, EventStopSound>(e => e.Owner, (me, _) => me.StopAllSfx());
-        events.To<CharacterSound, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
-        events.To<CharacterSound, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type));
-        events.To<CharacterSound, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type, e.ReductionFactor));
-        events.To<CharacterSound, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
+        events.Route<CharacterSound, EventCancelSkill>(e => e.Owner, (me, _) => me.OnCancelSkill());
+        events.Route<CharacterSound, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e.State, e.Type));
+        events.Route<CharacterSound, EventStopSound>(e => e.Owner, (me, _) => me.StopAllSfx());
+        events.Route<CharacterSound, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
+        events.Route<CharacterSound, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type));
+        events.Route<CharacterSound, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type, e.ReductionFactor));
+        events.Route<CharacterSound, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
         events.ToAll<CharacterSound, EventGameEnded>((me, _) =>
         {
             if (me.View.Has<CharacterData>() && me.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true })
                 me.Sound(BehaviorType.Death, TriggerType.Explosion);
         });
-        events.To<CharacterSound, EventOnRevive>(e => e.Owner, (me, _) => me.voiceoverMovePlayTimed = -1);
+        events.Route<CharacterSound, EventOnRevive>(e => e.Owner, (me, _) => me.voiceoverMovePlayTimed = -1);
     }
 
     protected override void OnCreate()
     {
-        fowClient = View.Component<FogOfWarClient>();
+        fowClient = View.GetComponent<FogOfWarClient>();
         startVoiceTimeout = 6 + chance.NextSingle() * 6;
         voiceAudioSource = new(App.Sound);
         SoundBehaviors = View.Get<CharacterData>().Type switch
@@ -104,7 +104,7 @@ public sealed unsafe class CharacterSound : Component
     {
         foreach (var feedback in set.Feedbacks)
             if (feedback is SoundFeedback sound) sound.Kind = View.SoundKind;
-        set.Play(View.World.Heard(View.Ground));
+        set.Play(View.World.ToSoundPosition(View.Ground));
     }
 
     public static void StopFeedbacks(FeedbackPlayer? set)
@@ -188,7 +188,7 @@ public sealed unsafe class CharacterSound : Component
             if (feedback is not SoundFadeFeedback fade) continue;
             fade.Active = active;
             if (!active) continue;
-            fade.Play(App, View.World.Heard(View.Ground));
+            fade.Play(App, View.World.ToSoundPosition(View.Ground));
             fadeDuration = fade.FadeDuration;
         }
     }
@@ -238,7 +238,7 @@ public sealed unsafe class CharacterSound : Component
 
     void OnCharacterState(bool dead, UnitType type)
     {
-        if (!isDead.Changes(dead) || !dead) return;
+        if (!isDead.DetectChange(dead) || !dead) return;
         if (type is UnitType.Base or UnitType.Tower) Sound(BehaviorType.Death, TriggerType.Explosion);
         else
         {

@@ -19,17 +19,17 @@ public sealed unsafe class HitSounds : Component
     const int Broken = 6;
     readonly Pitches pitches = new();
 
-    Noticed<bool> isDead, isSlow, hasShield;
+    ChangeDetector<bool> isDead, isSlow, hasShield;
 
     EntityView View => (EntityView)Node;
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<HitSounds, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
-        events.To<HitSounds, EventStunned>(e => e.Target, (me, _) => me.Play("hits/Stun"));
-        events.To<HitSounds, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
-        events.To<HitSounds, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type));
-        events.To<HitSounds, EventOnRevive>(e => e.Owner, (me, _) => me.Play("match/Respawn"));
+        events.Route<HitSounds, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
+        events.Route<HitSounds, EventStunned>(e => e.Target, (me, _) => me.Play("hits/Stun"));
+        events.Route<HitSounds, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
+        events.Route<HitSounds, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type));
+        events.Route<HitSounds, EventOnRevive>(e => e.Owner, (me, _) => me.Play("match/Respawn"));
     }
 
     bool IsLocal(EntityRef entity) => GameManager.IsLocalPlayer(entity, true);
@@ -51,7 +51,8 @@ public sealed unsafe class HitSounds : Component
 
     void OnCharacterState(bool dead, UnitType type)
     {
-        if (isDead.Changes(dead) && dead && type is UnitType.Hero or UnitType.Minion) Play(type == UnitType.Hero ? "match/HeroDeath" : "match/MinionDeath");
+        if (isDead.DetectChange(dead) && dead && type is UnitType.Hero or UnitType.Minion)
+            Play(type == UnitType.Hero ? "match/HeroDeath" : "match/MinionDeath");
     }
 
     void OnAbilityTriggered(AbilityType type)
@@ -67,16 +68,16 @@ public sealed unsafe class HitSounds : Component
         if (!View.Has<PlayerData>() || !IsLocal(View.Entity) || !View.Has<CharacterData>()) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         bool slow = unit.PlayerState == PlayerState.SlowDown, shield = unit.BaseStats.Shield.Value > 0;
-        if (isSlow.Changes(slow) && slow && !unit.IsDead) Play("hits/Slow");
-        if (!hasShield.Changes(shield) || unit.IsDead) return;
+        if (isSlow.DetectChange(slow) && slow && !unit.IsDead) Play("hits/Slow");
+        if (!hasShield.DetectChange(shield) || unit.IsDead) return;
         if (shield) Play("hits/Shield");
         else if (View.Frame!.Tick - unit.InjuredFrame <= Broken) Play("hits/ShieldBreaks");
     }
 
     void Play(string clip, float volume = 1, float pitch = 0, SoundKind? kind = null)
     {
-        if (View.LookAlpha > 0 && View.World.IsHeard(View.Ground))
-            App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + pitches.Next(),
+        if (View.LookAlpha > 0 && View.World.IsAudible(View.Ground))
+            App.Sound.Play(clip, volume, View.World.ToSoundPosition(View.Ground), pitch + pitches.Next(),
                 kind ?? View.SoundKind);
     }
 }

@@ -14,14 +14,14 @@ public sealed unsafe class ItemPlaySfx : Component
 
     EntityView View => (EntityView)Node;
 
-    internal static void Hear(UnitEvents events) => events.To<ItemPlaySfx, EventPlayAudioEffect>(e => e.Item, (me, e) => me.Play(e.SfxOnCreate));
+    internal static void Subscribe(UnitEvents events) => events.Route<ItemPlaySfx, EventPlayAudioEffect>(e => e.Item, (me, e) => me.Play(e.SfxOnCreate));
 
     void Play(AssetRef<AudioPlaybackData> sound)
     {
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null || frame.Assets.Find(sound) is not { } known) return;
         bool isOwn = GameManager.IsLocalPlayer(item->Owner, true);
         var source = isOwn ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
-        App.Sound.Play(known.Name, place: View.World.Heard(source.Ground), pitch: pitches.Value.Next(),
+        App.Sound.Play(known.Name, place: View.World.ToSoundPosition(source.Ground), pitch: pitches.Value.Next(),
             kind: isOwn ? SoundKind.Own : SoundKind.Around);
     }
 }

@@ -10,10 +10,10 @@ public sealed unsafe class PlayCommonSfx : Component
 
     EntityView View => (EntityView)Node;
 
-    internal static void Hear(UnitEvents events)
+    internal static void Subscribe(UnitEvents events)
     {
-        events.To<PlayCommonSfx, EventPlayCommonSfx>(e => e.Owner, (me, e) => me.Play(e.SfxType));
-        events.To<PlayCommonSfx, EventStopRecallSfx>(e => e.Owner, (me, _) => me.recallAudioSource.Stop());
+        events.Route<PlayCommonSfx, EventPlayCommonSfx>(e => e.Owner, (me, e) => me.Play(e.SfxType));
+        events.Route<PlayCommonSfx, EventStopRecallSfx>(e => e.Owner, (me, _) => me.recallAudioSource.Stop());
     }
 
     protected override void OnCreate() => recallAudioSource = new(App.Sound);
@@ -24,9 +24,9 @@ public sealed unsafe class PlayCommonSfx : Component
         var unit = View.Frame == null ? null : View.Frame.Find<CharacterData>(View.Entity);
         if (type is CommonSfxType.Recall or CommonSfxType.Recovery && (unit == null || unit->IsDead)) return;
         if (type is CommonSfxType.SkillLevelUp or CommonSfxType.PurchaseEquipment && !GameManager.IsLocalPlayer(View.Entity, true)) return;
-        if (View.Component<FogOfWarClient>()?.IsVisibleForLocals() == false) return;
+        if (View.GetComponent<FogOfWarClient>()?.IsVisibleForLocals() == false) return;
         string clip = "match/" + type;
-        var place = View.World.Heard(View.Ground);
+        var place = View.World.ToSoundPosition(View.Ground);
         if (type != CommonSfxType.Recall)
         {
             App.Sound.Play(clip, place: place, kind: View.SoundKind);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Damages and slows enemies around the owner after a heavy hit.</summary>
     [Spawns(2)]

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly unsafe ref partial struct EquipRun
+readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Adds damage to hits on targets that had less than half of their health.</summary>
     [Spawns(1)]

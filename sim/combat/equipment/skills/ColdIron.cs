@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly unsafe ref partial struct EquipRun
+readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Slows attackers, each of them once every 3 seconds at most.</summary>
     [Spawns(1)]

@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Adds physical penetration, which grows with the hero's level except in the small variant.</summary>
     void Cut()

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Prevents one lethal hit, and makes the owner invincible for a moment.</summary>
     [Spawns(1)]
@@ -14,7 +14,7 @@ readonly ref partial struct EquipRun
             return;
         }
         Fp time = Inventory.IsRemoteHero(frame, owner) ? Fp.Half : 1;
-        unit.Protect(time);
+        unit.MakeInvincible(time);
         timer.Reset();
         SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);   // the prevented hit isn't recorded
     }

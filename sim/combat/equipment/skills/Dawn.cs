@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly unsafe ref partial struct EquipRun
+readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Adds damage to basic attacks, more for ranged heroes.</summary>
     [Spawns(1)]

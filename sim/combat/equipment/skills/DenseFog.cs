@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Restores a shield against magic once the owner is out of combat.</summary>
     void DenseFog()

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly unsafe ref partial struct EquipRun
+readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Adds a share of the target's current health to the damage of basic attacks.</summary>
     [Spawns(1)]

@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Damages the enemies around a unit hit by a skill.</summary>
     [Spawns(1)]

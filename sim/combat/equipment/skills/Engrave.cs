@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Increases physical and magic attack by 2 % for each second in which the owner keeps hitting heroes.</summary>
     void Engrave()

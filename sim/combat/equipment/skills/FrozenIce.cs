@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Slows units hit by skills.</summary>
     [Spawns(1)]

@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly unsafe ref partial struct EquipRun
+readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Damages the enemies around a unit hit by a skill.</summary>
     [Spawns(1)]

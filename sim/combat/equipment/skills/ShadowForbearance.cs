@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Reduces the damage taken from basic attacks.</summary>
     void ShadowForbearance()

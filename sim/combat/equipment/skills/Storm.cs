@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly unsafe ref partial struct EquipRun
+readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Speeds the owner up after a critical basic attack.</summary>
     [Spawns(1)]
@@ -8,7 +8,7 @@ readonly unsafe ref partial struct EquipRun
     {
         if (!IsBasicHit || Victim == null || !Victim->IsCriticalHit) return;
         var item = frame.Find<ItemData>(unit.StormProjectile);
-        if (item != null) item->RestartLife(frame);
+        if (item != null) item->RestartLifetime(frame);
         else if (!frame.Exists(unit.StormProjectile))
             for (int i = 0; i < skill.Projectiles.Count; i++) unit.StormProjectile = Spawn(i, owner);
     }

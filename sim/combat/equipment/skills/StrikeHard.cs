@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>After a skill, charges the next basic attack with damage based on physical attack.</summary>
     [Spawns(2)]

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Returns a quarter of the physical damage taken.</summary>
     [Spawns(1)]

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Adds magic penetration for each recent hit on a hero, up to five.</summary>
     void Twilight()

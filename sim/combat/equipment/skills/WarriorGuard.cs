@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-readonly ref partial struct EquipRun
+readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Heals after much damage in a short time.</summary>
     [Spawns(1)]

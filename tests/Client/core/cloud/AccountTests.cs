@@ -13,68 +13,68 @@ public sealed class AccountTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Two_accounts_on_one_device_keep_what_is_theirs(bool isBadRoad) => Device.Run(async device =>
+    public void Two_accounts_on_one_device_keep_what_is_theirs(bool isUnreliable) => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         string first = Player.ObjectId;
-        Assert.True(await Store.ComeIn());
-        await device.Have((Account account) => (account.coin, account.unlockHero) = (112, new() { ["小胖"] = true }));
+        Assert.True(await Store.LoadAll());
+        await device.GivePlayer((Account account) => (account.coin, account.unlockHero) = (112, new() { ["小胖"] = true }));
         _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         Assert.Equal(("", ""), (Player.ObjectId, Player.userDataObjectId));
 
-        await device.SignIn.Anew(isTestUser: true);
+        await device.SignIn.WithNewAccount(isTestUser: true);
         Assert.NotEqual(first, Player.ObjectId);
         Assert.Empty(Player.unlockHero);
         Assert.Null(await Store.GetUserData());
-        Assert.True(await Store.ComeIn());
+        Assert.True(await Store.LoadAll());
         string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class",
             new { first });
         T Of<T>(int i) where T : class, IRow, new() =>
             new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!)).As<T>();
         Assert.Equal((112, "小胖"), (Of<Account>(1).coin, Of<Account>(1).unlockHero.Keys.Single()));
-        Assert.Equal(("/4204", "1,2"), (Of<Custom>(0).preparation["圣女"], Of<Custom>(0).customLayout["stick"]));
+        Assert.Equal(("/4204", "1,2"), (Of<PlayerSettings>(0).preparation["圣女"], Of<PlayerSettings>(0).customLayout["stick"]));
 
         Player.unlockHero["小胖"] = true;                            // who knows what he does on other devices until he is back?
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
         Assert.Empty(Player.unlockHero);
-    }, isBadRoad);
+    }, isUnreliable);
 
     [Fact]
-    public void A_key_opens_no_other_server_than_the_one_where_it_was_made() => Device.Run(async device =>
+    public void A_key_opens_no_other_server_than_the_one_where_it_was_made() => TestDevice.Run(async device =>
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         var secrets = new Secrets(Path.Combine(folder.FullName, "secrets.json"));
         var signIn = new SignIn(secrets);
-        await signIn.OfThisDevice();
+        await signIn.WithDeviceAccount();
         Assert.True(await signIn.Resume());
         secrets["at-" + UserManager.Instance.ObjectId] = "cats.example,cats.example:27016";
-        int asked = device.Asked;
+        int asked = device.RequestCount;
         Assert.False(await signIn.Resume());
-        Assert.Equal(asked, device.Asked);
+        Assert.Equal(asked, device.RequestCount);
         folder.Delete(recursive: true);
     });
 
     [Fact]
-    public void Rows_are_asked_for_once_and_forgotten_with_the_account() => Device.Run(async device =>
+    public void Rows_are_asked_for_once_and_forgotten_with_the_account() => TestDevice.Run(async device =>
     {
         int calls = 0;
-        Task Count(Func<Task> ask) { int before = device.Asked; return Then(); async Task Then() { await ask(); calls = device.Asked - before; } }
+        Task Count(Func<Task> ask) { int before = device.RequestCount; return Then(); async Task Then() { await ask(); calls = device.RequestCount - before; } }
 
         await Count(async () =>
         {
             Assert.Null(await Store.GetCustomData());
-            Assert.Equal(Outcome.Failed, (await Store.Do(new TakeDailyGift())).Outcome);
+            Assert.Equal(Outcome.Failed, (await Store.Execute(new ClaimDailyCoins())).Outcome);
             Assert.Equal(0, await Store.GetTotalField("x"));
             await Store.SetCustomData(preparation: []);
             await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
         });
         Assert.Equal(0, calls);
 
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         await Count(async () => { await Store.GetCustomData(); await Store.GetCustomData(); });
         Assert.Equal(1, calls);
         await Count(async () => { await Store.GetBattleData("nobody"); await Store.GetBattleData("nobody"); });
@@ -87,37 +87,37 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void A_failed_read_is_no_empty_account() => Device.Run(async device =>
+    public void A_failed_read_is_no_empty_account() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         await Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         Store.ClearMemoryData();
-        device.IsCutOff = true;
+        device.IsOffline = true;
         Assert.Null(await Store.GetCustomData());
-        Assert.False(Store.IsKnown<Custom>());
+        Assert.False(Store.IsKnown<PlayerSettings>());
         bool isInside = true;
         (bool, bool)? called = null;
         var read = Store.GetUserData(onCompleted: (isRead, _) => called = (isRead, isInside));
         isInside = false;
         await read;
         Assert.Equal((false, false), called);
-        device.IsCutOff = false;
+        device.IsOffline = false;
 
         await Store.SetCustomData(customLayout: new() { ["heal"] = "3,4" });
         Assert.Equal(["1,2", "3,4"], (await Store.GetCustomData())!.customLayout.Values.Order());
-        Assert.True(Store.IsKnown<Custom>());
+        Assert.True(Store.IsKnown<PlayerSettings>());
     });
 
     [Fact]
-    public void All_devices_of_a_player_show_what_one_of_them_has_changed() => Device.Play(async device =>
+    public void All_devices_of_a_player_show_what_one_of_them_has_changed() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        await device.Beside(static async _ => Assert.Equal(Outcome.Done, (await Store.Do(new TakeDailyGift())).Outcome), isSame: true);
-        await device.Until(static () => TakeDailyGift.IsTaken(Player.Account, DateTimeUtil.GetBeiJingTime()));
+        await device.RunOtherClient(static async _ => Assert.Equal(Outcome.Done, (await Store.Execute(new ClaimDailyCoins())).Outcome), isSame: true);
+        await device.Until(static () => ClaimDailyCoins.IsTaken(Player.Account, DateTimeUtil.GetBeiJingTime()));
     });
 
     [Fact]
-    public void Changes_during_a_match_show_after_it() => Device.Play(async device =>
+    public void Changes_during_a_match_show_after_it() => TestDevice.Play(async device =>
     {
         using (new TestMatch())
         {
@@ -129,13 +129,13 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void A_server_with_an_older_backup_is_right() => Device.Play(async device =>
+    public void A_server_with_an_older_backup_is_right() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         await device.Server.Stop();
         await device.Server.Sql<int>($$"""
-            update record set updated = 1, data = '{"userId":"{{Player.ObjectId}}"}' where class = '{{Custom.Class}}' returning 1
+            update record set updated = 1, data = '{"userId":"{{Player.ObjectId}}"}' where class = '{{PlayerSettings.Class}}' returning 1
             """);
         await device.Server.Restart();
         await device.Until(static () => Player.preparation.Count == 0);
@@ -144,28 +144,28 @@ public sealed class AccountTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void What_he_chooses_without_a_line_is_written_when_it_is_back_and_other_devices_keep_theirs(bool hasEnded) => Device.Play(async device =>
+    public void What_he_chooses_without_a_line_is_written_when_it_is_back_and_other_devices_keep_theirs(bool hasEnded) => TestDevice.Play(async device =>
     {
         await Store.UpdateSkinsIndex(new() { ["小胖"] = 1, ["悟空"] = 1 });
-        device.IsCutOff = true;
+        device.IsOffline = true;
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 1 });
         await Store.UpdateSkinsIndex(new() { ["圣女"] = 2, ["悟空"] = 2 });
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         Player.Gear.inheritPageInfos[0].name = "mine";
         await Store.UpdateInheritPage(0);
         await device.Server.Give(Player.ObjectId, (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
-        await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos[1].name = "theirs");
+        await device.Server.Give<HeirloomInventory>(Player.ObjectId, static gear => gear.inheritPageInfos[1].name = "theirs");
         if (hasEnded)
         {
             Store.ClearMemoryData();
-            Kept.Device = null;
+            DeviceStorage.Device = null;
             device.Delay = static _ => Task.FromResult(Player.skinSelectedIndex);           // home shows what he has, while he is being signed in
         }
-        device.IsCutOff = false;
+        device.IsOffline = false;
         if (hasEnded) Assert.True(await device.Enter());
         await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
             && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
-            && Player.Gear.inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]) && !Store.HasUnheard);
+            && Player.Gear.inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]) && !Store.HasUnsentChanges);
         Assert.Equal("圣女 2, 小胖 3, 悟空 3",
             string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal)
                 .Select(look => $"{look.Key} {look.Value}")));
@@ -173,7 +173,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void What_he_chooses_while_he_is_being_signed_in_counts_at_once_and_is_written() => Device.Run(async device =>
+    public void What_he_chooses_while_he_is_being_signed_in_counts_at_once_and_is_written() => TestDevice.Run(async device =>
     {
         var entering = device.Enter();
         Assert.Equal("", Player.ObjectId);
@@ -183,23 +183,23 @@ public sealed class AccountTests
         Store.ClearMemoryData();
         Assert.True((await Store.GetUserCustomPermissions(""))!.hideRecord);
 
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         LoginManager.Instance = null;
         await Store.SetUserCustomPermissions(hideRecord: true);
         Assert.False(Player.hideRecord);                                // nobody is there whose choice it could be
     });
 
     [Fact]
-    public void A_list_of_players_is_one_question_and_an_empty_name_is_ones_own() => Device.Run(async device =>
+    public void A_list_of_players_is_one_question_and_an_empty_name_is_ones_own() => TestDevice.Run(async device =>
     {
         var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
         for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id, (Account account) => account.userName = $"{i}");
-        await device.SignIn.Anew();
-        Assert.True(await Store.ComeIn());
-        int asked = device.Asked;
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
+        int asked = device.RequestCount;
         var rows = await Task.WhenAll(others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id)));
         Assert.Equal(["0", "1", null, "1"], rows.Select(static row => row?.As<Account>().userName));
-        Assert.Equal(1, device.Asked - asked);
+        Assert.Equal(1, device.RequestCount - asked);
 
         foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""), Store.GetUserData(objectId: "", userId: "")])
             Assert.Equal(Player.ObjectId, (await read)!.Owner);
@@ -209,36 +209,36 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void Signing_out_waits_for_no_server() => Device.Run(async device =>
+    public void Signing_out_waits_for_no_server() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
-        Assert.True(await Store.ComeIn());
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
         await device.Server.Stop();
-        Task[] late = [Store.SaveAvatar(), Store.Do(new TakeDailyGift()), Store.UpdateSkinsIndex(new() { ["小胖"] = 1 })];
-        device.SignIn.Farewell = TimeSpan.Zero;
-        await device.SignIn.Out();
+        Task[] late = [Store.SaveAvatar(), Store.Execute(new ClaimDailyCoins()), Store.UpdateSkinsIndex(new() { ["小胖"] = 1 })];
+        device.SignIn.SignOutTimeout = TimeSpan.Zero;
+        await device.SignIn.SignOut();
         Assert.DoesNotContain(late, write => write.IsCompleted);
         Assert.Equal(("", null), (Player.ObjectId, Cloud.Connection.SignedIn));
         await device.Server.Restart();
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         Assert.Null(await Store.GetUserData());
     });
 
     [Fact]
-    public void An_answer_after_signing_out_belongs_to_nobody() => Device.Run(async device =>
+    public void An_answer_after_signing_out_belongs_to_nobody() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         await Store.UpdateShareForm(joinDiscord: true);
         Store.ClearMemoryData();
         var answers = new TaskCompletionSource();
-        device.Late = request => request.Name == nameof(FindRows) ? answers.Task : Task.CompletedTask;
+        device.DelayResponse = request => request.Name == nameof(FindRows) ? answers.Task : Task.CompletedTask;
         var late = Store.GetShareForm();
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         Assert.True(await device.SignIn.Resume());
         answers.SetResult();
         await late;
-        int before = device.Asked;
+        int before = device.RequestCount;
         await Store.GetShareForm();
-        Assert.Equal(1, device.Asked - before);
+        Assert.Equal(1, device.RequestCount - before);
     });
 }

@@ -14,18 +14,18 @@ public sealed class SocialTests
     }
 
     [Fact]
-    public void Friends_can_find_invite_block_and_remove_each_other() => Device.Run(async device =>
+    public void Friends_can_find_invite_block_and_remove_each_other() => TestDevice.Run(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         await Friends.Online();
         var (other, user) = await device.Server.Enter();
         var heard = new List<string>();
         Friends.AddFriendStatusChangedDelegate((friend, keys) => heard.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
 
-        await other.Ask(new AskFriendship(ShortId: Player.ShortId));
-        await other.Ask(new AskFriendship(Id: Player.ObjectId));
+        await other.Request(new AskFriendship(ShortId: Player.ShortId));
+        await other.Request(new AskFriendship(Id: Player.ObjectId));
         await device.Until(() => Player.friendRequests.Count > 0);
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
         Assert.Equal([request], Player.friendRequests);
@@ -33,34 +33,34 @@ public sealed class SocialTests
         await device.Until(() => Player.friendInfos.Count > 0);
         Assert.Equal(user, Player.friendInfos.Single().User);
 
-        await other.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"room/{Player.ObjectId}/4" }));
+        await other.Request(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"room/{Player.ObjectId}/4" }));
         await device.Until(() => heard.Count > 0);
         Assert.Equal([$"True inviteable room/{Player.ObjectId}/4"], heard);
         await Friends.SetRichPresence("status", "房间中");
-        Assert.Equal("房间中", (await other.Ask(new ListFriends(0, 100))).Single().RichPresence!["status"]);
+        Assert.Equal("房间中", (await other.Request(new ListFriends(0, 100))).Single().RichPresence!["status"]);
 
         await Friends.BlockFriend(user.Id);
         await Friends.BlockFriend(user.Id);
         Assert.Equal(user.Id, Assert.Single(Player.friendBlockList));
         await Friends.DeleteFriend(user.Id);
-        Assert.Empty(await other.Ask(new ListFriends(0, 100)));
-        Assert.False(await other.Ask(new AskFriendship(Id: Player.ObjectId)));
+        Assert.Empty(await other.Request(new ListFriends(0, 100)));
+        Assert.False(await other.Request(new AskFriendship(Id: Player.ObjectId)));
         Assert.Equal(user, (await Friends.SearchUserByName(user.Nickname))!.Single().User);
     });
 
     [Fact]
-    public void Presence_changes_are_sent_one_key_after_the_other() => Device.Run(async device =>
+    public void Presence_changes_are_sent_one_key_after_the_other() => TestDevice.Run(async device =>
     {
         await Friends.SetRichPresence("status", "nobody hears this");
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         var (other, _) = await device.Server.Enter();
-        await other.Ask(new SetPresence(true));
+        await other.Request(new SetPresence(true));
         var heard = new List<string>();
-        other.Hear<FriendNotice>(told =>
+        other.Subscribe<FriendNotification>(told =>
         {
-            if (told.Who.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]);
+            if (told.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]);
         });
-        await other.Ask(new AskFriendship(Id: Player.ObjectId));
+        await other.Request(new AskFriendship(Id: Player.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         _ = Friends.SetRichPresence("a", "1");
@@ -73,38 +73,38 @@ public sealed class SocialTests
 
     /// <summary>Friends need the player's version to send an invitation.</summary>
     [Fact]
-    public void Presence_survives_a_restart_of_the_server() => Device.Run(async device =>
+    public void Presence_survives_a_restart_of_the_server() => TestDevice.Run(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         var (friend, _) = await device.Befriend();
         await Chat.AddListener(static (_, _, _, _) => { });
         Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
         await Friends.SetRichPresence("appVersion", "1.3");
         await Friends.SetRichPresenceAwait("inviteable", "room/tom/4");
         await device.Server.Restart();
-        await friend.Ask(new SetPresence(true));
+        await friend.Request(new SetPresence(true));
         await device.Until(() => Player.friendInfos.Single().Online);
         Dictionary<string, string>? seen = null;
         await Wait.Until(async () => (seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence) is { Count: > 0 });
         Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));           // the old invitation isn't repeated
 
-        device.IsCutOff = true;
+        device.IsOffline = true;
         await Friends.ClearRichPresence("inviteable");
-        device.IsCutOff = false;
+        device.IsOffline = false;
         await Friends.Online();
         Assert.Equal(["appVersion"], (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!.Keys);
     });
 
     /// <summary>The server handles requests in parallel, so the first response may be the last to arrive.</summary>
     [Fact]
-    public void Friend_list_ignores_an_older_response_that_arrives_later() => Device.Run(async device =>
+    public void Friend_list_ignores_an_older_response_that_arrives_later() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         await device.Befriend();
         var (isAnswered, late) = (false, new TaskCompletionSource());
-        device.Late = answered =>
+        device.DelayResponse = answered =>
         {
             if (answered.Name != nameof(ListFriends)) return Task.CompletedTask;
             isAnswered = true;
@@ -112,7 +112,7 @@ public sealed class SocialTests
         };
         var first = Friends.InitFriendInfos();
         await device.Until(() => isAnswered);
-        device.Late = static _ => Task.CompletedTask;
+        device.DelayResponse = static _ => Task.CompletedTask;
         await device.Befriend();
         Assert.Equal(2, Player.friendInfos.Count);
         late.SetResult();
@@ -122,11 +122,11 @@ public sealed class SocialTests
 
     /// <summary>If the client had to ask for each change, friends who change their status often would use up its quota.</summary>
     [Fact]
-    public void Presence_of_friends_is_pushed_and_isnt_replaced_by_an_older_friend_list() => Device.Run(async device =>
+    public void Presence_of_friends_is_pushed_and_isnt_replaced_by_an_older_friend_list() => TestDevice.Run(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         await Friends.Online();
         Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
         var (friend, user) = await device.Befriend();
@@ -137,7 +137,7 @@ public sealed class SocialTests
 
         var late = new TaskCompletionSource();
         bool isAnswered = false;
-        device.Late = answered =>
+        device.DelayResponse = answered =>
         {
             isAnswered |= answered.Name == nameof(ListFriends);
             return answered.Name == nameof(ListFriends) ? late.Task : Task.CompletedTask;
@@ -153,18 +153,18 @@ public sealed class SocialTests
 
         async Task Tell(string status)
         {
-            await friend.Ask(new SetPresence(true, new() { ["status"] = status }));
+            await friend.Request(new SetPresence(true, new() { ["status"] = status }));
             await device.Until(() => Status() == status);
         }
     });
 
     [Fact]
-    public void Friend_list_can_hold_more_than_a_hundred_friends() => Device.Run(async device =>
+    public void Friend_list_can_hold_more_than_a_hundred_friends() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
-        await device.Server.Grant(Enumerable.Range(0, 100).SelectMany(static i => ((string, string, object, string?)[])
+        await device.SignIn.WithNewAccount();
+        await device.Server.InsertRow(Enumerable.Range(0, 100).SelectMany(static i => ((string, string, object, string?)[])
         [
-            (Person.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i),
+            (PlayerProfile.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i),
             (Server.Friendship.Class, Player.ObjectId, new { other = "cat" + i }, null)
         ]));
         var (_, last) = await device.Befriend();
@@ -172,30 +172,30 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void Blocked_player_can_chat_again_after_becoming_a_friend() => Device.Run(async device =>
+    public void Blocked_player_can_chat_again_after_becoming_a_friend() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         var (other, user) = await device.Befriend();
         await Friends.BlockFriend(user.Id);
         Friends.AddFriend(user.Id);
         await Outbox.Instance.Deliver();
-        await other.Ask(new AnswerFriendRequest((await other.Ask(new ListFriendRequests(0, 9))).Single().Id, FriendAnswer.Accept));
+        await other.Request(new AnswerFriendRequest((await other.Request(new ListFriendRequests(0, 9))).Single().Id, FriendAnswer.Accept));
         var heard = new List<string>();
         await Chat.AddListener((_, _, text, _) => heard.Add(text));
         await Player.Chat!.Open();
         var mouth = new ChatClient(other);
-        await mouth.Send(await mouth.MakeConversation(Player.ObjectId), "friends?");
+        await mouth.Send(await mouth.GetOrCreateConversation(Player.ObjectId), "friends?");
         await device.Until(() => heard.Count > 0);
         Assert.Empty(Player.friendBlockList);
     });
 
     [Fact]
-    public void Presence_of_the_last_player_isnt_sent_for_the_next_one() => Device.Run(async device =>
+    public void Presence_of_the_last_player_isnt_sent_for_the_next_one() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         foreach (var room in (string[])["first", "second", "third"]) _ = Friends.SetRichPresence(room, "room-of-a");
-        await device.SignIn.Out();
-        await device.SignIn.Anew();
+        await device.SignIn.SignOut();
+        await device.SignIn.WithNewAccount();
         await Friends.SetRichPresence("status", "here");
         await Task.Delay(700);                  // clock: changes are sent half a second after the last one
         var seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!;
@@ -233,13 +233,13 @@ public sealed class SocialTests
     }
 
     [Fact]
-    public void World_chat_delivers_to_everybody_and_loads_older_messages_by_page() => Device.Run(async device =>
+    public void World_chat_delivers_to_everybody_and_loads_older_messages_by_page() => TestDevice.Run(async device =>
     {
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
         await Say(ChatRoom.World.Key, "nobody is there");
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         var history = new List<string>();
         void Show(FriendRecord sender, string text, long time, bool isFirst) => history.Add(text + (isFirst ? "" : "-"));
         await Chat.JoinComprehensiveChatRoom(ChatRoom.World, Show);
@@ -255,7 +255,7 @@ public sealed class SocialTests
         Assert.Equal(Enumerable.Range(1, 45).Reverse().Select(i => i > 25 ? $"{i}" : $"{i}-"), history);
 
         var live = new List<(string, string, string)>();
-        await Chat.AddListener((talk, sender, text, _) => live.Add((talk, sender.User.Id, text)));
+        await Chat.AddListener((conversation, sender, text, _) => live.Add((conversation, sender.User.Id, text)));
         var heard = new List<string>();
         otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
         await otherChat.Send(room, "hello, shit");                              // the sender's client didn't filter it
@@ -267,14 +267,14 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void World_chat_shows_messages_once_and_in_order_while_it_opens() => Device.Run(async device =>
+    public void World_chat_shows_messages_once_and_in_order_while_it_opens() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         var (other, _) = await device.Server.Enter();
         var chat = new ChatClient(other);
-        var room = await chat.MakeRoom(ChatRoom.World.Name);
+        var room = await chat.GetOrCreateRoom(ChatRoom.World.Name);
         var lines = new List<string>();
-        device.Late = answered => answered.Name is nameof(OpenChat) or nameof(JoinRoom) or nameof(ListMessages)
+        device.DelayResponse = answered => answered.Name is nameof(OpenChat) or nameof(JoinChatRoom) or nameof(ListMessages)
             ? chat.Send(room, "after " + answered.Name) : Task.CompletedTask;
         await Chat.AddListener((_, _, text, _) => lines.Add(text));
         for (int i = 0; i < 2; i++)
@@ -283,18 +283,18 @@ public sealed class SocialTests
             await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, text, _, _) => lines.Insert(0, text));
             await chat.Send(room, "last " + i);
             await device.Until(() => lines.Contains("last " + i));
-            Assert.Equal((await chat.Messages(room, 100, long.MaxValue)).Select(static message => message.Text), lines);
+            Assert.Equal((await chat.GetMessages(room, 100, long.MaxValue)).Select(static message => message.Text), lines);
         }
     });
 
     [Fact]
-    public void Private_messages_arrive_once_even_after_a_broken_connection() => Device.Run(async device =>
+    public void Private_messages_arrive_once_even_after_a_broken_connection() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
-        var talk = await otherChat.MakeConversation(Player.ObjectId);
+        var talk = await otherChat.GetOrCreateConversation(Player.ObjectId);
         for (int i = 1; i <= 3; i++) await otherChat.Send(talk, $"{i}");
 
         var live = new List<string>();
@@ -331,13 +331,13 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void Chat_loses_no_message_that_arrives_while_it_opens_or_closes() => Device.Run(async device =>
+    public void Chat_loses_no_message_that_arrives_while_it_opens_or_closes() => TestDevice.Run(async device =>
     {
-        await device.SignIn.Anew();
+        await device.SignIn.WithNewAccount();
         var (other, _) = await device.Server.Enter();
         var (otherChat, chat) = (new ChatClient(other), Player.Chat!);
         await otherChat.Open();
-        var talk = await otherChat.MakeConversation(Player.ObjectId);
+        var talk = await otherChat.GetOrCreateConversation(Player.ObjectId);
         await otherChat.Send(talk, "1");
 
         // A message arrives while the client loads older ones.
@@ -346,7 +346,7 @@ public sealed class SocialTests
         chat.OnUnread = async unread =>
         {
             await otherChat.Send(talk, "2");
-            foreach (var (conversation, count) in unread) heard.AddRange((await chat.Unread(conversation, count)).Select(static message => message.Text));
+            foreach (var (conversation, count) in unread) heard.AddRange((await chat.GetUnread(conversation, count)).Select(static message => message.Text));
         };
         await chat.Open();
         await device.Until(() => heard.Count == 2);
@@ -363,7 +363,7 @@ public sealed class SocialTests
         await device.Until(() => hasCome);
         await chat.MarkRead(talk);
         chat.Close();
-        chat.OnUnread = async unread => heard.AddRange((await chat.Unread(talk, unread.Single().Count)).Select(static message => message.Text));
+        chat.OnUnread = async unread => heard.AddRange((await chat.GetUnread(talk, unread.Single().Count)).Select(static message => message.Text));
         await chat.Open();
         Assert.Equal(["1", "2", "3"], heard);
     });

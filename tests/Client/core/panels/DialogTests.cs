@@ -18,12 +18,12 @@ public sealed class DialogTests : IDisposable
         messages.AddMessageRaw("new", "two lines", MessageLevel.Bad);
         messages.AddMessageRaw("new", "", MessageLevel.Good);
         test.Run(.01f);
-        Assert.Equal([10, 50, 90], messages.Toasts.Select(r => r.At.Y));
+        Assert.Equal([10, 50, 90], messages.Toasts.Select(r => r.Position.Y));
         test.Run(2.9f);
         Assert.Equal(["new\ntwo lines", "new"], messages.Toasts.Select(r => ((Widget)r).Text));
-        Assert.Equal([10, 50], messages.Toasts.Select(r => r.At.Y));
+        Assert.Equal([10, 50], messages.Toasts.Select(r => r.Position.Y));
         test.Run(.2f);
-        Assert.Equal((0, 0), (messages.LastMessageCount, column.Kids.Count));
+        Assert.Equal((0, 0), (messages.LastMessageCount, column.Children.Count));
     }
 
     [Fact]
@@ -59,7 +59,7 @@ public sealed class DialogTests : IDisposable
         messages.AddMessageRaw("first", "second", MessageLevel.None);
         messages.AddMessageRaw("one line", "", MessageLevel.None);
         test.Run(1);
-        var boxes = messages.Toasts.Select(row => row.Place).ToArray();
+        var boxes = messages.Toasts.Select(row => row.Bounds).ToArray();
         Assert.Equal((boxes[0].Height, true), (boxes[2].Height, boxes[1].Height > boxes[0].Height * 1.3f));
         Assert.Equal(boxes[1].Y - boxes[0].Bottom, boxes[2].Y - boxes[1].Bottom, 1f);
     }
@@ -83,6 +83,6 @@ public sealed class DialogTests : IDisposable
         messages.AddMessage("late", "", MessageLevel.None);
         dialog.ShowPopUp("提示", "late", "确定", "取消");
         Assert.False(dialog.IsShown);
-        Assert.Equal(7, await Waiting.For(messages.Node, Task.FromResult(7)));
+        Assert.Equal(7, await LoadingOverlay.For(messages.Node, Task.FromResult(7)));
     }
 }

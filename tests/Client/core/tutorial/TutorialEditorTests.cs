@@ -23,14 +23,14 @@ public sealed class TutorialEditorTests : IDisposable
 
     void Tap(string id, int row = 0)
     {
-        test.App.Stage.Tap(test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Place.Y).ElementAt(row));
+        test.App.Stage.Tap(test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Bounds.Y).ElementAt(row));
         test.Run(.3f);
     }
 
     void Type(string id, string text, int row = 0)
     {
         Tap(id, row);
-        test.App.Stage.Focus!.Typed(text);
+        test.App.Stage.Focus!.OnTextTyped(text);
     }
 
     string Load(string script)
@@ -68,13 +68,13 @@ public sealed class TutorialEditorTests : IDisposable
     [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\" \"text\": \"\" } ] }", "line 2: '\"' is invalid")]
     [InlineData("{}", "'tutorial_steps'")]
     [InlineData("null", "no script")]
-    public void Tutorial_editor_rejects_an_invalid_script_and_keeps_its_steps(string script, string why)
+    public void Tutorial_editor_rejects_an_invalid_script_and_keeps_its_steps(string script, string reason)
     {
         Tap("TutorialStepAddBtn");
         Type("TextInput", "mine");
         string message = Load(script);
         Assert.Contains(file, message);
-        Assert.Contains(why, message);
+        Assert.Contains(reason, message);
         Assert.Throws<InvalidOperationException>(() => Tap("saveBtn"));            // the error message covers the button
         Tap("faultBtn");
         Tap("saveBtn");

@@ -22,7 +22,7 @@ public sealed class TutorialTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    Widget AddButton(string id) => test.Root.Insert(0, new Widget { Ids = [id], At = new(500, 300), Size = new(200, 80), Solid = true });
+    Widget AddButton(string id) => test.Root.Insert(0, new Widget { Ids = [id], Position = new(500, 300), Size = new(200, 80), TakesTouches = true });
 
     bool IsSeen(string id) => test.Root.Find(id).IsShown;
 
@@ -45,8 +45,8 @@ public sealed class TutorialTests : IDisposable
         test.Run(.8f);
         Assert.Equal((1, false, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
         test.Run(.7f);
-        var popup = test.Root.Find("TutorialPopup").Place;
-        Assert.True(popup.Meet(play.Place).IsEmpty && popup.Meet(test.Root.Place) == popup, $"{popup} lies over {play.Place}");
+        var popup = test.Root.Find("TutorialPopup").Bounds;
+        Assert.True(popup.Intersect(play.Bounds).IsEmpty && popup.Intersect(test.Root.Bounds) == popup, $"{popup} lies over {play.Bounds}");
         test.App.Stage.Tap("hiddenBtn");
         Assert.Equal((1, 2, TutorialController.State.FadingOut), (pressed, answered, TutorialController.tutorialState));
         Assert.False(IsSeen("hiddenBtn"));
@@ -99,8 +99,8 @@ public sealed class TutorialTests : IDisposable
     [Fact]
     public void Every_tutorial_text_is_in_the_text_table()
     {
-        foreach (string file in Directory.GetFiles(Screen.Storage.DataPath.Of("tutorials")))
+        foreach (string file in Directory.GetFiles(Screen.Storage.DataPath.Combine("tutorials")))
             foreach (var step in Tutorial.Read(Path.GetFileNameWithoutExtension(file))!.tutorial_steps)
-                Assert.Contains(step.text, test.App.Texts.Terms);
+                Assert.Contains(step.text, test.App.Texts.Keys);
     }
 }

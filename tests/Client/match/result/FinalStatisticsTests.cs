@@ -17,18 +17,18 @@ public sealed class FinalStatisticsTests
         var teams = panel.Add(new Node { Ids = ["Teams"] });
         foreach (string cell in cells) teams.Add(new Widget { Ids = [cell] });
         panel.Attach(new FinalStatisticsManager());
-        Assert.DoesNotContain(panel.Kids, part => part.Visible);
+        Assert.DoesNotContain(panel.Children, part => part.Visible);
 
         var foes = match.Heroes.Where(hero => match.Frame.Get<CharacterData>(hero).TeamID == 1).ToArray();
         match.Frame.Get<Score>(foes[1]) = new() { HeroKills = 3, HeroAssists = 4 };
-        match.Tell(new EventGameEnded { VictoriousTeam = 1 });
+        match.RaiseEvent(new EventGameEnded { VictoriousTeam = 1 });
         match.Run(.1f);
-        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Kids.Where(part => part.Visible).Select(part => part.Name));
+        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Children.Where(part => part.Visible).Select(part => part.Name));
         Assert.True(panel.FindAll<Node>("StarsB")[1].Visible);
         Assert.Equal(("3", "4"), (teams.Find<Widget>("killsB1").Text, teams.Find<Widget>("assistsB1").Text));
         panel.Visible = true;                                    // the usual end screen has hidden everything
         match.App.Keys.Down(Key.Space);
         match.Run(.1f);
-        Assert.Equal(4, panel.Kids.Count(part => part.Visible && part.Name.StartsWith("Team") && part != teams));
+        Assert.Equal(4, panel.Children.Count(part => part.Visible && part.Name.StartsWith("Team") && part != teams));
     }
 }

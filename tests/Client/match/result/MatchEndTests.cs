@@ -23,122 +23,122 @@ public sealed class MatchEndTests
     [InlineData(MatchModeType.AIMatching)]
     [InlineData(MatchModeType.Qualifying)]
     [InlineData(MatchModeType.LadderMatching)]
-    public void Match_rewards_are_granted_once_and_as_they_were_shown(MatchModeType mode) => Device.Play(async device =>
+    public void Match_rewards_are_granted_once_and_as_they_were_shown(MatchModeType mode) => TestDevice.Play(async device =>
     {
         var result = Won(mode);
-        MatchEnd End(bool isWatching) => new(result.ScoresOf(Player.ObjectId), isWatching, device.Screen.App.Preferences, result.Match);
-        await device.Server.Seat(result.Match, Player.ObjectId);
+        MatchEnd End(bool isWatching) => new(result.GetScoresFor(Player.ObjectId), isWatching, device.Screen.App.Preferences, result.Match);
+        await device.Server.InsertSeat(result.Match, Player.ObjectId);
         End(isWatching: true).Settle();
         var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
         ends[0].Settle();                                           // the server needs a moment more
-        var shown = ends[0].Gains;
+        var shown = ends[0].Rewards;
         await device.Server.End(result);
         await device.Server.End(result);
-        var gains = (await ends[0].Booked)!;
+        var gains = (await ends[0].ServerRewards)!;
         Assert.Equal((shown with { Rank = null }, shown.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
         ends[1].Settle();
-        Assert.Equal(gains, await ends[1].Booked);
+        Assert.Equal(gains, await ends[1].ServerRewards);
         Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1),
             (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount, Player.totalField));
         Assert.Equal(400 + (gains.LadderScore ?? 0), Player.LadderScore);
-        var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!).As<PlayedMatch>();
+        var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!).As<MatchHistoryEntry>();
         Assert.Equal((true, "6/0/0", 600, "15/6"),
-            (line.isWin, line.kda, line.gameDuration, (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<FinishedMatch>().totalScore));
+            (line.isWin, line.kda, line.gameDuration, (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<MatchHistoryDetails>().totalScore));
     });
 
     [Fact]
-    public void Ranked_match_costs_one_star_when_the_player_has_left_it() => Device.Play(async device =>
+    public void Ranked_match_costs_one_star_when_the_player_has_left_it() => TestDevice.Play(async device =>
     {
         await device.Server.Give(Player.ObjectId, (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
-        await device.SignIn.Out();
-        string who = Player.ObjectId;
+        await device.SignIn.SignOut();
+        string accountId = Player.ObjectId;
         Assert.True(await device.Enter());
         for (int i = 0; i < 2; i++) await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
-        await device.SignIn.Out();
+        await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((5, 1, 30), (Store.Own<PlayerRank>().level, Store.Own<PlayerRank>().stars, Store.Own<PlayerRank>().integral));
+        Assert.Equal((5, 1, 30), (Store.GetOwn<PlayerRank>().level, Store.GetOwn<PlayerRank>().stars, Store.GetOwn<PlayerRank>().integral));
     });
 
     [Fact]
-    public void Match_end_shows_a_disconnected_player_as_away() => Device.Play(async device =>
+    public void Match_end_shows_a_disconnected_player_as_away() => TestDevice.Play(async device =>
     {
-        await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        await device.GivePlayer((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
         await device.Server.End(lost);
-        var end = new MatchEnd(lost.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, lost.Match);
+        var end = new MatchEnd(lost.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, lost.Match);
         end.Settle();
-        await end.Booked;
+        await end.ServerRewards;
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-        Assert.Equal((1, true, false), (Store.Own<PlayerRank>().stars, page.Find("away").IsShown, page.Find("lost").IsShown));
+        Assert.Equal((1, true, false), (Store.GetOwn<PlayerRank>().stars, page.Find("away").IsShown, page.Find("lost").IsShown));
     });
 
     [Fact]
-    public void Main_menu_updates_the_rank_after_a_match_that_the_player_has_left() => Device.Play(async device =>
+    public void Main_menu_updates_the_rank_after_a_match_that_the_player_has_left() => TestDevice.Play(async device =>
     {
-        await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        await device.GivePlayer((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         device.Show(new Velmora.Client.Lobby.MainMenu());
         device.Screen.Run(2, .1f);
         await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
-        await device.Until(() => Store.Own<PlayerRank>().stars == 1);
+        await device.Until(() => Store.GetOwn<PlayerRank>().stars == 1);
     });
 
     [Fact]
-    public void Tutorial_reward_is_granted_once_even_if_the_connection_breaks_at_the_end() => Device.Play(async device =>
+    public void Tutorial_reward_is_granted_once_even_if_the_connection_breaks_at_the_end() => TestDevice.Play(async device =>
     {
-        device.Loses = nameof(FinishLesson);
+        device.LosesResponseTo = nameof(CompleteTutorial);
         for (int i = 0; i < 2; i++)
         {
-            new MatchEnd(Won(MatchModeType.NoviceGuidance).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences).Settle();
-            await device.SignIn.Out();
+            new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences).Settle();
+            await device.SignIn.SignOut();
             Assert.True(await device.Enter());
             await device.Until(static () => Player.Account.isCompletedNoviceGuidance);
         }
-        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences);
+        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences);
         again.Settle();
-        Assert.Equal(new MatchGains(), again.Gains);
+        Assert.Equal(new MatchOutcome(), again.Rewards);
         await Store.GetUserData();
         Assert.Equal((50, 50, true), (Player.Coin, Player.PlayerXP, Player.isCompletedNoviceGuidanceGame));
     });
 
     [Fact]
-    public void Match_end_explains_why_there_are_no_rewards() => Device.Play(device =>
+    public void Match_end_explains_why_there_are_no_rewards() => TestDevice.Play(device =>
     {
         MatchResult won = Won(MatchModeType.AIMatching), quick = Won(MatchModeType.Matching);
         static HeroResult Idle(int seconds) => ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = seconds });
-        foreach (var (result, why) in ((MatchResult, string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
+        foreach (var (result, reason) in ((MatchResult, string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
             (quick with { Heroes = [Idle(300), .. quick.Heroes[1..]] }, "away keyObj"), (Won(MatchModeType.Practice), ""),
             (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")])
         {
-            var end = new MatchEnd(result.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, result.Match);
+            var end = new MatchEnd(result.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, result.Match);
             end.Settle();
             var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
             new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-            Assert.Equal(why, string.Join(' ', ((string[])["coin", "away", "short", "keyObj"]).Where(line => page.Find(line).IsShown)));
+            Assert.Equal(reason, string.Join(' ', ((string[])["coin", "away", "short", "keyObj"]).Where(line => page.Find(line).IsShown)));
         }
         return Task.CompletedTask;
     });
 
     /// <summary>A match has no result if the server was updated during it, for example.</summary>
     [Fact]
-    public void Match_without_a_result_says_so_and_costs_nothing() => Device.Play(async device =>
+    public void Match_without_a_result_says_so_and_costs_nothing() => TestDevice.Play(async device =>
     {
-        await device.Server.Seat("the match", Player.ObjectId, paid: 200);
-        await device.Server.Grant("the match",
+        await device.Server.InsertSeat("the match", Player.ObjectId, paid: 200);
+        await device.Server.InsertRow("the match",
             new("here", "", 0, [], new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray(), [], IsLost: true));
-        var end = new MatchEnd(Won(MatchModeType.LadderMatching).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, "the match");
+        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, "the match");
         end.Settle();
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
         Assert.True(page.Find("coin").IsShown);
-        await end.Booked;
+        await end.ServerRewards;
         Assert.Equal((true, false, 200), (page.Find("lost").IsShown, page.Find("coin").IsShown, Player.Cash));
 
         device.Show(new Velmora.Client.Lobby.MainMenu());
-        var history = Panel.Of<Velmora.Client.History.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var history = Panel.GetOrCreate<Velmora.Client.History.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         history.Show(Player.ObjectId);
         var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 1);
-        Assert.Equal(("未计入", "天梯赛"), (rows.Kids[0].Find<Widget>("win").Text, rows.Kids[0].Find<Widget>("gameModeTxt").Text));
+        Assert.Equal(("未计入", "天梯赛"), (rows.Children[0].Find<Widget>("win").Text, rows.Children[0].Find<Widget>("gameModeTxt").Text));
     });
 }

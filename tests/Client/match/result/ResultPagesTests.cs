@@ -24,7 +24,7 @@ public sealed class ResultPagesTests
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));                 // players can't report themselves
         match.App.Stage.Tap(Numbers().Find("overview").FindAll<Widget>("accusationBtn").First(static button => button.IsShown));
-        var dialog = Panel.Of<AccusationView>(match.Scene);
+        var dialog = Panel.GetOrCreate<AccusationView>(match.Scene);
         Assert.Contains("：", dialog.Widgets.Find("accusationView").Find<Widget>("titleTxt").Text);
         match.App.Stage.Tap(dialog.Widgets.Find<Widget>("accusationBtn"));
         match.Run(.1f);
@@ -34,7 +34,7 @@ public sealed class ResultPagesTests
 
         string[] Shown(params string[] ids) => [.. ids.Where(id => Numbers().Find(id).IsShown)];
         int Count(string id) => Numbers().Find("overview").FindAll<Node>(id).Count(node => node.IsShown);
-        Node Numbers() => Panel.Of<FinishView>(match.Scene).Widgets;
+        Node Numbers() => Panel.GetOrCreate<FinishView>(match.Scene).Widgets;
     }
 
     [Fact]
@@ -47,7 +47,7 @@ public sealed class ResultPagesTests
         });
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.Contains("(0)", Panel.Of<FinishView>(match.Scene).Widgets.Find("cashview").Kids[0].Find<Widget>("ladderPointsTxt").Text);
+        Assert.Contains("(0)", Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("cashview").Children[0].Find<Widget>("ladderPointsTxt").Text);
     }
 
     /// <summary>Without a response, there is no badge to show, and the player can go on.</summary>
@@ -57,7 +57,7 @@ public sealed class ResultPagesTests
         using var match = End(MatchModeType.Qualifying);
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.True(Panel.Of<FinishView>(match.Scene).Widgets.Find("backRoomBtn").IsShown);
+        Assert.True(Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("backRoomBtn").IsShown);
     }
 
     /// <summary>Predicted ticks leave out whatever is far from the camera, even the player's own hero.</summary>
@@ -75,8 +75,8 @@ public sealed class ResultPagesTests
     {
         var match = new TestMatch(mode: mode);
         before?.Invoke(match);
-        match.Tell(new EventGameEnded { VictoriousTeam = winner });
-        match.RunUntil(() => match.Scene.Root.Seek("backButton") is { IsShown: true });
+        match.RaiseEvent(new EventGameEnded { VictoriousTeam = winner });
+        match.RunUntil(() => match.Scene.Root.FindOrNull("backButton") is { IsShown: true });
         return match;
     }
 }

@@ -70,7 +70,7 @@ public sealed class ScoreTests
     [InlineData(120, true, 60, 1f, 15, 50)]
     [InlineData(121, true, 60, 1f, 0, null)]
     public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idle, float score, int coin, int? xp) =>
-        Assert.Equal((coin, xp), Prizes.OfMatch(seconds, isWin, idle, score));
+        Assert.Equal((coin, xp), RewardCalculator.GetCoinsAndXp(seconds, isWin, idle, score));
 
     [Theory]
     [InlineData(true, 8.5f, 1, 0f, 0f, true, 34)]
@@ -79,14 +79,15 @@ public sealed class ScoreTests
     [InlineData(false, 5.9f, 1, 0f, 0f, false, 5)]
     [InlineData(false, 9f, 1, float.NaN, 10f, false, 7)]
     public void Match_keys_depend_on_the_players_performance(bool isWin, float score, int rank, float mean, float lowest, bool isFirst, int keys) =>
-        Assert.Equal(keys, Prizes.Keys(isWin, score, rank, mean, lowest, isFirst));
+        Assert.Equal(keys, RewardCalculator.GetChestKeys(isWin, score, rank, mean, lowest, isFirst));
 
     [Theory]
     [InlineData(12, true, 90)]
     [InlineData(12, false, 45)]
     [InlineData(0, true, 60)]
     [InlineData(25, true, 120)]
-    public void Ranked_tickets_depend_on_level_and_result(int level, bool isWin, int cash) => Assert.Equal(cash, Prizes.RankedCash(level, isWin));
+    public void Ranked_tickets_depend_on_level_and_result(int level, bool isWin, int cash) =>
+        Assert.Equal(cash, RewardCalculator.GetRankedTickets(level, isWin));
 
     [Theory]
     [InlineData(7, 10, -10, -6, true)]
@@ -96,20 +97,21 @@ public sealed class ScoreTests
     public void Fair_play_penalty_depends_on_the_players_share_of_the_opponents_kills(int deaths, int kills, int single, int several, bool isSeen)
     {
         var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
-        Assert.Equal((single, several), (FairPlay.GetMultipleDeathsScore(match, match.Own!, true), FairPlay.GetMultipleDeathsScore(match, match.Own!, false)));
-        Assert.Equal(isSeen, FairPlay.Watch(match, new Dictionary<string, int>())[0].Fed);
+        Assert.Equal((single, several), (FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, true),
+            FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, false)));
+        Assert.Equal(isSeen, FairPlay.Assess(match, new Dictionary<string, int>())[0].FedOpponents);
     }
 
     [Fact]
     public void Fair_play_reports_only_count_if_the_match_confirms_them()
     {
         var match = Match([9, 8, 4, 5, 5, 5]);
-        var seen = FairPlay.Watch(match, new Dictionary<string, int> { ["a"] = 4, ["b"] = 3 });
+        var seen = FairPlay.Assess(match, new Dictionary<string, int> { ["a"] = 4, ["b"] = 3 });
         Assert.Equal([false, false, true, false, false, false], seen.Select(static s => s.PlayedBadly));
-        Assert.Equal((true, false), (seen[0].Swore, seen[1].Swore));
-        Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.Proven(match, seen[2], isSingle: true));
+        Assert.Equal((true, false), (seen[0].InsultedOthers, seen[1].InsultedOthers));
+        Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.GetProvenPenalties(match, seen[2], isSingle: true));
         Assert.Equal([(FairPlay.Reasons[0], 4), (FairPlay.Reasons[1], 6), (FairPlay.Reasons[2], 2)],
-            FairPlay.Proven(match, seen[2] with { WasIdle = true, Swore = true }, isSingle: false));
+            FairPlay.GetProvenPenalties(match, seen[2] with { WasIdle = true, InsultedOthers = true }, isSingle: false));
     }
 
     [Fact]
@@ -119,10 +121,10 @@ public sealed class ScoreTests
         HeroResult[] heroes = [Hero(0, "a", did), Hero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
         var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes, [new("b", true, false, true, 2, 40)]);
         var read = CloudJson.Read<MatchResult>(CloudJson.Write(result));
-        Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]), (read.GameTime, read.IsFull, read.SeatOf("b")));
-        var (before, after) = (result.ScoresOf("a"), read.ScoresOf("a"));
-        Assert.Equal((before.GetLocalScore(), before.Own!.Did, before.GetCashIncome(heroes[1]), "a"),
-            (after.GetLocalScore(), after.Own!.Did, after.GetCashIncome(after.Heroes[1]), after.Own.UserId));
+        Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]), (read.GameTime, read.IsFull, read.FindSeat("b")));
+        var (before, after) = (result.GetScoresFor("a"), read.GetScoresFor("a"));
+        Assert.Equal((before.GetLocalScore(), before.LocalHero!.Did, before.GetCashIncome(heroes[1]), "a"),
+            (after.GetLocalScore(), after.LocalHero!.Did, after.GetCashIncome(after.Heroes[1]), after.LocalHero.UserId));
     }
 
     [Theory]

@@ -24,7 +24,7 @@ public sealed class TutorialMatchTests : IDisposable
     [InlineData("keys")]
     public void Tutorial_teaches_all_lessons_and_is_won_by_following_them(string kind)
     {
-        var newcomer = new Newcomer(match.Scene) { UsesKeys = kind == "keys" };
+        var newcomer = new TutorialPlayer(match.Scene) { UsesKeys = kind == "keys" };
         if (kind == "hasty") (newcomer.SwipeTime, newcomer.Pause, newcomer.Skips) = (.3f, .1f, true);
         var nextBtn = match.Scene.Root.Find("nextBtn");
         while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest)
@@ -33,7 +33,7 @@ public sealed class TutorialMatchTests : IDisposable
             Assert.False(nextBtn.IsShown, $"\"{newcomer.Heard.LastOrDefault()}\" can't find its button");
         }
         match.Run(6);
-        Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
+        Assert.NotNull(match.Scene.Root.FindOrNull("WinLogo"));
         // The last lesson appears together with the button that skips it.
         string[] told = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
         Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
@@ -43,7 +43,7 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_goes_on_within_seconds_when_the_player_never_stops_attacking()
     {
         const int maxDelay = 10;
-        var newcomer = new Newcomer(match.Scene) { KeepsStriking = true };
+        var newcomer = new TutorialPlayer(match.Scene) { KeepsStriking = true };
         while (match.Frame.Global.NoviceGuidance.KillMinionCount < 4) match.App.Update(1 / 20f);
         int known = newcomer.Heard.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
@@ -58,7 +58,7 @@ public sealed class TutorialMatchTests : IDisposable
         Learn(4);
         match.Frame.Global.NoviceGuidance.KillMinionCount = 4;
         Place(match.Me, new(-20, 5));
-        Place(match.Foe, new(-17, 5));
+        Place(match.Opponent, new(-17, 5));
         Node skill = match.Scene.Root.Find("lesson4"), gold = match.Scene.Root.Find("lesson6");
         match.App.Keys.Down(Key.D1);
         match.RunUntil(() => skill.IsShown);
@@ -70,7 +70,7 @@ public sealed class TutorialMatchTests : IDisposable
     [Fact]
     public void Tutorial_skips_lessons_that_the_player_has_already_done()
     {
-        var newcomer = new Newcomer(match.Scene);
+        var newcomer = new TutorialPlayer(match.Scene);
         Node[] masks = [.. ((string[])["softMask", "step3Mask"]).Select(match.Scene.Root.Find)];
         match.RunUntil(() => newcomer.Heard.Contains(lessons[3]) && !Array.Exists(masks, static mask => mask.IsShown));
         foreach (string button in (string[])["statisticsBtn", "close"])
@@ -79,14 +79,14 @@ public sealed class TutorialMatchTests : IDisposable
             match.Run(.5f);
         }
         var stage = match.App.Stage;
-        var eye = match.Scene.Root.Find("cameraCornerMove").Place.Middle * stage.K;
-        stage.Pointer(5, Phase.Down, eye);
+        var eye = match.Scene.Root.Find("cameraCornerMove").Bounds.Middle * stage.PixelsPerUnit;
+        stage.Pointer(5, TouchPhase.Down, eye);
         for (int i = 0; i < 20; i++)
         {
-            stage.Pointer(5, Phase.Move, eye + new Vector2(i % 2 == 0 ? 300 : -300, 0) * stage.K);
+            stage.Pointer(5, TouchPhase.Move, eye + new Vector2(i % 2 == 0 ? 300 : -300, 0) * stage.PixelsPerUnit);
             match.Run(.1f);
         }
-        stage.Pointer(5, Phase.Up, eye);
+        stage.Pointer(5, TouchPhase.Up, eye);
         while (!newcomer.Heard.Contains("摧毁敌方防御塔")) match.App.Update(1 / 20f);
         Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.Heard);
         Assert.Equal([], newcomer.Heard.Intersect(lessons[7..9].Select(MenuManager.Localization)));
@@ -132,12 +132,12 @@ public sealed class TutorialMatchTests : IDisposable
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
         Vector2 under = new(tower.X.ToFloat() - 4, tower.Y.ToFloat()), away = under - new Vector2(8, 0);
         var (asks, back) = (match.Scene.Root.Find("lesson3"), match.Scene.Root.Find("handMoveLeft"));
-        Place(match.Foe, under);
+        Place(match.Opponent, under);
         Place(match.Me, under);
         match.RunUntil(() => back.IsShown);
         match.Run(5);                                                  // until the warning itself is over
         Assert.Equal((true, false), (back.IsShown, asks.IsShown));
-        Place(match.Foe, away);
+        Place(match.Opponent, away);
         Place(match.Me, away);
         match.RunUntil(() => asks.IsShown);
         Assert.False(back.IsShown);
@@ -152,7 +152,7 @@ public sealed class TutorialMatchTests : IDisposable
         match.RunUntil(() => match.Scene.Root.Find("lesson13").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
         Press(Key.Escape);
         match.Run(1);
-        Assert.Equal((false, false), (match.Scene.Root.ComponentBelow<StatisticsView>()!.IsShown, match.Scene.Root.Find("TutorialPopup").IsShown));
+        Assert.Equal((false, false), (match.Scene.Root.GetComponentInChildren<StatisticsView>()!.IsShown, match.Scene.Root.Find("TutorialPopup").IsShown));
     }
 
     [Theory]
@@ -160,7 +160,7 @@ public sealed class TutorialMatchTests : IDisposable
     [InlineData(12)]
     public void Tutorial_stops_the_hero_in_the_middle_until_the_minions_arrive(float swipeTime)
     {
-        var newcomer = new Newcomer(match.Scene) { SwipeTime = swipeTime };
+        var newcomer = new TutorialPlayer(match.Scene) { SwipeTime = swipeTime };
         while (!newcomer.Heard.Contains("攻击敌方单位"))
         {
             match.App.Update(1 / 60f);
@@ -193,10 +193,10 @@ public sealed class TutorialMatchTests : IDisposable
             TutorialController.instance!.ShowStep(lesson);
             match.Run(1.5f);
             var hero = match.View(match.Me);
-            var figure = new Box(hero.World.Place.At + hero.World.ToCanvas(hero.Ground) - new Vector2(60, hero.Top), new(120, hero.Top));
+            var figure = new Box(hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground) - new Vector2(60, hero.Top), new(120, hero.Top));
             Assert.True(popup.IsShown);
-            Assert.True(popup.Place.Meet(figure).IsEmpty, $"the hero is hidden by \"{popup.Find<Widget>("contentText").Text}\"");
-            Assert.True(popup.Place.Meet(match.Scene.Root.Find(target).Place).IsEmpty, $"{target} is hidden");
+            Assert.True(popup.Bounds.Intersect(figure).IsEmpty, $"the hero is hidden by \"{popup.Find<Widget>("contentText").Text}\"");
+            Assert.True(popup.Bounds.Intersect(match.Scene.Root.Find(target).Bounds).IsEmpty, $"{target} is hidden");
         }
     }
 
@@ -204,12 +204,13 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_hints_never_cover_each_other()
     {
         Learn(8);
-        match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = 10 });
+        match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = 10 });
         match.Run(3);
         Node[] hints = [.. ((string[])["lesson8", "TutorialPopup", "skipTutorialObj", "statisticsBtn"]).Select(match.Scene.Root.Find)];
         Assert.All(hints, hint => Assert.True(hint.IsShown, hint.Name));
         foreach (var one in hints)
-            foreach (var other in hints) Assert.True(one == other || one.Place.Meet(other.Place).IsEmpty, $"{one.Name} and {other.Name} cover each other");
+            foreach (var other in hints) Assert.True(one == other || one.Bounds.Intersect(other.Bounds).IsEmpty,
+                $"{one.Name} and {other.Name} cover each other");
     }
 
     [Fact]
@@ -221,7 +222,7 @@ public sealed class TutorialMatchTests : IDisposable
         {
             match.RunUntil(() => teacher.IsShown);
             if (isFight) match.Frame.Get<CharacterData>(match.Me).InjuredFrame = match.Frame.Tick;
-            else match.Tell(new EventKillMessage { Owner = match.Me, Target = match.Foe });
+            else match.RaiseEvent(new EventKillMessage { Owner = match.Me, Target = match.Opponent });
             match.RunUntil(() => !teacher.IsShown);
             Assert.Equal((true, true, MenuManager.Localization(lessons[8])), (paw.IsShown, line.IsShown, line.Text));
         }
@@ -232,7 +233,7 @@ public sealed class TutorialMatchTests : IDisposable
         match.Run(.5f);
         ref var known = ref match.Frame.Global.NoviceGuidance;
         (known.Attack, known.ReleaseSkill) = (lessons > 3, lessons > 4);
-        for (int step = 1; step <= lessons; step++) match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
+        for (int step = 1; step <= lessons; step++) match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
         match.Run(.1f);
     }
 
@@ -252,14 +253,14 @@ public sealed class TutorialMatchTests : IDisposable
         var paw = match.Scene.Root.Find("lesson7");
         match.RunUntil(() => paw.IsShown);
         var stage = match.App.Stage;
-        stage.Pointer(1, Phase.Down, new Vector2(1300, 880) * stage.K);
-        stage.Pointer(1, Phase.Up, new Vector2(1300, 880) * stage.K);
+        stage.Pointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Up, new Vector2(1300, 880) * stage.PixelsPerUnit);
         match.Run(.1f);
         Assert.True(paw.IsShown, "that was a tap");
-        stage.Pointer(1, Phase.Down, new Vector2(1300, 880) * stage.K);
-        stage.Pointer(1, Phase.Move, new Vector2(1300 + way, 880) * stage.K);
+        stage.Pointer(1, TouchPhase.Down, new Vector2(1300, 880) * stage.PixelsPerUnit);
+        stage.Pointer(1, TouchPhase.Move, new Vector2(1300 + way, 880) * stage.PixelsPerUnit);
         match.Run(.1f);
-        stage.Pointer(1, Phase.Up, new Vector2(1300 + way, 880) * stage.K);
+        stage.Pointer(1, TouchPhase.Up, new Vector2(1300 + way, 880) * stage.PixelsPerUnit);
         Assert.False(paw.IsShown);
     }
 
@@ -282,9 +283,9 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_still_teaches_attacking_when_minions_die_by_themselves()
     {
         Learn(3);
-        match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = 4 });
+        match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = 4 });
         Place(match.Me, new(-20, 5));
-        Place(match.Foe, new(-17, 5));
+        Place(match.Opponent, new(-17, 5));
         match.RunUntil(() => match.Scene.Root.Find("lesson3").IsShown);
     }
 
@@ -312,7 +313,7 @@ public sealed class TutorialMatchTests : IDisposable
             match.App.Stage.Tap(button);
             match.Run(.3f);
         }
-        match.RunUntil(() => match.Scene.Root.Seek("WinLogo") != null);
+        match.RunUntil(() => match.Scene.Root.FindOrNull("WinLogo") != null);
     }
 
     [Fact]
@@ -341,7 +342,7 @@ public sealed class TutorialMatchTests : IDisposable
         var (skill, asks) = (InputManager.Instance!.skillButtons[0], match.Scene.Root.Find("lesson4"));
         Learn(4);
         Place(match.Me, new(-20, 5));
-        Place(match.Foe, new(-17, 5));
+        Place(match.Opponent, new(-17, 5));
         match.Run(1);
         Assert.Equal((false, false), (skill.GetActiveState(), asks.IsShown));
         Assert.Equal("攻击敌方单位", match.Scene.Root.Find<Widget>("tipsTxt").Text);
@@ -355,17 +356,17 @@ public sealed class TutorialMatchTests : IDisposable
     {
         match.Run(.5f);
         var tip = match.Scene.Root.Find<Widget>("tipsTxt");
-        match.Tell(new EventChangesHealth { Target = match.Foe, IsImmunity = true });
+        match.RaiseEvent(new EventChangesHealth { Target = match.Opponent, IsImmunity = true });
         match.Run(.1f);
         Assert.False(tip.IsShown);
-        match.Tell(new EventChangesHealth { Target = match.Me, IsImmunity = true });
+        match.RaiseEvent(new EventChangesHealth { Target = match.Me, IsImmunity = true });
         match.Run(.1f);
         Assert.True(tip.IsShown);
         Assert.Equal("这场教学里不会被击倒，但也快退开", tip.Text);
-        match.Tell(new EventKillMessage { Owner = match.Me, Target = match.Foe });
+        match.RaiseEvent(new EventKillMessage { Owner = match.Me, Target = match.Opponent });
         match.Run(.5f);
         var kill = match.Scene.Root.Find("KillMessage");
-        Assert.True(kill.IsShown && kill.Place.Meet(tip.Place).IsEmpty, "the kill message covers it");
+        Assert.True(kill.IsShown && kill.Bounds.Intersect(tip.Bounds).IsEmpty, "the kill message covers it");
         match.Run(5);
         Assert.False(tip.IsShown);
     }

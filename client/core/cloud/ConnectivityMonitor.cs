@@ -1,0 +1,55 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Detects within three seconds that the client is offline, on every screen. The server sends a heartbeat each second; if none arrives, the client
+/// sends a request. A match has a connection of its own, which is monitored as well.
+/// </summary>
+public sealed class ConnectivityMonitor
+{
+    /// <summary>Seconds. <see cref="OfflineAfter"/> counts from the first probe.</summary>
+    const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f;
+
+    App? watched;
+    Task<bool>? probe;
+    float unanswered, lastProbe, matchSilence;
+
+    /// <summary>Whether the client has been offline long enough to tell the player.</summary>
+    public bool IsOffline => unanswered > OfflineAfter || IsMatchStalled;
+
+    /// <summary>Whether the server is so busy that the player has to wait for a turn to sign in.</summary>
+    public bool IsInLoginQueue { get; set; }
+
+    /// <summary>Whether the running match gets no data, so that its state is out of date.</summary>
+    public bool IsMatchStalled => matchSilence > MatchOfflineAfter;
+
+    /// <summary>Starts monitoring, as part of the app's frames.</summary>
+    public void Watch(App app)
+    {
+        if (watched == app) return;
+        watched?.Scheduler.Cancel(this);
+        (watched = app).Scheduler.Every(this, 0, () => Step(app.FrameTime));
+    }
+
+    /// <summary>Updates the state for each rendered frame.</summary>
+    void Step(float time)
+    {
+        matchSilence = RunningMatches.Current is RelaySession { IsStalled: true, Verified.Global.Status: not GamePlayStatus.Finished }
+            ? matchSilence + time : 0;
+        if (Cloud.ConnectionOrNull is not { } connection) return;
+        bool isQuiet = connection.TimeSinceLastMessage.TotalSeconds > ProbeAfter || connection.TimeWithoutResponse.TotalSeconds > ProbeAfter;
+        if (connection.SignedIn == null || !isQuiet || probe is { IsCompleted: true, Result: true })
+            (probe, unanswered, lastProbe) = (null, 0, 0);
+        else if (probe == null || probe.IsCompleted && unanswered > lastProbe + ProbeInterval) (probe, lastProbe) = (Ask(connection), unanswered);
+        else unanswered += time;
+    }
+
+    /// <summary>Sends a small request, which any server can answer at once.</summary>
+    static async Task<bool> Ask(Connection connection)
+    {
+        try { return await connection.Request(new AskRegions()).ConfigureAwait(false) != null; }
+        catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return false; }
+    }
+}

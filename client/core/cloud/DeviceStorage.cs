@@ -1,0 +1,43 @@
+using System.Collections;
+using System.Text.Json;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// A collection for the player who is signed in, stored on this device because the server doesn't have it yet. It survives a restart.
+/// </summary>
+sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
+{
+    T? value;
+    string key = "";
+
+    /// <summary>The collection of the player who is signed in now.</summary>
+    public T Value
+    {
+        get
+        {
+            string current = $"{name}-{UserManager.Instance.ObjectId}";
+            if (value == null || key != current)
+                (key, value) = (current, DeviceStorage.Device?.GetText(current) is { Length: > 0 } text ? JsonSerializer.Deserialize<T>(text)! : new());
+            return value;
+        }
+    }
+
+    public void Save()
+    {
+        if (DeviceStorage.Device is not { } preferences) return;
+        if (Value.Count == 0) preferences.Delete(key);
+        else preferences.SetText(key, JsonSerializer.Serialize(value));
+        preferences.Save();                                                      // at once, because the client may exit at any moment
+    }
+
+    public void Clear() => value = null;
+}
+
+static class DeviceStorage
+{
+    static readonly PerGame<Preferences?> device = new();
+
+    public static Preferences? Device { get => device.Value; set => device.Value = value; }
+}

@@ -1,0 +1,61 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// The player's balances at the top right of a page. Income plays a sound and is counted up. A tap on the vouchers opens the page that sells them.
+/// </summary>
+public sealed class BalanceBar : Component
+{
+    const float SwellTime = .5f, SwellScale = 1.3f;
+
+    static readonly (string Label, Func<int> Amount)[] balances =
+        [("coinTxt", static () => UserManager.Instance.Coin), ("voucherTxt", static () => UserManager.Instance.Voucher),
+            ("cashTxt", static () => UserManager.Instance.Cash)];
+
+    readonly List<(Widget Label, CountingLabel Balance)> shown = [];
+
+    /// <summary>Whether the player's account has loaded. The home screen may appear earlier, and the first balance isn't income.</summary>
+    bool isLoaded;
+
+    /// <summary>Adds the balances to a screen that has labels for them.</summary>
+    public static void AddTo(Node screen)
+    {
+        if (balances.Any(balance => screen.FindOrNull(balance.Label) != null)) screen.Attach(new BalanceBar());
+    }
+
+    /// <summary>Delays counting until the coins that fly to this label have arrived.</summary>
+    public static void DelayCounting(Node label, float seconds)
+    {
+        for (var node = label; node != null; node = node.Parent)
+            if (node.GetComponent<BalanceBar>() is { } purse)
+            {
+                foreach (var (own, balance) in purse.shown) if (own == label) balance.Wait = seconds;
+                return;
+            }
+    }
+
+    protected override void OnCreate()
+    {
+        foreach (var (label, amount) in balances)
+            if (Node.FindOrNull(label) is Widget widget) shown.Add((widget, new(widget, amount)));
+        if (Node.FindOrNull("vouchers") is not Widget more) return;
+        if (UserManager.Instance.MayPay) more.Clicked += () => Panel.GetOrCreate(Scene, "topup")?.Open();
+        else (more.TakesTouches, more.Find("moreVouchers").Visible) = (false, false);
+    }
+
+    protected override void OnShow()
+    {
+        isLoaded = UserManager.Instance.userDataObjectId != "";
+        foreach (var (_, balance) in shown) balance.Jump();
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (!isLoaded) OnShow();
+        foreach (var (label, balance) in shown)
+        {
+            if (!balance.Update(time)) continue;
+            GUISoundManager.Instance?.PlayCoinsCountedSound();
+            new ScaleFeedback(label, SwellTime, SwellScale).Play(App);
+        }
+    }
+}

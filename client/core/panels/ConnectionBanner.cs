@@ -1,0 +1,46 @@
+namespace Velmora.Client.Core;
+
+/// <summary>A small banner in every scene while the client is offline or waits for a place on a full server.</summary>
+public sealed class ConnectionBanner : Component
+{
+    /// <summary>Default distance from the top of the screen, below the clock of a match.</summary>
+    public const float Usual = 100;
+
+    /// <summary>Distance from the top of the screen. A screen may choose a better one.</summary>
+    public float Top { get; set; } = Usual;
+
+    Widget band = null!;
+    string offlineText = "";
+
+    /// <summary>Adds the banner to every scene, now and in the future.</summary>
+    public static void ShowIn(App app)
+    {
+        Cloud.Connectivity.Watch(app);
+        app.Scenes.Changed += Show;
+        Show();
+
+        void Show()
+        {
+            foreach (var scene in app.Scenes.All)
+                if (scene.Root.GetComponent<ConnectionBanner>() == null) scene.Root.Attach(new ConnectionBanner());
+        }
+    }
+
+    protected override void OnCreate()
+    {
+        band = (Widget)Scene.Root.Add(App.Screens.Part("dialogs", "lineBand"));
+        offlineText = band.Text;
+        (band.Anchor, band.Pivot, band.Position) = (new(.5f, 0), new(.5f, 0), default);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        band.Visible = (Cloud.Connectivity.IsOffline || Cloud.Connectivity.IsInLoginQueue) && App.Scenes.All[^1] == Scene;
+        if (!band.Visible) return;
+        band.Position.Y = Top;
+        int waiting = Outbox.Instance.Pending.Count;
+        band.Text = Cloud.Connectivity.IsInLoginQueue ? MenuManager.Localization("现在人很多，马上轮到你")
+            : waiting == 0 ? offlineText : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
+        band.ToFront();
+    }
+}

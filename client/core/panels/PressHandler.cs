@@ -1,0 +1,36 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Runs an action that a player started with a tap. It ends in one of three ways: the player sees the result, the
+/// <see cref="Outbox"/> delivers it later, or a message says that it failed, on whatever screen the player is by
+/// then. For actions that no tap has started use <see cref="Cloud.RunAndLogErrors"/>.
+/// </summary>
+public static class PressHandler
+{
+    /// <summary>Runs an action at each tap. The button is disabled until the action has ended.</summary>
+    public static void OnTapAsync(this Widget button, Func<Task> work) => button.Clicked += () => _ = Run(button, work);
+
+    /// <summary>Runs an action for a tap on a list row or on one of its widgets. The other rows stay enabled.</summary>
+    public static void OnTapAsync(this ScrollList rows, Func<int, Task> work, string? widget = null) =>
+        rows.OnTap(entry => _ = Run(rows.Scene?.App, isBusy => rows.SetBusy(entry, widget, isBusy), () => work(entry)), widget);
+
+    /// <param name="pressed">the button to disable while the action runs; not a container, because that would disable its children, too</param>
+    public static Task Run(Widget pressed, Func<Task> work) => Run(pressed.Scene?.App, isBusy => pressed.Busy = isBusy, work);
+
+    /// <summary>Runs the action for an answer to a question. The question has closed already, so nothing needs to be disabled.</summary>
+    public static Task Run(App app, Func<Task> work) => Run(app, static _ => { }, work);
+
+    static async Task Run(App? app, Action<bool> setBusy, Func<Task> work)
+    {
+        setBusy(true);
+        try { await work(); }
+        catch (CloudException refusal)
+        {
+            Cloud.Log(refusal);
+            if (app != null) MessagesUI.ShowToast(app, ErrorTexts.GetMessage(refusal.Code));
+        }
+        catch (OperationCanceledException) { }          // the connection has been closed because the client exits
+        catch (Exception error) { Engine.Log.Error(error.ToString()); }
+        finally { setBusy(false); }
+    }
+}

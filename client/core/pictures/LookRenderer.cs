@@ -1,0 +1,173 @@
+using System.Globalization;
+using SkiaSharp;
+using Velmora.Screen.Looks;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Puppets;
+
+namespace Velmora.Client.Core;
+
+/// <summary>Draws looks that aren't widgets: heroes as still images, portraits, goods, skills and scenes.</summary>
+sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
+{
+    static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix([.3f, .5f, .2f, 0, 0, .3f, .5f, .2f, 0, 0, .3f, .5f, .25f, 0, 0, 0, 0, 0, 1, 0]);
+
+    public bool CanDraw(Look look) => look.Category switch
+    {
+        "item" => files.Exists("items/" + look.Value), "rank" => files.Exists("ranks/rank_" + look.Value), "skill" => files.Exists("icons/" + look.Value),
+        "scene" => files.Exists("scenes/" + look.Value), "cat" or "face" or "bust" or "avatar" => puppets.Exists("puppets/" + look.Value.Split(':')[0]),
+        "fx" => puppets.Exists("fx/" + look.Value.Split(':')[0]), "photo" => files.Photos.Has(look.Value), _ => false
+    };
+
+    public Box GetDrawnArea(Look look, Box box, LookDetail detail)
+    {
+        if (look.Category is not ("cat" or "fx")) return box;
+        var (name, sequence, frame) = Moment(look, detail);
+        float scale = look.Category == "cat" ? box.Height / PuppetNode.Tall : detail.Zoom > 0 ? detail.Zoom : .5f;
+        var covered = puppets.Get(name).Pose(sequence).GetBounds(frame) * scale;
+        return covered with { X = covered.X + box.Middle.X, Y = covered.Y + (look.Category == "cat" ? box.Bottom : box.Middle.Y) };
+    }
+
+    static (string Name, string Sequence, float Frame) Moment(Look look, LookDetail detail)
+    {
+        var words = look.Value.Split(':');
+        return (look.Category == "cat" ? "puppets/" + words[0] : $"fx/{words[0]}{(detail.Foe ? "!" : "")}", words.Length > 1 ? words[1] : "idle",
+            words.Length > 2 ? Number(words[2]) : 0);
+    }
+
+    public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookCache book)
+    {
+        switch (look.Category)
+        {
+            case "item": Fit(canvas, "items/" + look.Value, box, detail); break;
+            case "rank": Fit(canvas, "ranks/rank_" + look.Value, box, detail); break;
+            case "skill":
+                Round(canvas, box, box.Width * (detail.Round ?? .15f));
+                Fit(canvas, "icons/" + look.Value, box, detail);
+                break;
+            // heroes are 500 units high and stand on the lower edge; effects have their ground point in the middle
+            case "cat" or "fx":
+                var (name, sequence, frame) = Moment(look, detail);
+                canvas.Translate(box.MidX, look.Category == "cat" ? box.Bottom : box.MidY);
+                Pose(canvas, name, sequence, frame, look.Category == "cat" ? box.Height / PuppetNode.Tall : detail.Zoom > 0 ? detail.Zoom : .5f,
+                    !detail.NoShadow);
+                break;
+            case "face": Face(canvas, look.Value, box, detail); break;
+            case "avatar" or "photo":
+                var inside = SKRect.Inflate(box, -box.Width * .09f, -box.Width * .09f);
+                if (look.Category == "avatar") Face(canvas, look.Value, inside, detail);
+                else Photo(canvas, files.Photos.Get(look.Value)!, inside);
+                if (book.FindPart("portrait_ring") is { } ring) LookCache.Draw(canvas, ring, box.Width, box.Height, 1);
+                break;
+            case "bust":                                                   // head and shoulders, clipped to the box
+                Round(canvas, box, detail.Round ?? 16);
+                if (detail.Back is { } back) Fill(canvas, box, back);
+                float scale = box.Width / detail.Wide;
+                canvas.Translate(box.MidX + detail.Shift, box.Top + box.Height * detail.Eyes + 285 * scale);
+                Pose(canvas, "puppets/" + look.Value, "idle", 0, scale, false);
+                break;
+            case "scene": Scene(canvas, "scenes/" + look.Value, box, detail); break;
+        }
+    }
+
+    void Face(SKCanvas canvas, string cat, SKRect box, LookDetail detail)
+    {
+        float radius = box.Width / 2;
+        canvas.Save();
+        Round(canvas, box, radius);
+        Fill(canvas, box, detail.Back ?? "#FFD98A #F0806A");
+        canvas.Translate(box.MidX, box.MidY + 1.95f * radius);
+        Pose(canvas, "puppets/" + cat, "idle", 0, radius / 127, false);
+        canvas.Restore();
+    }
+
+    static void Photo(SKCanvas canvas, SKImage photo, SKRect box)
+    {
+        canvas.Save();
+        Round(canvas, box, box.Width / 2);
+        float side = Math.Min(photo.Width, photo.Height);
+        canvas.DrawImage(photo, SKRect.Create((photo.Width - side) / 2, (photo.Height - side) / 2, side, side), box,
+            new SKSamplingOptions(SKCubicResampler.Mitchell));
+        canvas.Restore();
+    }
+
+    void Pose(SKCanvas canvas, string name, string sequence, float frame, float scale, bool shadow)
+    {
+        canvas.Scale(scale);
+        foreach (ref readonly var part in puppets.Get(name).Pose(sequence).PlaceParts(frame, shadow))
+        {
+            var m = part.Transform;
+            canvas.Save();
+            canvas.Concat(new SKMatrix(m.M11, m.M21, m.M31, m.M12, m.M22, m.M32, 0, 0, 1));
+            if (part.Alpha < .997f) { using var pale = new SKPaint { Color = SKColors.White.WithAlpha((byte)(part.Alpha * 255)) }; canvas.SaveLayer(pale); }
+            canvas.DrawPicture(part.Part.Picture);
+            if (part.Alpha < .997f) canvas.Restore();
+            canvas.Restore();
+        }
+    }
+
+    void Fit(SKCanvas canvas, string file, SKRect box, LookDetail detail)
+    {
+        var art = files.ReadWhole(file);
+        float k = Math.Min(box.Width / art.Size.X, box.Height / art.Size.Y);
+        canvas.Translate(box.MidX - art.Size.X * k / 2, box.MidY - art.Size.Y * k / 2);
+        canvas.Scale(k);
+        if (!detail.Grey)
+        {
+            canvas.DrawPicture(art.Picture);
+            return;
+        }
+        using var pale = new SKPaint { ColorFilter = grey };
+        canvas.SaveLayer(pale);
+        canvas.DrawPicture(art.Picture);
+        canvas.Restore();
+    }
+
+    // A scene covers its box. If it is blurred, it is drawn at a smaller size first, because otherwise it would take seconds.
+    void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
+    {
+        var art = files.ReadParts(file);
+        float cover = Math.Max(box.Width / art.Size.X, box.Height / art.Size.Y);
+        canvas.Translate(box.MidX - art.Size.X * cover / 2, box.MidY - art.Size.Y * cover / 2);
+        canvas.Scale(cover);
+        if (detail.Blur == 0)
+        {
+            Scene(canvas, art, detail);
+            return;
+        }
+        float small = 1 / Math.Min(detail.Blur, 8);
+        using var sharp = SKSurface.Create(new SKImageInfo((int)(art.Size.X * small), (int)(art.Size.Y * small), SKColorType.Rgba8888, SKAlphaType.Premul));
+        sharp.Canvas.Scale(small);
+        Scene(sharp.Canvas, art, detail);
+        using var image = sharp.Snapshot();
+        using var blur = SKImageFilter.CreateBlur(detail.Blur * small * .6f, detail.Blur * small * .6f, SKShaderTileMode.Clamp);
+        using var paint = new SKPaint { ImageFilter = blur };
+        using var soft = SKSurface.Create(new SKImageInfo(image.Width, image.Height, SKColorType.Rgba8888, SKAlphaType.Premul));
+        soft.Canvas.DrawImage(image, 0, 0, new SKSamplingOptions(SKFilterMode.Linear), paint);
+        using var done = soft.Snapshot();
+        canvas.DrawImage(done, SKRect.Create(art.Size.X, art.Size.Y), new SKSamplingOptions(SKCubicResampler.Mitchell));
+    }
+
+    static void Scene(SKCanvas canvas, Artwork art, LookDetail detail)
+    {
+        foreach (var part in art.Parts)
+            if (part.Id != detail.Without) canvas.DrawPicture(part.Picture);
+    }
+
+    static void Round(SKCanvas canvas, SKRect box, float radius)
+    {
+        if (radius <= 0) return;
+        using var shape = new SKRoundRect(box, radius);
+        canvas.ClipRoundRect(shape, antialias: true);
+    }
+
+    static void Fill(SKCanvas canvas, SKRect box, string colours)
+    {
+        var list = colours.Split(' ').Select(SKColor.Parse).ToArray();
+        using var paint = new SKPaint { Color = list[0] };
+        using var shader = list.Length > 1 ? SKShader.CreateLinearGradient(new(0, box.Top), new(0, box.Bottom), list, SKShaderTileMode.Clamp) : null;
+        paint.Shader = shader;
+        canvas.DrawRect(box, paint);
+    }
+
+    static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
+}

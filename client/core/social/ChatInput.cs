@@ -1,0 +1,25 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Sends what a player has typed for others. The field is cleared once the text has been sent. Rejected text stays in the field, so that the
+/// player can change it or try again. All chat fields use this:
+/// <code>field.Sent += _ => field.Say(Send);</code>
+/// </summary>
+static class ChatInput
+{
+    /// <param name="send">returns whether the text was accepted; if not, it has told the player why</param>
+    /// <returns>whether the field is empty now</returns>
+    public static bool SendText(this TextField field, Func<string, bool> send)
+    {
+        string text = field.Text;
+        if (!string.IsNullOrWhiteSpace(text) && (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) == "" || !send(text))) return false;
+        if (text != "") field.Set("");
+        return true;
+    }
+
+    public static bool SendText(this TextField field, Action<string> send) => field.SendText(text =>
+    {
+        send(text);
+        return true;
+    });
+}

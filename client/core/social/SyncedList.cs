@@ -1,0 +1,50 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// A list that the server keeps for the player, such as the friends. It is loaded once, then the server sends the changes. Polling would count
+/// against the player's rate limit, which others could then use up. Changes that arrive during a load win, because the answer may be older.
+/// </summary>
+/// <param name="all">returns the list to update</param>
+/// <param name="changed">runs after each change</param>
+sealed class SyncedList<T>(Func<T, string> id, Func<List<T>> all, Action? changed = null) where T : class
+{
+    readonly List<(string Id, T? Now)> news = [];
+    int asked, answered, reading;
+
+    /// <returns>whether the answer was used: it has arrived, and no newer one came first</returns>
+    public async Task<bool> Read(Func<Task<T[]?>> question)
+    {
+        int number = ++asked;
+        reading++;
+        try
+        {
+            if (await question() is not { } entry || number < answered) return false;
+            answered = number;
+            all().Clear();
+            all().AddRange(entry);
+            foreach (var (key, value) in news) Put(key, value);
+            changed?.Invoke();
+            return true;
+        }
+        finally
+        {
+            if (--reading == 0) news.Clear();
+        }
+    }
+
+    /// <param name="entry">the new state; null if the entry no longer exists</param>
+    public void OnEntryChanged(string key, T? entry)
+    {
+        if (reading > 0) news.Add((key, entry));
+        Put(key, entry);
+        changed?.Invoke();
+    }
+
+    void Put(string key, T? entry)
+    {
+        int at = all().FindIndex(one => id(one) == key);
+        if (at >= 0 && entry != null) all()[at] = entry;
+        else if (at >= 0) all().RemoveAt(at);
+        else if (entry != null) all().Add(entry);
+    }
+}

@@ -1,0 +1,55 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Reloads the player's data when something changes while the client runs: a new day, week or season begins, a match that the
+/// player left has ended, or the connection has been restored and the server may have new prices. <see cref="RefreshCount"/> tells the
+/// screens to update. During a match the reload waits until the player is back home.
+/// </summary>
+public sealed class DataRefresher
+{
+    /// <summary>Seconds between two checks, and after a reload.</summary>
+    const float CheckInterval = 1, ReloadPause = 10;
+
+    static readonly PerGame<DataRefresher> own = new(static () => new());
+    public static DataRefresher Instance => own.Value;
+
+    Connection? connection;
+    string days = "";
+    int resumed, seenEvents;
+    bool isLoading;
+    float wait;
+
+    /// <summary>Increases with each reload.</summary>
+    public int RefreshCount { get; private set; }
+
+    /// <summary>Daily content changes at midnight in Beijing; weeks, seasons and sign-ins follow UTC.</summary>
+    static string Days => Beijing.FormatDay(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.FormatDay(DateTimeUtil.GetWorldTime());
+
+    /// <summary>Called before the player's data are requested. Later events may be missing in the answer.</summary>
+    /// <returns>the value to pass to <see cref="CompleteReload"/></returns>
+    internal int BeginReload()
+    {
+        if (connection != Cloud.Connection) (connection = Cloud.Connection).Reconnected += () => Interlocked.Increment(ref resumed);
+        return Volatile.Read(ref resumed);
+    }
+
+    /// <summary>Called when the player's data have arrived. They include all events before the request.</summary>
+    internal void CompleteReload(int asked) => (days, seenEvents, RefreshCount) = (Days, asked, RefreshCount + 1);
+
+    public void Step(float time)
+    {
+        TapDataStorage.Instance.Follow();
+        if ((wait -= time) > 0) return;
+        wait = CheckInterval;
+        if (days == "") return;                              // nobody has come in yet, and there may be no server at all
+        if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null || Volatile.Read(ref resumed) == seenEvents && days == Days) return;
+        _ = Cloud.RunAndLogErrors(ComeIn);
+    }
+
+    async Task ComeIn()
+    {
+        isLoading = true;
+        try { await TapDataStorage.Instance.LoadAll(); }
+        finally { (isLoading, wait) = (false, ReloadPause); }
+    }
+}

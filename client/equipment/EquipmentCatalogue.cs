@@ -1,0 +1,138 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Equipment;
+
+/// <summary>
+/// The equipment for sale in four categories, one for each tab. Basic items are on the left, the best on the right, and lines connect an item with
+/// its components. <c>new Cabinets(scroll, tabs, first: default, column: 350, tapped: Show)</c>
+/// </summary>
+public sealed class EquipmentCatalogue
+{
+    const int RowHeight = 150, BottomMargin = 40;
+
+    readonly ScrollList scroll;
+    readonly Tabs tabs;
+    readonly Func<Node> make;
+    readonly Action<ShopItem> tapped;
+    readonly Node page = new();
+    readonly Node? shelves;
+    readonly Dictionary<int, (CommodityInfo Info, ShopItem Item)> goods = [];
+
+    /// <param name="scroll">a list whose row is one item</param>
+    /// <param name="tabs">physics, magic, defense, move</param>
+    /// <param name="first">position of the first item in a category</param>
+    /// <param name="column">distance between two columns</param>
+    /// <param name="shelves">a background for each row, which scrolls with the items</param>
+    public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped, Node? shelves = null)
+    {
+        (this.scroll, this.tabs) = (scroll, tabs);
+        make = scroll.CreateRow;
+        (this.tapped, this.shelves) = (tapped, shelves);
+        if (shelves != null) page.Add(shelves);
+        foreach (var info in GameData.ShopEquipment)
+            page.Add(Put(info, first + new Vector2(column * (Column(info.Index) - 1), RowHeight * (Row(info.Index) - 1))));
+        (scroll.CreateRow, scroll.Count) = (() => page, 1);
+        tabs.Changed += group =>
+        {
+            GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
+            HideLines();
+            Turn(group);
+        };
+        Turn(tabs.Chosen);
+    }
+
+    public ShopItem? ItemOf(int commodity) => goods.GetValueOrDefault(commodity).Item;
+    public CommodityInfo? InfoOf(int commodity) => goods.GetValueOrDefault(commodity).Info;
+
+    /// <summary>Creates another button like those in the list, for example for the hero's inventory.</summary>
+    public ShopItem Make()
+    {
+        var button = (Widget)make();
+        var item = button.Attach(new ShopItem(button));
+        button.Clicked += () => tapped(item);
+        return item;
+    }
+
+    /// <summary>Switches to the category of this commodity.</summary>
+    public void ShowCategoryOf(int commodity)
+    {
+        if (InfoOf(commodity) is not { } info) return;
+        tabs.Choose((int)info.Type, silent: true);
+        Turn(tabs.Chosen);
+    }
+
+    /// <summary>Highlights one item and no other; null for none.</summary>
+    public void Choose(ShopItem? chosen)
+    {
+        foreach (var (_, item) in goods.Values) item.IsChosen = item == chosen;
+    }
+
+    Node Put(CommodityInfo info, Vector2 at)
+    {
+        var item = Make();
+        var node = item.Node;
+        (node.Anchor, node.Pivot, node.Position) = (Vector2.Zero, new(.5f), at + node.Size / 2);
+        item.SetIcon(info.Index);
+        item.SetName(MenuManager.Localization(info.Name), info.Price);
+        goods.TryAdd(info.Index, (info, item));
+        return node;
+    }
+
+    /// <summary>Shows a category. All of it is one long row of the list, so that it scrolls like all lists.</summary>
+    void Turn(int group)
+    {
+        int rows = 0;
+        foreach (var (info, item) in goods.Values)
+            if (item.Node.Visible = (int)info.Type == group) rows = Math.Max(rows, Row(info.Index));
+        for (int i = 0; i < shelves?.Children.Count; i++) shelves.Children[i].Visible = i < rows;
+        page.Size = new(scroll.Size.X, rows * RowHeight + BottomMargin);
+        (scroll.Step, scroll.Offset) = (new(0, page.Size.Y), 0);
+    }
+
+    // The index contains the position: 1203 is in the first category, second column, third row.
+    static int Column(int commodity) => commodity / 100 % 10;
+    static int Row(int commodity) => commodity % 100;
+
+    // ---- the lines
+
+    public void HideLines()
+    {
+        foreach (var (_, item) in goods.Values) item.HideLines();
+    }
+
+    /// <summary>Draws the lines from an item to its components, and from those to theirs.</summary>
+    public void ShowLines(CommodityInfo target)
+    {
+        foreach (int part in target.SynthesisIndexs)
+            if (InfoOf(part) is { } info)
+            {
+                Connect(part, target.Index);
+                ShowLines(info);
+            }
+    }
+
+    /// <summary>
+    /// Draws the line from a component to an item in the next column: a short piece at each end and, if their rows differ, pieces between them.
+    /// </summary>
+    void Connect(int part, int target)
+    {
+        if (part / 1000 != target / 1000 || Column(target) != Column(part) + 1) return;
+        Show(part, 1);
+        Show(target, 4);
+        int from = Row(part), to = Row(target);
+        if (to < from)
+            for (int row = from; row >= to; row--)
+            {
+                if (row != to) Show(part - from + row, 2);
+                if (row != from) Show(part - from + row, 3);
+            }
+        else
+            for (int row = to; row >= from; row--)
+            {
+                if (row != from) Show(target - to + row, 5);
+                if (row != to) Show(target - to + row, 6);
+            }
+
+        void Show(int commodity, int piece) => ItemOf(commodity)?.ShowLine(piece);
+    }
+}

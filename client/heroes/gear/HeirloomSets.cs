@@ -1,0 +1,51 @@
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+
+namespace Velmora.Client.Heroes;
+
+/// <summary>The value of a set of heirlooms: its level, and what it adds to the hero who wears it.</summary>
+public static class HeirloomSets
+{
+    public const int SlotCount = Heirlooms.SlotCount;
+
+    static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces =
+        GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
+
+    static UserManager Player => UserManager.Instance;
+
+    public static InheritInfoAsset? FindHeirloom(int id) => pieces.GetValueOrDefault(id);
+
+    /// <summary>Returns all heirlooms for a slot, the most common first.</summary>
+    public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritType type) => pieces.Values.Where(piece => piece.Type == type);
+
+    public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritQuality quality) => pieces.Values.Where(piece => piece.Quality == quality);
+
+    public static InheritInfo? Owned(int id) => Player.Gear.infos.Find(own => own.id == id);
+
+    // ---- the set that a hero wears
+
+    /// <summary>Returns the index of the set that this device remembers for the hero; 0 if the set no longer exists.</summary>
+    public static int GetSelectedSet(string hero, Preferences preferences) =>
+        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.Gear.inheritPageInfos.Count ? page : 0;
+
+    public static void SelectSet(string hero, int page, Preferences preferences) => preferences.SetInt("inherit-" + hero, page);
+
+    /// <summary>
+    /// Returns the name that the player has given to a set, or a default one such as "传承页2", which
+    /// is translated even if it was created in another language.
+    /// </summary>
+    public static string NameOf(InheritPage page)
+    {
+        const string term = "传承页";
+        string name = page.name, own = MenuManager.Localization(term);
+        if (name == "") return own + (Player.Gear.inheritPageInfos.IndexOf(page) + 1);
+        var made = LocalizationUtil.Table?.FindAll(term)
+            .FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal) && int.TryParse(name.AsSpan(word.Length), out _));
+        return made != null ? own + name[made.Length..] : Screen.Text.RichText.Escape(name).Replace(term, own);
+    }
+
+    // ---- value
+
+    public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals) =>
+        Heirlooms.SumAttributes(ids, Player.Gear.infos, pieces, out totals);
+}

@@ -1,0 +1,139 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>Rooms that players open themselves: their list, teams, spectators, bots and clones.</summary>
+public sealed class CustomRooms(GameLobby lobby)
+{
+    const int Watches = PlayerProperties.SpectatorSide, ThisChannel = (int)Channel.Online;
+
+    readonly Dictionary<string, RoomEntry> listed = [];
+
+    /// <summary>All listed rooms, those that wait for players first.</summary>
+    public IReadOnlyCollection<RoomEntry> Open =>
+        [.. listed.Values.OrderBy(static room => room.Properties.Get(RoomProperties.HasStarted) || room.PlayerCount >= room.MaxPlayers)];
+
+    public void Forget()
+    {
+        listed.Clear();
+        lobby.NotifyChanged();
+    }
+
+    public void SetListedRooms(IReadOnlyList<RoomEntry> rooms)
+    {
+        foreach (var room in rooms)
+            if (room.IsRemoved) listed.Remove(room.Name);
+            else if (room.Properties.Get(RoomProperties.Mode) == MatchModeType.CreateRoom && room.Properties.Get(RoomProperties.Channel) == ThisChannel
+                && room.Properties.Get(RoomProperties.Version) == MenuManager.matchVersion)
+                listed[room.Name] = room;
+        lobby.NotifyChanged();
+    }
+
+    public static void FindRoom(RoomClient client, LobbyState.CustomRoom wanted)
+    {
+        if (wanted.Key is { } key) client.CreateRoom(wanted.Room, NewRoom(wanted.Mode, key));
+        else if (wanted.Room != "") client.JoinRoom(wanted.Room, wanted.Listed);
+        else
+        {
+            var expected = new Properties
+            {
+                { RoomProperties.Mode, wanted.Mode }, { RoomProperties.Channel, ThisChannel }, { RoomProperties.AccessCode, "0" },
+                { RoomProperties.Version, MenuManager.matchVersion }, { RoomProperties.HasStarted, false }
+            };
+            client.JoinRandomOrCreateRoom(new(MatchMode.Of(wanted.Mode).Seats, expected), NewRoom(wanted.Mode, "0"));
+        }
+    }
+
+    /// <param name="key">six digits; "0": anybody may enter</param>
+    static RoomOptions NewRoom(MatchModeType mode, string key) => new(MatchMode.Of(mode).Seats)
+    {
+        PlayerTtl = RoomNavigator.Settings.PlayerTtl, LobbyProperties = RoomProperties.ListedProperties,
+        Properties = new()
+        {
+            { RoomProperties.Mode, mode }, { RoomProperties.Channel, ThisChannel }, { RoomProperties.Title, UserManager.Instance.UserName },
+            { RoomProperties.AccessCode, key }, { RoomProperties.Version, MenuManager.matchVersion },
+            { RoomProperties.StartTime, 0L }, { RoomProperties.HasStarted, false }
+        }
+    };
+
+    /// <summary>Asks the room for a side. A match that has begun is only open to players who were there.</summary>
+    public void OnJoined(Online.Room room)
+    {
+        if (room.Properties.Get(RoomProperties.HasStarted) && !lobby.Navigator.HasReturned)
+        {
+            lobby.Handle(new Rejected("该房间已开始游戏"));
+            return;
+        }
+        var own = UIMain.Client!.LocalPlayer;
+        if (!own.Properties.Has(PlayerProperties.Side))
+            own.SetProperties(new()
+            {
+                { PlayerProperties.AvatarUrl, UserManager.Instance.Avatar }, { PlayerProperties.WantedSide, Watches },
+                { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
+            });
+        if (MenuManager.IsMaster && !room.Properties.Has(RoomProperties.HasBots))
+            room.SetProperties(new() { { RoomProperties.HasBots, false }, { RoomProperties.AreClones, false } });
+    }
+
+    public void OnRoomChanged(Online.Room room)
+    {
+        if (!room.Properties.Get(RoomProperties.HasStarted)) return;
+        // all players have gone home
+        if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Handle(new Rejected("该房间已关闭"));
+        else lobby.Handle(new MatchStarted(lobby.Side));
+    }
+
+    // ---- sides
+
+    int TeamSize => MatchMode.Of(lobby.Mode).TeamSize;
+
+    public void BecomeSpectator()
+    {
+        if (lobby.RequireRoom() != null) Ask(Watches);
+    }
+
+    static void Ask(int side) =>
+        UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side }, { PlayerProperties.Entrance, TeamSelectEntrance.SwitchTeam } });
+
+    public static int Count(Online.Room? room, int side) => room?.Players.Count(player => player.Properties.Get(PlayerProperties.Side, Watches) == side) ?? 0;
+
+    public void SwitchTeam()
+    {
+        if (lobby.RequireRoom() is not { } room) return;
+        bool has0 = Count(room, 0) < TeamSize, has1 = Count(room, 1) < TeamSize;
+        int? side = lobby.Side switch { 0 => has1 ? 1 : null, 1 => has0 ? 0 : null, _ => has0 ? 0 : has1 ? 1 : null };
+        if (side is { } free) Ask(free);
+    }
+
+    // ---- what its master decides
+
+    /// <summary>Flips a switch. Bots don't play clones, so one switch turns the other off.</summary>
+    public void Flip(PropertyKey<bool> key, PropertyKey<bool> other)
+    {
+        if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster) return;
+        bool isOn = !room.Properties.Get(key);
+        var changes = new Properties { { key, isOn } };
+        if (isOn) changes.Add(other, false);
+        room.SetProperties(changes);
+        if (isOn && key == RoomProperties.AreClones) lobby.ShowToast("每队都用同一位英雄，没有机器人");
+    }
+
+    /// <summary>Raised when a custom room isn't full, with the call that begins its match anyway.</summary>
+    public event Action<Action>? IncompleteStartRequested;
+
+    public void Start()
+    {
+        if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster || lobby.State is not LobbyState.CustomRoom { Mode: var mode }) return;
+        int count0 = Count(room, 0), count1 = Count(room, 1);
+        bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(RoomProperties.HasBots);        // in a duel a bot takes the free seat
+        if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.ShowToast("每边至少要有一位玩家");
+        else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize)) IncompleteStartRequested?.Invoke(Begin);
+        else Begin();
+    }
+
+    void Begin()
+    {
+        if (MenuManager.IsMaster && lobby is { State: LobbyState.CustomRoom, Navigator.Room: { } room })
+            room.SetProperties(new() { { RoomProperties.HasStarted, true } });
+    }
+}

@@ -1,0 +1,31 @@
+namespace Velmora.Client.Lobby;
+
+/// <summary>A custom room, as the list shows it.</summary>
+/// <param name="Name">null if the host gave it none</param>
+/// <param name="IsLocked">whether players need its key to enter</param>
+/// <param name="Since">when its match began, in Unix milliseconds; 0 while it waits for players</param>
+public readonly record struct RoomListEntry(string Room, int Number, string? Name, bool IsLocked, long Since, int Players, int MaxPlayers)
+{
+    public const int MaxShown = 31;
+
+    public bool IsRunning => Since > 0;
+
+    /// <summary>Rooms that players can enter come first, the newest at the top. Rooms with a running match follow.</summary>
+    public static List<RoomListEntry> Of(IEnumerable<RoomEntry> rooms)
+    {
+        var doors = new List<RoomListEntry>();
+        int number = 0;
+        foreach (var room in rooms.Take(MaxShown))
+        {
+            var has = room.Properties;
+            var door = new RoomListEntry(room.Name, ++number, has.Has(RoomProperties.Title) ? has.Get(RoomProperties.Title) : null,
+                RoomProperties.IsLocked(has), has.Get(RoomProperties.StartTime), room.PlayerCount, room.MaxPlayers);
+            if (door.IsRunning) doors.Add(door);
+            else doors.Insert(0, door);
+        }
+        return doors;
+    }
+
+    /// <summary>Returns whether the text has the form of a key, which is six digits.</summary>
+    public static bool IsKey(string text) => text.Length == RoomProperties.AccessCodeLength && text.All(char.IsAsciiDigit);
+}

@@ -1,0 +1,166 @@
+using System.Text.Json;
+using Velmora.Engine;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// Brings the player to the room that belongs to the lobby's state. It connects, finds the room, returns after a lost connection, and leaves every
+/// other room, even if the server let the player in too late. It repeats whatever fails.
+/// </summary>
+/// <param name="seek">looks for the state's room for the first time</param>
+/// <param name="refused">called with the reason when the player can't enter</param>
+public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> seek, Action<string> refused)
+{
+    /// <summary>Seconds between attempts, and until the client counts as offline.</summary>
+    const float RetryDelay = 1, OfflineAfter = 3;
+
+    /// <summary>Maximum attempts to return to a room while its server hasn't noticed yet that the player's old connection is broken.</summary>
+    const int MaxAttempts = 20;
+
+    /// <summary>The room in which the player has a place.</summary>
+    /// <param name="For">the <see cref="LobbyState.DestinationKey"/> for which the player entered it</param>
+    /// <param name="IsKept">whether the place is reserved; otherwise the player enters like anybody else</param>
+    public sealed record RoomMembership(string For, string Room, bool IsKept = true);
+
+    string requestedPlace = "";
+    float wait, away;
+    int attempts;
+
+    public RoomMembership? Here { get; set; }
+
+    /// <summary>Whether the player already had a place in the room when they last entered it.</summary>
+    public bool HasReturned { get; private set; }
+
+    static RoomClient? Client => UIMain.Client;
+
+    string Place => state().DestinationKey;
+
+    /// <summary>Whether the player has a place where the state wants them. It stays true while the connection is broken.</summary>
+    public bool HasArrived => Here?.For == Place || IsListing;
+    bool IsListing => state() is LobbyState.List && Client is { InLobby: true };
+
+    /// <summary>The room of the current state; null while the player isn't in it.</summary>
+    public Online.Room? Room => Client is { InRoom: true } client && Here?.For == Place ? client.CurrentRoom : null;
+
+    /// <summary>Whether the client has been offline long enough to tell the player.</summary>
+    public bool IsOffline => Cloud.Connectivity.IsOffline || away > OfflineAfter;
+
+    /// <summary>Called for each rendered frame.</summary>
+    public void Step(float time)
+    {
+        Client?.DispatchEvents();
+        wait -= time;
+        bool isAtHome = Place == "" && Here == null;
+        away = isAtHome || Room != null || IsListing ? 0 : away + time;
+        switch (Client?.State ?? RoomClientState.Disconnected)
+        {
+            case RoomClientState.InRoom when Here?.For != Place: Client!.LeaveRoom(goesHome: state() is not LobbyState.Search); break;
+            case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
+            case RoomClientState.Master or RoomClientState.InLobby when wait <= 0 && !IsListing: Seek(Client!); break;
+            case RoomClientState.Disconnected when wait <= 0 && !isAtHome: Connect(); break;
+        }
+    }
+
+    /// <summary>Connects to the room service, which knows players by their account IDs.</summary>
+    void Connect()
+    {
+        wait = RetryDelay;
+        var player = UserManager.Instance;
+        if (player.ObjectId == "") return;
+        var settings = Settings;
+        UIMain.Client = new(Cloud.Connection, listener);
+        if (Client!.Connect(settings)) Client.UserId = player.ObjectId;
+        else refused(ErrorTexts.IsBusy);
+    }
+
+    public static RoomSettings Settings =>
+        Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint, FixedRegion = UserManager.Instance.FixedRegion };
+
+    /// <summary>Continues at once, because the delay is only meant for failed attempts.</summary>
+    public void OnConnected() => wait = 0;
+
+    /// <summary>If the player has a place in a room, returns there first, even if only to leave it properly.</summary>
+    void Seek(RoomClient client)
+    {
+        wait = RetryDelay;
+        if (Here is { } place)
+        {
+            if (place.IsKept) client.RejoinRoom(place.Room);
+            else client.JoinRoom(place.Room);
+            return;
+        }
+        requestedPlace = Place;
+        seek(client);
+    }
+
+    public void OnEntered(string room)
+    {
+        (HasReturned, Here) = (Here != null, new(Here?.For ?? requestedPlace, room));
+        Log.Message($"Entered room {room} for {Here.For}");
+        attempts = 0;
+    }
+
+    public void OnLeft() => (Here, wait) = (null, 0);
+
+    /// <param name="room">the room that the player asked for by name</param>
+    public void OnRefused(JoinFailure code, string room)
+    {
+        Log.Message($"Can't enter a room: {code}");
+        var (before, now) = (Here, state());
+        if (code == JoinFailure.JoinFailedFoundActiveJoiner && ++attempts < MaxAttempts) return;
+        Here = null;
+        if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? requestedPlace, room);
+        else if (before != null && before.For != Place) wait = 0;                                     // the player only returned to leave it
+        else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound) Here = before with { IsKept = false };
+        else if (before != null && now.CanSearchAgain(code)) wait = 0;
+        else refused(now.GetRefusalMessage(code, IsOffline) ?? GetMessage(code));
+    }
+
+    internal static string GetMessage(JoinFailure code) => code switch
+    {
+        JoinFailure.GameDoesNotExist => "该房间已解散",
+        JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
+        JoinFailure.GameClosed => "该房间已关闭",
+        JoinFailure.GameFull => "该房间已满",
+        JoinFailure.InvalidOperation => ErrorTexts.IsBusy,
+        JoinFailure.JoinFailedFoundActiveJoiner => "你已经在这个房间里了，在另一台设备上",
+        _ when Enum.IsDefined(code) => "加入房间失败",
+        _ => ErrorTexts.GetMessage((int)code)
+    };
+
+    /// <summary>Handles a lost connection. If connecting again can't help, the player is told.</summary>
+    public void OnDisconnected(DisconnectCause cause)
+    {
+        Log.Message("Disconnected:" + cause);
+        wait = RetryDelay;
+        if (cause is DisconnectCause.InvalidRegion or DisconnectCause.InvalidAuthentication) refused(ErrorTexts.IsBusy);
+    }
+
+    // ---- what the device remembers
+
+    sealed record SavedLobby(LobbyState State, RoomMembership? Here, long When);
+
+    /// <summary>Each account has its own key, so that two windows with different accounts don't share their state.</summary>
+    static string Key => "lobby/" + UserManager.Instance.ObjectId;
+
+    public void Save(Screen.Storage.Preferences preferences, LobbyState about)
+    {
+        if (UserManager.Instance.ObjectId != "")
+            preferences.SetText(Key, JsonSerializer.Serialize(new SavedLobby(about, Here, DateTimeUtil.GetSecondsTimestamp())));
+    }
+
+    /// <summary>
+    /// Returns what the player was doing when the client exited; null if nobody waits for them any more. Only a match waits longer than a minute.
+    /// </summary>
+    public static (LobbyState, RoomMembership)? Recall(Screen.Storage.Preferences preferences)
+    {
+        const int PlaceWaits = 60, LongestMatch = 3600;
+        try
+        {
+            return JsonSerializer.Deserialize<SavedLobby?>(
+                preferences.GetText(Key, "null")) is { Here: { } here, State: var state, When: var when } && state.DestinationKey == here.For
+                && DateTimeUtil.GetSecondsTimestamp() - when < (state is LobbyState.Match ? LongestMatch : PlaceWaits) ? (state, here) : null;
+        }
+        catch (Exception exception) when (exception is JsonException or NotSupportedException) { return null; }         // written by another version
+    }
+}

@@ -1,0 +1,26 @@
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// What a search shows both above the menu and in the team room: a walking cat, how long it has lasted, and the buttons to cancel or to go home.
+/// </summary>
+sealed class SearchIndicator : Component
+{
+    [Id] readonly Widget contentTxt = null!, matchCancelBtn = null!, lobbyReturnBtn = null!;
+    MatchingPopUp search = null!;
+
+    protected override void OnCreate()
+    {
+        IdAttribute.Bind(this, Node);
+        search = MenuManager.Instance!.PopUp;
+        PuppetNode.Replace((Widget)Node.Children[0], App.PuppetFiles.Get("puppets/cat"), "walk");
+        matchCancelBtn.Clicked += search.Cancel;
+        lobbyReturnBtn.Clicked += search.ToLobby;
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (!search.IsShown) return;
+        contentTxt.Text = search.Content;
+        (matchCancelBtn.Visible, matchCancelBtn.Enabled, lobbyReturnBtn.Visible) = (search.HasCancel, search.CanCancel, search.HasLobbyReturn);
+    }
+}

@@ -1,0 +1,89 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// A search as its player sees it, from its first second to the match. The room decides whom the player meets, and when the match begins, so friends get
+/// there together.
+/// </summary>
+/// <param name="waited">seconds that the player has waited before, in another room</param>
+public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, float waited)
+{
+    /// <summary>With no more players than this in the lobby, the search shows no number of players.</summary>
+    public const int MaxHiddenPlayerCount = 150;
+
+    const int Full = 6;
+
+    readonly int expected = Random.Shared.Next(5, 8);
+
+    static UserManager Player => UserManager.Instance;
+
+    public float Waited { get; private set; } = waited;
+
+    /// <summary>Counts the time, even while the connection is broken.</summary>
+    public void AddWaitingTime(float time) => Waited += time;
+
+    public static void FindMatch(RoomClient client, LobbyState.Search wanted) =>
+        client.SearchMatch(new((int)wanted.Mode, wanted.Party is { IsTeam: true } party ? party.Room : ""));
+
+    public static void OnJoined(GameLobby lobby, Online.Room room)
+    {
+        UIMain.Client!.LocalPlayer.SetProperties(new() { { PlayerProperties.LadderScore, Player.LadderScore } });
+        if (room.Properties.Get(RoomProperties.IsLowPriority) && !lobby.Navigator.HasReturned) lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
+    }
+
+    public void OnRoomChanged(Online.Room room)
+    {
+        var has = room.Properties;
+        if (has.Get(RoomProperties.RedirectedPlayers).Contains(Player.ObjectId)) lobby.Handle(new SearchRoomChanged());
+        else if (has.Get(RoomProperties.HasStarted))
+            lobby.Handle(new MatchStarted(has.Get(RoomProperties.GetSideKey(Player.ObjectId)), has.Get(RoomProperties.Mode)));
+        else if (search.Party is { IsTeam: true } party)
+        {
+            lobby.Team.SeatParty(party);
+            lobby.Team.UpdateDisconnected(room);
+            if (has.Get(RoomProperties.SearchLeavers).FirstOrDefault(party.All.Contains) is { } friend) CallOff(friend);
+        }
+    }
+
+    void CallOff(string friend)
+    {
+        lobby.ShowToastWithName("{0}不再匹配，搜索结束了", lobby.Team.NameOf(friend));
+        lobby.Handle(new Rejected(""));
+    }
+
+    /// <summary>No match begins without a friend whose connection is broken.</summary>
+    bool IsHeldUp(Online.Room room) => search.Party is { } party && room.Players.Any(player => party.All.Contains(player.UserId) && IsAway(player));
+
+    /// <summary>The player was here, and has lost the connection. A friend who is still on the way has said nothing of themselves yet.</summary>
+    public static bool IsAway(RoomPlayer? player) => player is { IsInactive: true, Properties.Count: > 0 };
+
+    public string Text
+    {
+        get
+        {
+            int second = (int)Waited, players = lobby.Navigator.Room?.PlayerCount ?? 1;
+            string clock = $"{second / 60:D2}:{second % 60:D2}";
+            if (lobby.Navigator.IsOffline || lobby.Navigator.Room is { } here && IsHeldUp(here))
+                return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
+            if (MatchMode.Of(search.Mode).Opponents == Opponents.Bots)
+                return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";
+            string dots = (second % 3) switch { 0 => ".      ", 1 => "..     ", _ => "...    " };
+            bool hasCount = lobby.OnlinePlayerCount > MaxHiddenPlayerCount || search.Mode == MatchModeType.LadderMatching;
+            return MenuManager.Localization("匹配中") + dots + $"\n<size=30>{clock}" + (hasCount ? $"  {players}/{Full}" : "") + "</size>";
+        }
+    }
+
+    /// <summary>Reports how long a player has waited for a quick match.</summary>
+    /// <param name="players">in the search that is called off, or of the match that begins</param>
+    public void Report(Online.Room room, string how, int players)
+    {
+        if (search.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
+        Analytics.Track("#match_data", new()
+        {
+            ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(RoomProperties.ExperienceLevel),
+            ["#match_waitingTime"] = Waited, ["#match_playerCount"] = players,
+            ["#match_ownLevel"] = Player.matchData.EffectiveLevel, ["#match_ownSessions"] = Player.totalField
+        });
+    }
+}

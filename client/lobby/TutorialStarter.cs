@@ -1,0 +1,87 @@
+using Velmora.Client.Match;
+using Velmora.Client.Rewards;
+
+namespace Velmora.Client.Lobby;
+
+/// <summary>
+/// Takes new players from the start screen straight into the tutorial match. When they return, they get their
+/// first reward, and the teacher shows them where the next match begins.
+/// </summary>
+sealed class TutorialStarter : Component
+{
+    const float Greeting = 1.5f, MaxWait = 10, QuietTime = .5f;
+
+    static readonly PerGame<bool> own = new();
+
+    /// <summary>
+    /// Whether the tutorial may start by itself. It does so once per run, so players who leave
+    /// it aren't sent back at once, and never in scripted runs.
+    /// </summary>
+    public static bool IsOffered { get => own.Value; set => own.Value = value; }
+
+    /// <summary>Whether the tutorial match is about to start. The player can't go anywhere else then.</summary>
+    public bool IsComing { get; private set; }
+
+    Action? play;
+    TaskCompletionSource<bool>? answer;
+    bool isComingHome, wasCutOff;
+    float quiet, waited, timeLeft;
+
+    protected override void OnStart() =>
+        isComingHome = UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
+
+    /// <summary>
+    /// Shows where the next match begins. The player's rewards come first. Without a server there are none, so the wait is limited.
+    /// </summary>
+    void ShowTheWay(float time)
+    {
+        if (Panel.IsAnyOpen(Scene) || MenuManager.Instance is { IsAtHome: false }) quiet = waited = 0;
+        else (quiet, waited) = (Scene.Root.GetComponentInChildren<RewardsAtHome>() is { IsDone: false } ? 0 : quiet + time, waited + time);
+        if (quiet < QuietTime && waited < MaxWait) return;
+        isComingHome = false;
+        if (!UserManager.Instance.isCompletedNoviceGuidance) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
+    }
+
+    /// <summary>
+    /// Runs the action behind "Play", unless the tutorial has to come first. To know that, it waits until the account has been loaded. There is no
+    /// wait if this device remembers that the tutorial was completed, or if the client is offline.
+    /// </summary>
+    public void RunAfterTutorial(Action match)
+    {
+        if (IsComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
+        (play, timeLeft) = (match, MaxWait);
+        if (!IsOffered || IsAnswered || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
+        else if (answer == null) _ = LoadingOverlay.ForNonBlocking(Node, (answer = new()).Task);
+    }
+
+    /// <summary>Whether the account has been loaded, or the first attempt has failed. Further attempts may take long.</summary>
+    bool IsAnswered => LoginManager.PlayerLoaded.IsCompleted || (wasCutOff |= LoginManager.Instance is { HasFailed: true });
+
+    void Play()
+    {
+        var match = play;
+        Forget();
+        match?.Invoke();
+    }
+
+    void Forget()
+    {
+        answer?.SetResult(true);
+        (play, answer) = (null, null);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (isComingHome) ShowTheWay(time);
+        if (!IsOffered) return;
+        if (UserManager.Instance.isCompletedNoviceGuidanceGame)
+        {
+            if (IsAnswered || (timeLeft -= time) < 0) Play();
+            return;
+        }
+        (IsOffered, IsComing) = (false, true);
+        Forget();
+        NoviceGuidanceView.AddTo(Scene).ShowLoadPopUp();
+        App.Scheduler.After(Node, Greeting, () => LocalMatch.StartTutorial(App));
+    }
+}

@@ -1,0 +1,68 @@
+namespace Velmora.Client;
+
+/// <summary>
+/// Asks the server whether this version of the client can still be used. If it can't, the player
+/// learns where to get a newer one before they have started anything.
+/// </summary>
+static class VersionCheck
+{
+    const string Ask = "新版本请向这个服务器的主人要";
+
+    /// <summary>In China the game can be started offline, so players don't wait longer than this for the response.</summary>
+    static readonly TimeSpan patience = TimeSpan.FromSeconds(1.5);
+
+    /// <returns>false if the client is about to exit</returns>
+    public static async Task<bool> CheckIfCanAccess(Scene scene)
+    {
+        if (Cloud.Edition.IsTestUser) return true;
+        string version = MenuManager.matchVersion;
+        var asked = TapCloud.Instance.VerifyVersion(version, Cloud.Edition.Channel);
+        if (Cloud.Edition.IsRegionCN && await Task.WhenAny(asked, Task.Delay(patience)) != asked) return true;
+        var answer = await asked;
+        if (answer is { code: 0 }) return true;
+        var app = scene.App;
+        if (answer is { } refusal)
+        {
+            Refuse(scene, refusal, "退出游戏", app.Close);
+            return false;
+        }
+        Engine.Log.Error("版本开放性检查异常:" + version);
+        if (Cloud.Edition.IsRegionCN) return true;
+        PopUpUI.GetOrCreate(scene).ShowPopUp("提示", "请连接网络，如网络正常则该版本已停止测试", "确定", "退出游戏", app.Close, app.Close);
+        return false;
+    }
+
+    /// <summary>Asks players to update if the server was updated while they played.</summary>
+    public static async Task ShowUpdateRequired(Scene scene)
+    {
+        if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { code: not 0 } answer) return;
+        Refuse(scene, answer, "取消", static () => { });
+    }
+
+    static void Refuse(Scene scene, CloudResult refusal, string otherwise, Action leave)
+    {
+        var reason = new LocalizedText(refusal.msg, StoreOf(Cloud.Edition.Channel));
+        var popUp = PopUpUI.GetOrCreate(scene);
+        if (App.WebPage(refusal.page) == null)
+        {
+            popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(Ask)}", MenuManager.Localization("确定"), "", leave);
+            return;
+        }
+        popUp.ShowPopUp("提示", reason, "更新", otherwise, Update, leave);
+
+        void Update()
+        {
+            scene.App.OpenWebPage(refusal.page);
+            leave();
+        }
+    }
+
+    static string StoreOf(string channel) => channel switch
+    {
+        "tap" => "Tap",
+        "vesk" => "Vesk Store",
+        "oru" => MenuManager.Localization("渠道商店"),
+        "google" => "Google Play",
+        _ => ""
+    };
+}

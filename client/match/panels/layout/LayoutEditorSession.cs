@@ -1,0 +1,31 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Opens the layout editor from the main menu, which has no controls of its own. It borrows those
+/// of a practice match, and returns when the editor is closed.
+/// </summary>
+public sealed class LayoutEditorSession : Component
+{
+    /// <summary>Seconds of play after which a match shows its controls.</summary>
+    const int Greeted = 5;
+
+    bool isPlacing;
+
+    public static void Begin(App app)
+    {
+        var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.Practice, 0, Random.Shared.Next(), app.Texts.Language, Greeted);
+        match.Root.Add(new Node()).Attach(new LayoutEditorSession());
+        app.Scenes.Load(match);
+    }
+
+    /// <summary>Runs after all other components, so that the editor is open in the first rendered frame.</summary>
+    protected override void OnLateUpdate(float time)
+    {
+        if (isPlacing && !CustomLayout.isCustomLayout) App.Scenes.Load(GameScene.Next());
+        if (isPlacing) return;
+        isPlacing = true;
+        Panel.GetOrCreate<CustomLayout>(Scene).Open();
+    }
+}

@@ -1,0 +1,33 @@
+namespace Velmora.Client.Match;
+
+/// <summary>Fills a list with messages. Each line is as high as its text.</summary>
+sealed class ChatLines
+{
+    readonly Node page;
+    readonly ScrollList list;
+    readonly Func<Node> make;
+    readonly bool isNewestFirst;
+
+    public ChatLines(ScrollList list, bool isNewestFirst)
+    {
+        (this.list, make, this.isNewestFirst) = (list, list.CreateRow, isNewestFirst);
+        page = new() { Size = new(list.Size.X, 0) };
+        list.CreateRow = () => page;                              // one long row, so that the list scrolls as usual
+    }
+
+    public void Add(string text)
+    {
+        var line = (Widget)make();
+        (line.Text, line.Size.X, line.ClipsToBounds) = (text, page.Size.X, true);            // clipped, so that lines out of sight aren't drawn
+        line.Attach(new ContentFitter { FitsWidth = false, FitsHeight = true }).Fit();
+        (line.Anchor, line.Pivot, line.Position) = (Vector2.Zero, Vector2.Zero, new(0, isNewestFirst ? 0 : page.Size.Y));
+        if (isNewestFirst) foreach (var older in page.Children) older.Position.Y += line.Size.Y;
+        page.Add(line);
+        page.Size.Y += line.Size.Y;
+        bool isAtEnd = list.IsAtEnd;
+        (list.Step, list.Count) = (page.Size, 1);
+        // Players who read older messages keep their place.
+        if (!isNewestFirst && isAtEnd) list.ScrollToEnd();
+        else if (isNewestFirst && list.Offset > 0) list.Offset += line.Size.Y;
+    }
+}

@@ -1,0 +1,27 @@
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Tells spectators that heroes are being chosen, for how long, and lets them leave.</summary>
+sealed class SpectatedHeroSelection : Component
+{
+    Widget clock = null!;
+
+    public static void AddTo(GameScene scene)
+    {
+        if (MatchSimulation.Mode == RunMode.Spectating && MatchSimulation.Verified is { Config.LobbyTime: var time } && time >= 1)
+            scene.Root.Add(scene.App.Screens.Build("choosing")).Attach(new SpectatedHeroSelection());
+    }
+
+    protected override void OnCreate()
+    {
+        clock = Node.Find<Widget>("choiceClock");
+        Node.Find<Widget>("choiceLeave").Clicked += () => GameManager.StopWatching(App);
+    }
+
+    protected override void OnUpdate(float time)
+    {
+        if (MatchSimulation.Verified is not { } frame || frame.Global.Status >= GamePlayStatus.Game) Node.Destroy();
+        else clock.Text = frame.Global.Status == GamePlayStatus.Lobby ? $"{Math.Max(0, (int)(frame.Config.LobbyTime - frame.Global.GameTime))}" : "";
+    }
+}

@@ -1,0 +1,35 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Match;
+
+/// <summary>Animates paws that show a gesture again and again.</summary>
+static class GestureHints
+{
+    const float TapTime = .9f, SwipeTime = 1.5f, Reach = 26;
+    static readonly Vector2 way = new(250, -56);
+
+    /// <summary>Taps in the direction in which the paw points.</summary>
+    public static void Tap(Widget hand)
+    {
+        var (home, turn) = (hand.Position, hand.Rotation * MathF.PI / 180);
+        var ahead = new Vector2(MathF.Sin(turn), -MathF.Cos(turn)) * Reach;
+        Repeat(hand, TapTime, t => hand.Position = home + ahead * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
+    }
+
+    /// <summary>Moves the paw along the trail beside it.</summary>
+    public static void Swipe(Node hand)
+    {
+        var paw = hand.Find<Widget>("paw");
+        var (home, path) = (paw.Position, paw.Flip ? way with { X = -way.X } : way);
+        Repeat(hand, SwipeTime, t => (paw.Position, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)), Math.Clamp((1 - t) * 5, 0, 1)));
+    }
+
+    /// <summary>Moves an arrow forward and back again.</summary>
+    public static void Drift(Node arrow)
+    {
+        var home = arrow.Position;
+        Repeat(arrow, SwipeTime, t => arrow.Position = home + new Vector2(Reach * MathF.Sin(t * MathF.PI), 0));
+    }
+
+    static void Repeat(Node hand, float seconds, Action<float> step) => hand.Attach(new Animator()).Add("show", seconds, step, loops: true).Play("show");
+}

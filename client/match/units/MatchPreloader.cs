@@ -1,0 +1,149 @@
+using Velmora.Screen.Puppets;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Prepares all drawings and sounds of the heroes while the players wait for the match to
+/// begin. Loading them at first use would make the fight stutter.
+/// </summary>
+public sealed class MatchPreloader : Component
+{
+    /// <summary>Drawings that any match shows: buildings, minions, creatures, states and kills.</summary>
+    static readonly (string Look, float Scale)[] common =
+    [
+        ("battle/tower", .5f), ("battle/tower!", .5f), ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
+        ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f), ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f),
+        ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
+        ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f), ("fx/hit_physical", .26f),
+        ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
+        ("fx/hit_physical", .5f), ("fx/slow", .5f), ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f),
+        ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
+        ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/respawn", .3f),
+        ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
+        ("fx/slow", .3f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f), ("fx/knock_up", .3f), ("fx/silence", .3f),
+    ];
+
+    readonly record struct Fighter(string Look, bool IsFoe, string Name);
+
+    static readonly Lazy<Task> compiled = new(static () => Task.Run(CompileMatch));
+
+    Task<List<(string Look, float Scale)>>? read;
+    bool isDone;
+
+    World World => (World)Node;
+
+    protected override void OnUpdate(float time)
+    {
+        if (isDone || MatchSimulation.Verified is not { } frame) return;
+        if (read == null)
+        {
+            if (frame.Global.Status < GamePlayStatus.Prepare) return;
+            var (heroes, assets, looks) = (Fighters(frame), frame.Assets, App.PuppetFiles);
+            PrepareNames(heroes);
+            App.Prerenderer.PreparePanel(Scene.Root.Find("danger"));
+            PrepareSounds(heroes);
+            PreparePortraits(heroes);
+            read = Task.Run(() =>
+            {
+                World.Ground!.Read();
+                return Read(heroes, assets, looks);
+            });
+            var setup = MatchSimulation.Session!.Setup;
+            Task.Run(() => RulesWarmup.Run(setup));
+            _ = compiled.Value;
+        }
+        else if (read.IsCompleted)
+        {
+            isDone = true;
+            World.Ground!.Prepare(App.Prerenderer);
+            foreach (var (look, scale) in read.Result) App.Prerenderer.PrepareLook(App.PuppetFiles.Get(look), scale * World.DefaultUnit / World.PixelsPerUnit);
+        }
+    }
+
+    /// <summary>Compiles the code that draws and controls a match. At first use, that takes longer than a rendered frame may.</summary>
+    static void CompileMatch()
+    {
+        foreach (var type in typeof(MatchPreloader).Assembly.GetTypes())
+            if (type.Namespace == typeof(MatchPreloader).Namespace && !type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate)))
+                RulesWarmup.Compile(type);
+    }
+
+    static List<Fighter> Fighters(Frame frame)
+    {
+        var found = new List<Fighter>();
+        int side = MatchSimulation.Session!.LocalSlots is [var own, ..] && frame.GetPlayerData(own) is { } me ? me.TeamID : 0;
+        void Add(long prototype, int team, string name)
+        {
+            if (HeroLooks.FindDrawing(prototype) is { } look) found.Add(new(look, team != side, name));
+        }
+
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerData(slot) is { } player) Add(player.HeroPrototype.Id, player.TeamID, player.Nickname ?? "");
+        for (int team = 0; team < Globals.Teams; team++)
+            foreach (ref var bot in frame.Open(frame.Global.Bots(team))) Add(bot.HeroPrototype.Id, team, bot.Nickname.ToString());
+        return found;
+    }
+
+    void PrepareNames(List<Fighter> heroes)
+    {
+        string states = string.Concat(Enum.GetNames<PlayerState>().Append("Recall").Select(MenuManager.Localization));
+        foreach (string part in (string[])["mateBar", "foeBar", "ownBar"])
+        {
+            var bar = App.Screens.Part("hud", part);
+            var style = bar.Find<Widget>("State").Style;
+            foreach (var hero in heroes) App.Prerenderer.Text(hero.Name, style);
+            App.Prerenderer.Text(states, bar.Find<Widget>("what").Style);
+            App.Prerenderer.Text("0123456789", bar.Find<Widget>("Level").Style);
+            if (bar.FindOrNull("taken") is Widget taken) App.Prerenderer.Text("-0123456789", taken.Style);
+        }
+    }
+
+    void PreparePortraits(List<Fighter> heroes)
+    {
+        // Takes the first hero of the local team for the player's own.
+        string own = HeroLooks.WithoutSkin(heroes.Find(h => !h.IsFoe).Look ?? "");
+        for (int i = 0; i < 3; i++) App.Prerenderer.PrepareLook(Scene.Root.Find("UiSkill" + i).Find<Widget>("image"), $"skill/{own}_{i + 1}");
+        foreach (var hero in heroes) App.Prerenderer.PrepareLook(Scene.Root.Find(hero.IsFoe ? "miniHero3" : "miniHero0").Find<Widget>("heroIcon"),
+            "face/" + hero.Look);
+    }
+
+    void PrepareSounds(List<Fighter> heroes)
+    {
+        string[] own = ["attack", "skill_1", "skill_2", "skill_3", "press", "death", "kill", "idle"];
+        string[] all = ["hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun", "match/MinionDeath",
+            "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp"];
+        App.Sound.Prepare([.. heroes.SelectMany(h => own.Select(sound => $"heroes/{HeroLooks.WithoutSkin(h.Look)}/{sound}")).Distinct(), .. all]);
+    }
+
+    static List<(string, float)> Read(List<Fighter> heroes, Assets assets, PuppetFiles looks)
+    {
+        var found = new List<(string, float)>();
+        foreach (var hero in heroes) found.Add(("puppets/" + hero.Look, EntityView.HeroScale));
+        found.AddRange(common);
+        foreach (var prototype in assets.All<EntityPrototype>())
+        {
+            string look = "fx/" + prototype.Note("Look");
+            if (look.Length == 3 || !looks.Exists(look)) continue;
+            var sizes = EffectSizes.Of(looks.Get(look), prototype);
+            void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));
+
+            // Every player may buy any equipment.
+            if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal))
+            {
+                Add(look);
+                Add(look + "!");
+            }
+            foreach (var hero in heroes)
+                if (prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(hero.Look)}/", StringComparison.Ordinal))
+                    Add((looks.Exists(look + HeroLooks.SkinOf(hero.Look)) ? look + HeroLooks.SkinOf(hero.Look) : look) + (hero.IsFoe ? "!" : ""));
+        }
+        foreach (string line in ChainItem.Lines) found.AddRange(EffectSizes.Line.Select(size => ("fx/" + line, size)));
+        // Adds the effects that these drawings leave behind.
+        for (int i = 0; i < found.Count; i++)
+            foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))
+                if (component.Shows is { } shown && !found.Contains(("fx/" + shown, .5f))) found.Add(("fx/" + shown, .5f));
+        return found;
+    }
+}

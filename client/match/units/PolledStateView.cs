@@ -1,0 +1,28 @@
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// Shows a lasting state of an entity, such as its size. It reads the state for every rendered frame, so missed, late or mispredicted events can't
+/// leave it wrong. For momentary events, such as hits and sounds, use <see cref="UnitEvents"/>.
+/// </summary>
+public abstract class PolledStateView<T> : Component where T : struct, IEquatable<T>
+{
+    T? shown;
+
+    protected EntityView View => (EntityView)Node;
+
+    protected override void OnCreate() => View.Bound += () => shown = null;
+
+    /// <summary>Returns the current state; null if the entity has none.</summary>
+    protected abstract T? Read();
+
+    /// <param name="changes">Whether the state has just changed on screen. Otherwise show it without animating the change.</param>
+    protected abstract void Show(T now, bool changes);
+
+    protected override void OnUpdate(float time)
+    {
+        if (Read() is not { } now || shown is { } before && before.Equals(now)) return;
+        bool changes = shown != null && !EntityViews.Instance!.HasJumped;
+        shown = now;
+        Show(now, changes);
+    }
+}

@@ -1,0 +1,80 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Ranks;
+
+/// <summary>Shows a rank: badge, name, stars, and a ring with the points. Changes are animated.</summary>
+sealed class RankBadge
+{
+    const int MostStars = 5;
+    const float StarStep = 90, StarSize = 96, LegendShift = -104, FillTime = .6f;
+
+    readonly App app;
+    readonly ScrollList stars;
+    readonly Widget badge, starCountTxt, levelNameTxt, ring, integralTxt;
+    int lit;
+
+    public RankBadge(Node widgets, App app)
+    {
+        this.app = app;
+        stars = widgets.Find<ScrollList>("stars");
+        (badge, starCountTxt, levelNameTxt) = (widgets.Find<Widget>("badge"), widgets.Find<Widget>("starCountTxt"), widgets.Find<Widget>("levelNameTxt"));
+        (ring, integralTxt) = (widgets.Find<Widget>("ring"), widgets.Find<Widget>("integralTxt"));
+        stars.Bind = (row, i) => row.Find<Widget>("star").Look = LookOf(i);
+        widgets.Find("rays").Attach(new Turning());
+    }
+
+    public Widget Badge => badge;
+
+    string LookOf(int star) => star < lit ? "star_on" : "star_off";
+
+    public void ShowBadge(int level) => badge.Look = $"rank/{Rank.GetLargeRankLevel(level) + 1}";
+
+    /// <param name="level">0 for no name</param>
+    public void ShowName(int level) => levelNameTxt.Text = level == 0 ? "" : UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
+
+    /// <summary>Shows the stars without an animation. The highest rank has a single star with a number.</summary>
+    public void ShowStars(int level, int lit, int maxStars)
+    {
+        bool isLegend = level == Rank.TopLevel;
+        (stars.Count, this.lit) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MostStars), lit);
+        float width = (stars.Count - 1) * StarStep + StarSize;
+        stars.Position.X = (isLegend ? LegendShift : 0) + (stars.Size.X - width) / 2;
+        (starCountTxt.Visible, starCountTxt.Text) = (isLegend, "X " + Numbers.Format(lit));
+        stars.Refresh();
+    }
+
+    public void HideStars() => (stars.Count, starCountTxt.Visible) = (0, false);
+
+    /// <summary>Lights up new stars and turns off lost ones, with a sound.</summary>
+    public void ChangeStars(int level, int now)
+    {
+        if (level == Rank.TopLevel)
+        {
+            starCountTxt.Text = "X " + Numbers.Format(now);
+            return;
+        }
+        int before = lit;
+        lit = now;
+        if (now == before) return;
+        if (now > before) GUISoundManager.Instance?.PlayStarIncreaseSound();
+        else GUISoundManager.Instance?.PlayStarDecreaseSound();
+        for (int i = Math.Min(now, before); i < Math.Max(now, before) && i < stars.Children.Count; i++)
+        {
+            var star = stars.Children[i].Find<Widget>("star");
+            star.Look = LookOf(i);
+            float from = now > before ? 2.2f : .4f;
+            app.Tweens.Run(star, .35f, t => star.Scale = from + (1 - from) * t, now > before ? Ease.In : Ease.OutBack);
+        }
+    }
+
+    /// <summary>Fills the ring as far as the points reach.</summary>
+    public void ShowPoints(int integral, int maxIntegral)
+    {
+        integralTxt.Text = Numbers.Format(integral);
+        float from = ring.Fill, to = Math.Clamp((float)integral / Math.Max(1, maxIntegral), 0, 1);
+        app.Tweens.Kill(ring);
+        app.Tweens.Run(ring, FillTime, t => ring.Fill = from + (to - from) * t, Ease.InOut);
+    }
+
+    public void EmptyRing() => ring.Fill = 0;
+}

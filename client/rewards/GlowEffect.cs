@@ -1,0 +1,25 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Rewards;
+
+/// <summary>Highlights something that has just improved: it leaps out of a light.</summary>
+static class GlowEffect
+{
+    const float LeapTime = .4f, LightTime = 1.4f, Wide = 2.2f;
+
+    /// <param name="core">the part of it that the light shines behind</param>
+    public static void On(Node thing, Node core, float wait = 0)
+    {
+        Shine(core, wait);
+        thing.Scene!.App.Tweens.Run(thing, LeapTime, t => thing.Scale = .4f + .6f * t, Ease.OutBack, wait);
+    }
+
+    public static void Shine(Node core, float wait = 0)
+    {
+        var light = core.AddBehind(new Widget { Look = "rays", Anchor = core.Anchor, Alpha = 0,
+            Position = core.Position + core.Size * (new Vector2(.5f) - core.Pivot), Size = new(core.Size.X * Wide) });
+        light.Attach(new Turning());
+        core.Scene!.App.Tweens.Run(light, LightTime, t => (light.Alpha, light.Scale) = (Math.Min(1, 4 * (1 - t)), Math.Min(1, .2f + 5 * t)),
+            Ease.Linear, wait, light.Destroy);
+    }
+}

@@ -1,0 +1,115 @@
+using Velmora.Client.Rewards;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>
+/// Unlocks a hero, skin or emoticon for the player. Payment and item are saved together: either both succeed, or neither does.
+/// <code>
+/// Unlocking.Ask(Scene, Offer.OfHero(hero), ShowUnlocked);
+/// </code>
+/// </summary>
+public static class PurchaseDialog
+{
+    /// <summary>Prevents a second purchase while one is in progress, whatever screens open or close in the meantime.</summary>
+    static readonly PerPlayer<bool> isUnlockClickable = new(static () => true);
+
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>Asks how the player wants to pay.</summary>
+    /// <param name="onUnlock">called when the player owns the item</param>
+    public static void Ask(Scene scene, Offer offer, Action onUnlock)
+    {
+        var question = Panel.GetOrCreate<ShopBuyView>(scene);
+        void Unlocked()
+        {
+            question.Hide(offer.Title);
+            onUnlock();
+        }
+        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.Original,
+            () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
+    }
+
+    public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
+        Player.Coin < offer.Coins
+            ? Outcome.InsufficientBalance
+            : (await TapDataStorage.Instance.Execute(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Outcome,
+        outcome => outcome.GetFailureText(FailureTexts.ForCoins));
+
+    /// <summary>
+    /// Buys with vouchers. Players without enough of them can buy some, and the purchase follows. Not during a match, which doesn't wait for that.
+    /// </summary>
+    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
+        Player.Voucher < offer.Vouchers
+            ? Outcome.InsufficientBalance
+            : (await TapDataStorage.Instance.Execute(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Outcome, outcome =>
+    {
+        if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && Player.Voucher < offer.Vouchers)
+        {
+            if (RunningMatches.Current != null) return outcome.GetFailureText(FailureTexts.Reward);
+            var more = Panel.GetOrCreate<InsufficientVoucherView>(scene);
+            more.Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
+            if (more.IsOpen) Panel.GetOrCreate<ShopBuyView>(scene).Hide();
+            return "";
+        }
+        return outcome.GetFailureText(offer.Type switch
+        {
+            UnlockType.Hero => FailureTexts.Hero, UnlockType.Skin => FailureTexts.Skin, UnlockType.EmoticonPack => FailureTexts.EmoticonPack,
+            _ => FailureTexts.Emoticon
+        });
+    });
+
+    /// <summary>Runs a purchase, or claims a gift, unless another purchase is in progress.</summary>
+    public static async Task RunExclusively(Scene scene, Func<Task> purchase)
+    {
+        if (!isUnlockClickable.Value)
+        {
+            Say(scene, "请勿重复点击");
+            return;
+        }
+        isUnlockClickable.Value = false;
+        try { await purchase(); }
+        finally { isUnlockClickable.Value = true; }
+    }
+
+    static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay, Func<Outcome, string> failure) => RunExclusively(scene, async () =>
+    {
+        string accountId = Player.ObjectId;
+        var outcome = await pay();
+        if (accountId != Player.ObjectId) return;
+        if (outcome == Outcome.Changed)
+        {
+            Say(scene, ErrorTexts.HasChanged);
+            if (scene.IsLoaded && Panel.GetOrCreate<ShopBuyView>(scene).IsOpen) Ask(scene, offer.AtCurrentPrice, onUnlock);
+            return;
+        }
+        if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
+        {
+            Say(scene, failure(outcome), offer.Title);
+            return;
+        }
+        AddToMatches(scene, offer);
+        if (!scene.IsLoaded) return;
+        onUnlock();
+        GUISoundManager.Instance?.PlayPurchaseSound();
+        // The presentation of a new hero or skin needs no message.
+        if (scene.Root.GetComponentInChildren<ClaimRewardsView>() is not { IsOpen: true }) Say(scene, "解锁成功");
+    });
+
+    /// <summary>Adds new emoticons to those that matches offer, if there is room.</summary>
+    static void AddToMatches(Scene scene, Offer offer)
+    {
+        var bought = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch
+        {
+            UnlockType.Emoticon => info.Key == offer.Key, UnlockType.EmoticonPack => pack.name == offer.Key, _ => false
+        })).Select(static info => info.index).ToArray();
+        if (bought.Length == 0) return;
+        var preferences = scene.App.Preferences;
+        QuickChatSet.Emoticons.Store(preferences, [.. QuickChatSet.Emoticons.Read(preferences).Union(bought).Take(QuickChatSet.Emoticons.Places)]);
+    }
+
+    static void Say(Scene scene, string term, string name = "")
+    {
+        if (term != "" && scene.IsLoaded)
+            MessagesUI.AddTo(scene).AddMessageRaw(MenuManager.Localization(term).Replace("{0}", MenuManager.Localization(name)), "", MessageLevel.None);
+    }
+}

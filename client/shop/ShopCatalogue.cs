@@ -1,0 +1,37 @@
+namespace Velmora.Client.Shop;
+
+/// <summary>The goods of the shop: first what the player can still buy, then what the player owns.</summary>
+static class ShopCatalogue
+{
+    static UserManager Player => UserManager.Instance;
+
+    public static List<Offer> Heroes() => Lay(GameData.Heroes.Select(Offer.OfHero));
+
+    /// <summary>Skins that only come from a season or an event are left out.</summary>
+    public static List<Offer> Skins() => Lay(
+        from hero in GameData.Heroes
+        from skin in Enumerable.Range(1, hero.Skins.Length)
+        let offer = Offer.OfSkin(hero, skin)
+        where offer.Coins > 0 || offer.Vouchers > 0 || offer.IsOwned
+        select offer);
+
+    public static List<Offer> Discounts() => Lay(
+        from discount in Player.discounts
+        let hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == discount.name)
+        where hero != null
+        select Offer.OfDiscount(hero, discount));
+
+    /// <summary>Packs come first, as long as each is cheaper than the emoticons in it that the player doesn't own.</summary>
+    public static List<Offer> Emoticons() =>
+    [
+        .. EmoticonList.emoticonPacks.Select(Offer.OfPack).Where(static pack => !pack.IsOwned),
+        .. Lay(EmoticonList.All.Select(Offer.OfEmoticon))
+    ];
+
+    /// <summary>Sorts the newest goods to the front.</summary>
+    static List<Offer> Lay(IEnumerable<Offer> offers)
+    {
+        var all = offers.ToLookup(static offer => offer.IsOwned);
+        return [.. all[false].Reverse(), .. all[true]];
+    }
+}

@@ -1,0 +1,52 @@
+namespace Velmora.Client.Shop;
+
+/// <summary>Ways in which a payment service may behave without any bad intent. All of them occur with real services.</summary>
+public enum SimulatorBehaviour
+{
+    Prompt,
+
+    /// <summary>Answers after a long delay.</summary>
+    Slow,
+
+    /// <summary>Takes the money and never answers.</summary>
+    Silent,
+
+    /// <summary>Sends every answer twice.</summary>
+    Twice,
+
+    /// <summary>First sends an answer about something else.</summary>
+    Wrong
+}
+
+/// <summary>Trial payments: the client asks the player instead of a payment service, and no money is taken.</summary>
+public static class PaymentSimulator
+{
+    const int SlowDelay = 20_000;
+
+    static readonly PerGame<SimulatorBehaviour> ownManner =
+        new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out SimulatorBehaviour manner)
+            ? manner : SimulatorBehaviour.Prompt);
+    public static SimulatorBehaviour Manner { get => ownManner.Value; set => ownManner.Value = value; }
+
+    static readonly PerGame<Func<ProductInfo, Task<bool>>> ask = new(static () => Question);
+
+    /// <summary>Returns whether the player pays.</summary>
+    public static Func<ProductInfo, Task<bool>> Ask { get => ask.Value; set => ask.Value = value; }
+
+    /// <summary>Asks the player in a dialog on top of the menu.</summary>
+    public static async Task<bool> Question(ProductInfo product)
+    {
+        if (MenuManager.Instance is not { IsDestroyed: false } menu) return false;
+        return await PopUpUI.GetOrCreate(menu.Scene).Ask("充值", new("试用付款：{0}。不会收钱", product.priceString), "支付", "取消");
+    }
+
+    /// <summary>Sends an answer to the client, in the current manner.</summary>
+    public static async Task Say(Action message, Action wrongMessage)
+    {
+        if (Manner == SimulatorBehaviour.Silent) return;
+        if (Manner == SimulatorBehaviour.Slow) await PaymentChannel.Wait(SlowDelay);
+        if (Manner == SimulatorBehaviour.Wrong) wrongMessage();
+        message();
+        if (Manner == SimulatorBehaviour.Twice) message();
+    }
+}

@@ -1,0 +1,35 @@
+using System.Text.Json;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>Replaces the program of a publisher: asks the player whether to pay, and reports the payment to the server.</summary>
+static class SimulatedPublisher
+{
+    public static void Call(string method, string[] values) => _ = Cloud.RunAndLogErrors(() => method switch
+    {
+        "ShowChargeViewOru" => Charge("Oru", order: values[2], product: values[4]),
+        "ShowChargeViewVesk" => Charge("Vesk", order: values[1], product: values[2]),
+        _ => Task.CompletedTask
+    });
+
+    static async Task Charge(string publisher, string order, string product)
+    {
+        if (!await PaymentSimulator.Ask(Products.Find(product)!))
+        {
+            await Send("OnChargeCancel", "");
+            return;
+        }
+        string transaction = "trial-" + order;
+        try { await Cloud.Connection.Request(new PayOrderInTestShop(order, product, transaction)); }
+        catch (CloudException refusal) when (refusal.Code != CloudError.NoResponse)
+        {
+            Cloud.Log(refusal);
+            await Send("OnChargeFail", "");
+            return;
+        }
+        await PaymentSimulator.Say(() => _ = Cloud.RunAndLogErrors(() => Success(order)), () => _ = Cloud.RunAndLogErrors(() => Success("")));
+
+        Task Success(string paid) => Send("OnChargeSuccess", JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
+        Task Send(string what, string text) => PaymentChannel.Current is PublisherIAP shop ? shop.Hear(what + publisher, text) : Task.CompletedTask;
+    }
+}

@@ -1,0 +1,50 @@
+using System.Text.Json;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Client.Shop;
+
+/// <summary>
+/// Replaces the store in editions that take no money: asks the player whether to pay, and reports the payment to the
+/// server. It can be as unreliable as a real store, see <see cref="PaymentSimulator.Manner"/>.
+/// </summary>
+public sealed class SimulatedStore(Preferences preferences) : IStore
+{
+    const string Kept = "trial-purchases";
+
+    public event Action<StorePurchase>? Purchased;
+    public event Action<string>? PurchaseFailed;
+
+    public IReadOnlyList<StorePurchase> Undelivered =>
+        preferences.GetText(Kept) is { Length: > 0 } text ? JsonSerializer.Deserialize<StorePurchase[]>(text)! : [];
+
+    public void Buy(string product, string payload) => _ = Cloud.RunAndLogErrors(() => Sell(Products.Find(product)!, payload));
+
+    async Task Sell(ProductInfo product, string payload)
+    {
+        if (!await PaymentSimulator.Ask(product))
+        {
+            PurchaseFailed?.Invoke(product.id);
+            return;
+        }
+        string transaction;
+        try { transaction = await Cloud.Connection.Request(new BuyInTestShop(product.Key, payload)); }
+        catch (CloudException refusal) when (refusal.Code != CloudError.NoResponse)
+        {
+            Cloud.Log(refusal);
+            PurchaseFailed?.Invoke(product.id);
+            return;
+        }
+        var purchase = new StorePurchase(product.id, transaction, payload);
+        Keep([.. Undelivered, purchase]);
+        await PaymentSimulator.Say(() => Purchased?.Invoke(purchase),
+            () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
+    }
+
+    public void Complete(StorePurchase purchase) => Keep(Undelivered.Where(kept => kept.transaction != purchase.transaction));
+
+    void Keep(IEnumerable<StorePurchase> purchases)
+    {
+        preferences.SetText(Kept, JsonSerializer.Serialize(purchases));
+        preferences.Save();
+    }
+}

@@ -1,0 +1,103 @@
+using System.Reflection;
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Engine;
+
+/// <summary>
+/// Compiles all rules on another thread while players wait for their match. Otherwise each would be compiled at its first use, which delays
+/// a rendered frame in the middle of a fight.
+/// </summary>
+public static class RulesWarmup
+{
+    const int Ticks = 3000;
+    const int MemberReferences = 0x0A000000, GenericMethods = 0x2B000000;     // metadata tables of an assembly
+    const BindingFlags Own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance;
+
+    static int begun;
+
+    /// <summary>Compiles the rules and runs some ticks, once per process. The setup should be similar to that of the coming match.</summary>
+    public static void Run(MatchSetup setup)
+    {
+        if (Interlocked.Exchange(ref begun, 1) != 0) return;
+        foreach (var assembly in (Assembly[])[typeof(Frame).Assembly, setup.Rules.GetType().Assembly])
+        {
+            foreach (var type in assembly.GetTypes())
+                if (!type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate))) Prepare(type);
+            PrepareGenerics(assembly.ManifestModule, MemberReferences);
+            PrepareGenerics(assembly.ManifestModule, GenericMethods);
+        }
+        using var frame = setup.FirstFrame();
+        foreach (var kind in frame.Kinds)
+        {
+            Compile(kind.GetType());
+            CompileFor(typeof(Frame), kind.Type);
+        }
+        var nobody = new TickInput();
+        for (int i = 0; i < Ticks; i++) frame.Step(nobody, verified: i % 2 == 0);
+    }
+
+    static void Prepare(Type type)
+    {
+        Compile(type);
+        RuntimeHelpers.RunClassConstructor(type.TypeHandle);
+        if (!type.IsValueType || !typeof(IRecord).IsAssignableFrom(type)) return;
+        var shape = Shape.Of(type);
+        shape.Prepare();
+        foreach (var member in shape.Members) CompileLists(member.Shape.Type);
+        if (!typeof(IFrameEvent).IsAssignableFrom(type)) return;
+        CompileFor(typeof(EventBuffer), type);
+        CompileFor(typeof(Shape), type);
+    }
+
+    /// <summary>Compiles the methods of a type without running them.</summary>
+    public static void Compile(Type type)
+    {
+        foreach (var method in (MethodBase[])[.. type.GetMethods(Own), .. type.GetConstructors(Own)])
+            if (!method.IsAbstract && !method.ContainsGenericParameters) Compile(method);
+    }
+
+    static void Compile(MethodBase method)
+    {
+        if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();           // a virtual method is only compiled if it has an address
+        Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [], .. method.IsGenericMethod ? method.GetGenericArguments() : []];
+        if (types.Length == 0) RuntimeHelpers.PrepareMethod(method.MethodHandle);
+        else RuntimeHelpers.PrepareMethod(method.MethodHandle, [.. types.Select(t => t.TypeHandle)]);
+    }
+
+    /// <summary>Compiles the generic methods of a type for one type argument.</summary>
+    static void CompileFor(Type type, Type argument)
+    {
+        foreach (var method in type.GetMethods(Own))
+            if (method.IsGenericMethodDefinition && method.GetGenericArguments().Length == 1)
+                try { Compile(method.MakeGenericMethod(argument)); }
+                catch (ArgumentException) { }       // the argument doesn't meet the constraints
+    }
+
+    /// <summary>Compiles the types with which the rules access a record's lists.</summary>
+    static void CompileLists(Type type)
+    {
+        if (!type.IsGenericType) return;
+        var items = type.GetGenericArguments();
+        var whole = type.GetGenericTypeDefinition();
+        if (whole == typeof(MapOf<,>)) Compile(typeof(MapView<,>).MakeGenericType(items));
+        else if (whole != typeof(ListOf<>)) return;
+        Compile(type);
+        var item = items is [var only] ? only : typeof(Pair<,>).MakeGenericType(items);
+        Compile(typeof(ListView<>).MakeGenericType(item));
+        Compile(typeof(ListView<>.Enumerator).MakeGenericType(item));
+    }
+
+    /// <summary>Compiles the generic methods that an assembly uses. Its metadata contain them with their type arguments.</summary>
+    static void PrepareGenerics(Module module, int table)
+    {
+        for (int row = 1; ; row++)
+            try
+            {
+                if (module.ResolveMember(table + row) is MethodBase { IsAbstract: false, ContainsGenericParameters: false } method
+                    && (method.IsGenericMethod || method.DeclaringType is { IsGenericType: true })) Compile(method);
+            }
+            catch (ArgumentOutOfRangeException) { return; }
+            catch (ArgumentException) { }       // depends on the type arguments of its caller
+            catch (BadImageFormatException) { }
+    }
+}

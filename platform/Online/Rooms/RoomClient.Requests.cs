@@ -1,0 +1,96 @@
+namespace Velmora.Online;
+
+/// <summary>Requests of a player who is connected.</summary>
+public sealed partial class RoomClient
+{
+    public bool JoinLobby()
+    {
+        if (State != RoomClientState.Master) return false;
+        State = RoomClientState.InLobby;
+        listNumber = 0;
+        EnqueueCallback(connectionNumber, listener.OnJoinedLobby);
+        queue!.PollNow();
+        return true;
+    }
+
+    public bool FindFriends(params string[] userIds)
+    {
+        if (!IsConnected) return false;
+        queue!.Send(new FindInRooms(queue.Guest, userIds), players => listener.OnFriendListUpdate(players),
+            refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
+        return true;
+    }
+
+    /// <param name="listed">what the list calls it: the key of another room doesn't open it</param>
+    public bool JoinRoom(string name, string? listed = null) => RequestSeat(JoinMethod.Join, name, listed: listed);
+    public bool RejoinRoom(string name) => RequestSeat(JoinMethod.Rejoin, name);
+    public bool CreateRoom(string? name, RoomOptions options) => RequestSeat(JoinMethod.Create, name, null, options);
+    public bool JoinOrCreateRoom(string name, RoomOptions options) => RequestSeat(JoinMethod.JoinOrCreate, name, null, options);
+
+    /// <summary>Does both in one step, so that two players who search at once don't open two rooms.</summary>
+    public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => RequestSeat(JoinMethod.JoinRandomOrCreate, null, search, options);
+    public bool SearchMatch(MatchSearch match) => RequestSeat(JoinMethod.Match, null, match: match);
+
+    bool RequestSeat(JoinMethod how, string? name, RoomSearch? search = null, RoomOptions? options = null, MatchSearch? match = null, string? listed = null)
+    {
+        if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
+        var before = State;
+        State = RoomClientState.Joining;
+        early.Clear();
+        queue!.Send(new SeekRoom(queue.Guest, ++requestCount, how, name, search, options, match, listed),
+            room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
+        {
+            if (IsConnectionLost(refusal))
+            {
+                End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
+                return;
+            }
+            State = before;
+            var reason = (JoinFailure)refusal.Code;                // or another code, which is passed on as it is
+            if (how == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, refusal.Message);
+            else if (search != null || match != null) listener.OnJoinRandomFailed((int)reason, refusal.Message);
+            else listener.OnJoinRoomFailed(reason, refusal.Message);
+        });
+        return true;
+    }
+
+    /// <param name="comesBack">keeps the seat for a while, as if the connection had broken</param>
+    /// <param name="goesHome">ends a search that the friends of this room may just begin</param>
+    public bool LeaveRoom(bool comesBack = false, bool goesHome = false)
+    {
+        if (State != RoomClientState.InRoom) return false;
+        State = RoomClientState.Leaving;
+        queue!.Send(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, goesHome), isExpected =>
+        {
+            (State, CurrentRoom, LocalPlayer, IsAwaitedInMatch) = (RoomClientState.Master, null, new(this, 0), isExpected);
+            listener.OnLeftRoom();
+        }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
+        return true;
+    }
+
+    internal bool Write(Room? room, RoomPlayer? player, Properties changed)
+    {
+        if (State != RoomClientState.InRoom || room != CurrentRoom || changed.Size > Properties.MaxCharacters || player is { IsLocal: false }) return false;
+        var write = new RoomUpdate(++requestCount, changed.Copy(), IsAboutPlayer: player != null);
+        if (player != null)
+        {
+            player.Properties.Merge(changed);
+            unconfirmed.Add(write);
+        }
+        Send(write);
+        return true;
+    }
+
+    internal bool Show(Room room, bool visible)
+    {
+        if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
+        Send(new(++requestCount, null, visible));
+        return true;
+    }
+
+    void Send(RoomUpdate write) => queue!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
+    {
+        if (IsConnectionLost(refusal)) End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
+        unconfirmed.RemoveAll(write => write.Number <= lost[^1].Number);
+    });
+}

@@ -1,0 +1,28 @@
+using System.Diagnostics;
+
+namespace Velmora.Online;
+
+/// <summary>The time for which the program has run. Sleep doesn't count, so a request doesn't time out while the machine sleeps.</summary>
+static class AwakeClock
+{
+    /// <summary>Everything that waits reads the clock more often than this, so a longer gap was sleep.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromSeconds(3);
+
+    static readonly Lock turn = new();
+    static long seen = Stopwatch.GetTimestamp();
+    static TimeSpan now;
+
+    public static TimeSpan Now
+    {
+        get
+        {
+            lock (turn)
+            {
+                long at = Stopwatch.GetTimestamp();
+                var passed = Stopwatch.GetElapsedTime(seen, at);
+                seen = at;
+                return now += passed < longest ? passed : longest;
+            }
+        }
+    }
+}

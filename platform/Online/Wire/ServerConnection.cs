@@ -1,0 +1,84 @@
+using System.Collections.Concurrent;
+using System.Net;
+using System.Net.WebSockets;
+using Microsoft.AspNetCore.Http.Connections.Client;
+using Microsoft.AspNetCore.SignalR;
+using Microsoft.AspNetCore.SignalR.Client;
+using Microsoft.AspNetCore.SignalR.Protocol;
+using Microsoft.Extensions.DependencyInjection;
+using Microsoft.Extensions.Options;
+
+namespace Velmora.Online;
+
+/// <summary>A connection to one server, until it breaks.</summary>
+sealed class ServerConnection : IAsyncDisposable
+{
+    /// <summary>
+    /// A server sends something every second, so after eight silent seconds the connection is dead. After an outage the system retries on
+    /// old connections ever more rarely, up to half a minute apart. A new connection is faster, and so is a new connection attempt.
+    /// </summary>
+    static readonly TimeSpan serverTimeout = TimeSpan.FromSeconds(8), connectTimeout = TimeSpan.FromSeconds(3);
+
+    readonly HubConnection hub;
+    readonly ConcurrentDictionary<Guid, TaskCompletionSource<Response>> asked = [];
+
+    /// <param name="from">See <see cref="Connection.ForwardedFor"/>.</param>
+    /// <param name="beat">Called for each message from the server, heartbeats included.</param>
+    public ServerConnection(Uri server, IPAddress? from, Action<Notification> hear, Action beat)
+    {
+        var builder = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
+        {
+            o.SkipNegotiation = true;
+            if (from != null) o.Headers["X-Forwarded-For"] = from.ToString();
+            o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
+            o.WebSocketFactory = ConnectWebSocket;
+        });
+        var language = new JsonHubProtocolOptions();
+        CloudJson.Configure(language.PayloadSerializerOptions);
+        builder.Services.AddSingleton<IHubProtocol>(new HeartbeatProtocol(new JsonHubProtocol(Options.Create(language)), beat));
+        hub = builder.Build();
+        hub.ServerTimeout = serverTimeout;
+        hub.On("Tell", hear);
+        hub.On<Guid, Response>("Answer", (number, response) =>
+        {
+            if (asked.TryRemove(number, out var waiting)) waiting.TrySetResult(response);
+        });
+        hub.Closed += _ =>
+        {
+            foreach (var (_, waiting) in asked) waiting.TrySetException(new IOException("the connection has been lost"));
+            Closed?.Invoke();
+            return Task.CompletedTask;
+        };
+    }
+
+    static async ValueTask<WebSocket> ConnectWebSocket(WebSocketConnectionContext wanted, CancellationToken end)
+    {
+        var socket = new ClientWebSocket();
+        foreach (var (name, value) in wanted.Options.Headers) socket.Options.SetRequestHeader(name, value);
+        using var way = new HttpMessageInvoker(new SocketsHttpHandler { ConnectTimeout = connectTimeout });
+        try { await socket.ConnectAsync(wanted.Uri, way, end).ConfigureAwait(false); }
+        catch
+        {
+            socket.Dispose();
+            throw;
+        }
+        return socket;
+    }
+
+    public event Action? Closed;
+
+    public bool IsOpen => hub.State == HubConnectionState.Connected;
+
+    public Task Open(CancellationToken end) => hub.StartAsync(end);
+
+    public async Task<Response> Request(Envelope envelope, CancellationToken end)
+    {
+        var answer = asked.GetOrAdd(envelope.Number, _ => new(TaskCreationOptions.RunContinuationsAsynchronously));
+        await hub.SendAsync("Call", envelope, end).ConfigureAwait(false);
+        return await answer.Task.WaitAsync(end).ConfigureAwait(false);
+    }
+
+    public Task Close() => hub.StopAsync();
+
+    public ValueTask DisposeAsync() => hub.DisposeAsync();
+}

@@ -1,0 +1,105 @@
+using System.Globalization;
+using System.Text;
+
+namespace Velmora.Running;
+
+/// <summary>A mistake that the user can correct. The program prints one line and exits with code 2.</summary>
+public class UsageException(string message) : Exception(message);
+
+/// <summary>Thrown for --help, with the text to print.</summary>
+public sealed class HelpException(string text) : UsageException(text);
+
+/// <summary>
+/// The command line of a program: words, and options of the form --name value. Reading an option declares it, with its description for the
+/// help. Options that the program hasn't read are errors, see <see cref="RejectUnknown"/>.
+/// </summary>
+public sealed class CommandLineOptions
+{
+    readonly Dictionary<string, string> given = [];
+    readonly Queue<string> words = new();
+    readonly List<(string Option, string Does)> known = [];
+
+    readonly Func<string, string?> usual;
+
+    /// <param name="usual">Returns the value of an option that isn't given; null: there is none.</param>
+    public CommandLineOptions(IEnumerable<string> args, Func<string, string?>? usual = null)
+    {
+        this.usual = usual ?? (static _ => null);
+        var rest = new Queue<string>(args);
+        while (rest.TryDequeue(out var word))
+            if (!word.StartsWith("--")) words.Enqueue(word);
+            else if (!given.TryAdd(word[2..], rest.TryPeek(out var next) && !next.StartsWith("--") ? rest.Dequeue() : ""))
+                throw new UsageException($"{word} is given twice");
+    }
+
+    /// <param name="does">The description for the help. Options without one are hidden, because only our own programs use them.</param>
+    public string? Text(string name, string does = "")
+    {
+        known.Add(($"--{name} {name.ToUpperInvariant()}", does));
+        return !given.Remove(name, out var value) ? usual(name) : value.Length > 0 ? value : throw new UsageException($"--{name} needs a value");
+    }
+
+    /// <summary>Reads the path of an output file, and fails at once if the file can't be written.</summary>
+    public string? OutputFile(string name, string does = "")
+    {
+        if (Text(name, does) is not { } path) return null;
+        try
+        {
+            bool isNew = !File.Exists(path);
+            File.Open(path, FileMode.OpenOrCreate, FileAccess.Write).Dispose();
+            if (isNew) File.Delete(path);
+            return path;
+        }
+        catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
+        {
+            throw new UsageException($"--{name} {path} can't be written: {exception.Message}");
+        }
+    }
+
+    public bool Flag(string name, string does = "")
+    {
+        known.Add(("--" + name, does));
+        return given.Remove(name, out var value) && (value.Length == 0 ? true : throw new UsageException($"--{name} takes no value"));
+    }
+
+    public int Number(string name, int otherwise, int min = 0, int max = int.MaxValue, string does = "")
+    {
+        string? text = Text(name);
+        known[^1] = ($"--{name} N", does.Length == 0 ? "" : $"{does} (default: {otherwise})");
+        if (text == null) return otherwise;
+        if (!int.TryParse(text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int value))
+            throw new UsageException($"--{name} needs a whole number, not {text}");
+        if (value < min || value > max) throw new UsageException($"--{name} must be from {min} to {max}, not {value}");
+        return value;
+    }
+
+    public string? NextArgument() => words.TryDequeue(out var word) ? word : null;
+
+    /// <summary>Returns all remaining words.</summary>
+    public string[] RemainingArguments()
+    {
+        string[] all = [.. words];
+        words.Clear();
+        return all;
+    }
+
+    /// <summary>Reports unknown arguments, or prints the help. Call it after reading all options.</summary>
+    public void RejectUnknown()
+    {
+        if (given.ContainsKey("help")) throw new HelpException(Help);
+        if (words.TryPeek(out var word)) throw new UsageException($"unexpected argument: {word}");
+        if (given.Count > 0) throw new UsageException($"unknown option --{given.Keys.First()}. Options:\n{Help}");
+    }
+
+    string Help
+    {
+        get
+        {
+            var text = new StringBuilder();
+            var told = known.Where(static one => one.Does.Length > 0).ToArray();
+            foreach (var (option, does) in told)
+                text.Append("  ").Append(option.PadRight(told.Max(static one => one.Option.Length))).Append("  ").AppendLine(does);
+            return text.ToString().TrimEnd();
+        }
+    }
+}

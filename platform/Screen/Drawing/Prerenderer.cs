@@ -1,0 +1,86 @@
+using System.Diagnostics;
+using Velmora.Screen.Nodes;
+using Velmora.Screen.Puppets;
+using Velmora.Screen.Text;
+
+namespace Velmora.Screen.Drawing;
+
+/// <summary>
+/// Draws pictures before they are needed. Drawing one for the first time takes a moment, so the work is spread over earlier rendered
+/// frames. That prevents delays in the middle of a fight.
+/// </summary>
+public sealed class Prerenderer
+{
+    const double Budget = .001;     // seconds per rendered frame
+    const int Most = 24;            // pictures in progress at the same time
+
+    readonly Queue<Action<Painter>> waiting = new();
+
+    /// <summary>Whether there is a window. Without one, nothing is queued, because nobody would ever process the queue.</summary>
+    public bool IsDrawn { get; set; }
+
+    /// <summary>Prepares all parts of a look at the scale in which it will be drawn.</summary>
+    public void PrepareLook(Puppet look, float scale)
+    {
+        for (int i = 0; i < look.Parts.Length; i++)
+        {
+            int part = i;
+            Enqueue(painter => painter.Parts.Prepare(look, part, scale * painter.PixelsPerUnit));
+        }
+    }
+
+    /// <summary>Prepares another look that a widget will have. Prepare its panel first.</summary>
+    public void PrepareLook(Widget widget, string look) => Enqueue(painter => widget.Find(painter, Looks.Look.Of(look)));
+
+    /// <summary>Queues an action that draws pictures.</summary>
+    public void Enqueue(Action<Painter> draw)
+    {
+        if (IsDrawn) waiting.Enqueue(draw);
+    }
+
+    /// <summary>Prepares the characters of a text, such as the digits of damage numbers.</summary>
+    public void Text(string letters, TextStyle style)
+    {
+        foreach (var rune in letters.EnumerateRunes()) Enqueue(painter => painter.Prepare(rune.Value, style));
+    }
+
+    /// <summary>Prepares a hidden panel of a scene, with everything that it may show later.</summary>
+    public void PreparePanel(Node panel)
+    {
+        var hidden = new List<Node>();
+        Show(panel, hidden);
+        panel.Scene!.App.Stage.UpdateLayout();
+        foreach (var node in hidden) node.Visible = false;
+        Add(panel);
+    }
+
+    static void Show(Node node, List<Node> hidden)
+    {
+        if (!node.Visible) hidden.Add(node);
+        node.Visible = true;
+        foreach (var child in node.Children) Show(child, hidden);
+    }
+
+    void Add(Node node)
+    {
+        if (node is PuppetNode figure) PrepareLook(figure.Player.Puppet, figure.Bounds.Height / PuppetNode.Tall);
+        else Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
+        // The number will change, so all digits are needed.
+        if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9')) Text("0123456789", number.Style);
+        foreach (var child in node.Children) Add(child);
+    }
+
+    /// <summary>Empties the queue when its scene has ended.</summary>
+    internal void Drop() => waiting.Clear();
+
+    internal void DrawPending(Painter painter)
+    {
+        var atlas = painter.Atlas;
+        atlas.PlaceFinished(Budget);
+        if (waiting.Count == 0) return;
+        atlas.IsAhead = true;
+        for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && atlas.Coming < Most && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;)
+            waiting.Dequeue()(painter);
+        atlas.IsAhead = false;
+    }
+}

@@ -1,0 +1,110 @@
+using SkiaSharp;
+using Velmora.Screen.Pictures;
+
+namespace Velmora.Screen.Looks;
+
+/// <summary>Finds the picture of a look in the size in which it is shown. If there is none yet, draws it.</summary>
+public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
+{
+    internal static readonly string[] Sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
+
+    /// <summary>Width in pixels that a blur has in its reduced picture.</summary>
+    const float Sharpness = 3;
+
+    readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
+    Dictionary<string, ArtworkPart>? pieces;
+
+    /// <summary>Changes when all pictures have to be requested again.</summary>
+    public int Edition { get; private set; }
+    public Atlas Atlas => atlas;
+
+    /// <summary>Returns a widget or icon from the sheets, or null if there is none of this name.</summary>
+    public ArtworkPart? FindPart(string name) => (pieces ??= Read()).GetValueOrDefault(name);
+
+    Dictionary<string, ArtworkPart> Read()
+    {
+        var found = new Dictionary<string, ArtworkPart>();
+        foreach (var sheet in Sheets)
+            if (files.Exists(sheet)) foreach (var part in files.ReadParts(sheet).Parts) if (part.Rect != null) found[part.Id] = part;
+        return found;
+    }
+
+    /// <summary>Returns a look as one picture of this size in pixels, or null if there is no art for it.</summary>
+    /// <param name="pixels">pixels per canvas unit</param>
+    public Picture? Get(Look look, int width, int height, float pixels, LookDetail detail)
+    {
+        var key = (look.Text, width, height, detail);
+        if (drawn.TryGetValue(key, out var picture)) return picture;
+        if (look.Kind == LookKind.Piece)
+            return FindPart(look.Value) is { } piece ? drawn[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels)) : null;
+        if (!stills.CanDraw(look)) return null;
+        if (detail.Blur > 0) return drawn[key] = DrawSoft(look, width, height, pixels, detail);
+        Box all = new(0, 0, width / pixels, height / pixels), reach = stills.GetDrawnArea(look, all, detail);
+        return drawn[key] = atlas.Draw((int)MathF.Ceiling(reach.Width * pixels), (int)MathF.Ceiling(reach.Height * pixels), canvas =>
+        {
+            canvas.Scale(pixels);
+            canvas.Translate(-reach.X, -reach.Y);
+            stills.Draw(canvas, look, SKRect.Create(all.Width, all.Height), detail, this);
+        }, new(reach.X / all.Width, reach.Y / all.Height, reach.Width / all.Width, reach.Height / all.Height));
+    }
+
+    // A blurred picture needs few pixels, because the graphics card stretches
+    // them. Its edge would be visible, so it lies outside of the box.
+    Picture DrawSoft(Look look, int width, int height, float pixels, LookDetail detail)
+    {
+        float few = Math.Min(pixels, Sharpness / detail.Blur);
+        int wide = (int)MathF.Ceiling(width / pixels * few), high = (int)MathF.Ceiling(height / pixels * few);
+        return atlas.Draw(wide, high, canvas =>
+        {
+            canvas.Scale(few);
+            stills.Draw(canvas, look, SKRect.Create(wide / few, high / few), detail, this);
+        }, new(-1f / wide, -1f / high, 1 + 2f / wide, 1 + 2f / high));
+    }
+
+    /// <summary>Returns a piece in its original size, to be stretched as a nine-patch.</summary>
+    public Picture Whole(ArtworkPart piece, float pixels)
+    {
+        var size = piece.Rect!.Value.Size * pixels;
+        var key = (piece.Id, -(int)MathF.Round(size.X), -(int)MathF.Round(size.Y), LookDetail.None);
+        return drawn.TryGetValue(key, out var picture) ? picture : drawn[key] = DrawWhole(piece, -key.Item2, -key.Item3);
+    }
+
+    // A separate method, because one that contains a closure allocates it on every call.
+    Picture DrawWhole(ArtworkPart piece, int width, int height) =>
+        atlas.Draw(width, height, canvas => Cell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
+
+    public static void Draw(SKCanvas canvas, ArtworkPart piece, float width, float height, float pixels)
+    {
+        var rect = piece.Rect!.Value;
+        if (piece.Slice is not { } s || Math.Abs(width - rect.Width * pixels) < 1 && Math.Abs(height - rect.Height * pixels) < 1)
+        {
+            Cell(canvas, piece.Picture, rect, new(0, 0, width, height));
+            return;
+        }
+        float k = Math.Min(pixels, Math.Min(width / (s.X + s.Z), height / (s.Y + s.W)));
+        Span<float> fromX = [rect.X, rect.X + s.X, rect.Right - s.Z, rect.Right], fromY = [rect.Y, rect.Y + s.Y, rect.Bottom - s.W, rect.Bottom];
+        Span<float> toX = [0, s.X * k, width - s.Z * k, width], toY = [0, s.Y * k, height - s.W * k, height];
+        for (int row = 0; row < 3; row++)
+            for (int col = 0; col < 3; col++)
+                Cell(canvas, piece.Picture, new(fromX[col], fromY[row], fromX[col + 1] - fromX[col], fromY[row + 1] - fromY[row]),
+                    new(toX[col], toY[row], toX[col + 1], toY[row + 1]));
+    }
+
+    static void Cell(SKCanvas canvas, SKPicture picture, Box from, SKRect to)
+    {
+        if (from.IsEmpty || to.Width <= 0 || to.Height <= 0) return;
+        canvas.Save();
+        canvas.ClipRect(to);
+        canvas.Translate(to.Left, to.Top);
+        canvas.Scale(to.Width / from.Width, to.Height / from.Height);
+        canvas.Translate(-from.X, -from.Y);
+        canvas.DrawPicture(picture);
+        canvas.Restore();
+    }
+
+    internal void Clear()
+    {
+        drawn.Clear();
+        Edition++;
+    }
+}

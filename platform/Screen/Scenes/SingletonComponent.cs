@@ -1,0 +1,26 @@
+using Velmora.Running;
+
+namespace Velmora.Screen.Scenes;
+
+/// <summary>
+/// Holds the only component of a type that a game has, as long as it exists:
+/// <code>
+/// static readonly Living&lt;Shop&gt; own = new();
+/// public static Shop? Instance { get => own.Value; private set => own.Value = value; }       // set in its OnCreate
+/// </code>
+/// </summary>
+public sealed class SingletonComponent<T> where T : Component
+{
+    readonly PerGame<T?> own = new();
+
+    /// <summary>The newest component, or null if it has ended.</summary>
+    public T? Value
+    {
+        get => own.Value;
+        set
+        {
+            own.Value = value;
+            if (value != null) value.Ended += () => { if (own.Value == value) own.Value = null; };
+        }
+    }
+}

@@ -1,0 +1,164 @@
+using System.Runtime.CompilerServices;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Screen.Sound;
+
+/// <summary>Mixes all sounds and plays them on a device, or into memory. If the device has been removed, all calls are ignored.</summary>
+public sealed unsafe partial class AudioDevice : IDisposable
+{
+    const string Library = "openal";
+    const int Connected = 0x313, Frequency = 0x1007, Channels = 0x1990, Type = 0x1991, Stereo = 0x1501, Float = 0x1406, Limiter = 0x199A;
+    const int Mono16 = 0x1101, Stereo16 = 0x1103, Pitch = 0x1003, Position = 0x1004, Looping = 0x1007, Buffer = 0x1009, Gain = 0x100A, Second = 0x1024;
+    const int DefaultChanged = 0x19D6, PlaybackDevice = 0x19D4;
+
+    /// <summary>Number of times that the default device has changed. The system reports this to the whole process.</summary>
+    static volatile int changes;
+
+    readonly IntPtr device, context;
+    readonly Stack<uint> spare = [];
+    readonly int before = changes;
+    bool isClosed;
+
+    AudioDevice(IntPtr device, int* wanted = null)
+    {
+        this.device = device;
+        context = alcCreateContext(device, wanted);
+    }
+
+    /// <returns>null if the machine has no device at the moment. The search may take long.</returns>
+    public static AudioDevice? OpenDefault()
+    {
+        try
+        {
+            WatchDefaultDevice();
+            IntPtr device = alcOpenDevice(null);
+            if (device != 0) return new(device);
+            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);          // it has logged the reason already
+        }
+        catch (TypeLoadException) { }                          // there is no sound library
+        return null;
+    }
+
+    [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
+    static void Ignore(byte* file, int line, byte* function, int number, byte* why) { }
+
+    static void WatchDefaultDevice()
+    {
+        var call = (delegate* unmanaged[Cdecl]<delegate* unmanaged[Cdecl]<int, int, IntPtr, int, byte*, IntPtr, void>, IntPtr, void>)
+            alcGetProcAddress(0, "alcEventCallbackSOFT");
+        var choose = (delegate* unmanaged[Cdecl]<int, int*, byte, byte>)alcGetProcAddress(0, "alcEventControlSOFT");
+        if (call == null || choose == null) return;
+        int kind = DefaultChanged;
+        call(&OnChange, 0);
+        choose(1, &kind, 1);
+    }
+
+    [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
+    static void OnChange(int what, int kind, IntPtr device, int length, byte* message, IntPtr own)
+    {
+        if (kind == PlaybackDevice) changes++;
+    }
+
+    /// <summary>Creates an output that plays into memory as fast as it is read, without a limiter.</summary>
+    public static AudioDevice InMemory(int rate)
+    {
+        int* wanted = stackalloc int[] { Frequency, rate, Channels, Stereo, Type, Float, Limiter, 0, 0 };
+        return new(alcLoopbackOpenDeviceSOFT(null), wanted);
+    }
+
+    /// <summary>Whether the device is still there, and is still the one that the player has chosen.</summary>
+    public bool IsCurrentDevice
+    {
+        get
+        {
+            int isThere = 0;
+            if (!isClosed) alcGetIntegerv(device, Connected, 1, &isThere);
+            return isThere != 0 && changes == before;
+        }
+    }
+
+    /// <summary>
+    /// Loads a sound into the device and returns its ID. A song takes longer than a rendered frame may, so this can run on any thread.
+    /// </summary>
+    public uint LoadSound(Recording recording)
+    {
+        alcSetThreadContext(context);
+        uint sound;
+        alGenBuffers(1, &sound);
+        fixed (byte* samples = recording.Samples)
+            alBufferData(sound, recording.Channels == 2 ? Stereo16 : Mono16, samples, recording.Samples.Length, recording.Rate);
+        alcSetThreadContext(0);
+        return sound;
+    }
+
+    /// <param name="from">position in the sound at which to start, in seconds</param>
+    /// <returns>the ID of the voice while it plays; 0 if too many sounds are playing</returns>
+    public uint Start(uint sound, in VoiceSettings heard, float from = 0)
+    {
+        alcSetThreadContext(context);
+        if (!spare.TryPop(out uint voice)) alGenSources(1, &voice);
+        if (voice == 0) return 0;
+        alSourcei(voice, Buffer, (int)sound);
+        alSourcei(voice, Looping, heard.Source.Loops ? 1 : 0);
+        alSourcef(voice, Second, from);
+        Turn(voice, heard);
+        alSourcePlay(voice);
+        return voice;
+    }
+
+    public void Set(uint voice, in VoiceSettings heard)
+    {
+        alcSetThreadContext(context);
+        Turn(voice, heard);
+    }
+
+    // All sounds come from a half circle in front of the listener, so that those at the side aren't louder than the others.
+    static void Turn(uint voice, in VoiceSettings heard)
+    {
+        alSourcef(voice, Gain, heard.Volume);
+        alSource3f(voice, Position, heard.Pan, 0, -MathF.Sqrt(1 - heard.Pan * heard.Pan));
+        alSourcef(voice, Pitch, MathF.Pow(2, heard.Pitch));
+    }
+
+    public void Stop(uint voice)
+    {
+        alcSetThreadContext(context);
+        alSourceStop(voice);
+        alSourcei(voice, Buffer, 0);
+        spare.Push(voice);
+    }
+
+    /// <summary>Renders the next samples into memory, left and right alternately.</summary>
+    public void Render(float[] into)
+    {
+        fixed (float* samples = into) alcRenderSamplesSOFT(device, samples, into.Length / 2);
+    }
+
+    public void Dispose()
+    {
+        if (isClosed) return;
+        isClosed = true;
+        alcSetThreadContext(0);
+        alcDestroyContext(context);
+        alcCloseDevice(device);
+    }
+
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcOpenDevice(string? name);
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcLoopbackOpenDeviceSOFT(string? name);
+    [LibraryImport("libasound.so.2")] private static partial void snd_lib_error_set_handler(delegate* unmanaged[Cdecl]<byte*, int, byte*, int, byte*, void> to);
+    [LibraryImport(Library)] private static partial byte alcCloseDevice(IntPtr device);
+    [LibraryImport(Library)] private static partial void alcGetIntegerv(IntPtr device, int what, int size, int* into);
+    [LibraryImport(Library)] private static partial void alcRenderSamplesSOFT(IntPtr device, float* into, int count);
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcGetProcAddress(IntPtr device, string name);
+    [LibraryImport(Library)] private static partial IntPtr alcCreateContext(IntPtr device, int* wanted);
+    [LibraryImport(Library)] private static partial void alcDestroyContext(IntPtr context);
+    [LibraryImport(Library)] private static partial byte alcSetThreadContext(IntPtr context);
+    [LibraryImport(Library)] private static partial void alGenBuffers(int count, uint* buffers);
+    [LibraryImport(Library)] private static partial void alBufferData(uint buffer, int format, byte* data, int size, int rate);
+    [LibraryImport(Library)] private static partial void alGenSources(int count, uint* sources);
+    [LibraryImport(Library)] private static partial void alSourcei(uint source, int what, int value);
+    [LibraryImport(Library)] private static partial void alSourcef(uint source, int what, float value);
+    [LibraryImport(Library)] private static partial void alSource3f(uint source, int what, float x, float y, float z);
+    [LibraryImport(Library)] private static partial void alSourcePlay(uint source);
+    [LibraryImport(Library)] private static partial void alSourceStop(uint source);
+}

@@ -1,0 +1,172 @@
+namespace Velmora.Screen.Sound;
+
+/// <summary>A sound that has been loaded into the audio device. In a silent game, it has no device.</summary>
+sealed record LoadedSound(float Seconds, AudioDevice? Output = null, uint Kept = 0);
+
+/// <summary>
+/// Plays all sounds. Files are in data/sounds and named without extension: <c>app.Sound.Play("ui/SaleSound")</c>.
+/// The sounds of a hero are in its folder, such as "heroes/lizi/attack".
+/// To stop or fade a sound, or to wait for it, use an <see cref="AudioSource"/>. Without an audio device, the game
+/// runs as always, but in silence. <paramref name="silent"/> does the same on purpose.
+/// </summary>
+/// <param name="find">finds the audio device; by default, that of the machine</param>
+public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevice?>? find = null) : IDisposable
+{
+    const int MostAlike = 3;           // maximum number of equal sounds at a time
+    const double Shortest = .05;        // minimum seconds between the starts of two equal sounds
+
+    /// <summary>Seconds between two searches for an audio device.</summary>
+    const double LooksEvery = 1;
+
+    readonly Dictionary<string, Task<LoadedSound?>> files = [];
+    readonly Dictionary<string, double> started = [];
+    readonly List<AudioSource> playing = [], spare = [];
+    AudioDevice? output;
+    Task<AudioDevice?>? looking;
+    double time, lookAgain;
+    bool hasComplained;
+
+    public VolumeMix Mix { get; } = VolumeMix.Read(Path.Combine(data, "sounds", "mix.json"));
+
+    /// <summary>Receives everything that the player hears, even in a silent game. Called for each source in every rendered frame.</summary>
+    public Action<VoiceSettings>? Listener { get; set; }
+
+    /// <summary>Whether a sound is spoken by the announcer, or is a team mate's signal.</summary>
+    internal static bool IsSpeech(string name) =>
+        name.StartsWith("announcer/", StringComparison.Ordinal) || name.StartsWith("signals/", StringComparison.Ordinal);
+
+    /// <summary>Volume of all sounds except the music, 0 to 1.</summary>
+    public float Volume { get; set; } = 1;
+
+    /// <summary>Position of the listener in the world. Sounds with a position become quieter with distance, and come from their direction.</summary>
+    public Vector2 ListenerPosition { get; set; }
+
+    /// <summary>The distance from which a sound can't be heard any more, and the one up to which it is loudest.</summary>
+    public float MaxDistance { get; set; } = 24;
+    public float FullVolumeDistance { get; set; } = 8;
+
+    public bool Has(string name) => FileOf(name) != null;
+
+    /// <summary>Plays a sound once. Returns null if the same one has only just started, or is already playing several times.</summary>
+    public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0, SoundKind kind = SoundKind.Screen)
+    {
+        if (!CanStart(name)) return null;
+        int alike = 0;
+        foreach (var s in playing) if (s.Clip == name) alike++;
+        if (alike >= MostAlike) return null;
+        var source = spare.Count > 0 ? spare[^1] : new AudioSource(this) { IsPooled = true };
+        if (spare.Count > 0) spare.RemoveAt(spare.Count - 1);
+        source.Clip = name;
+        source.Volume = volume;
+        source.Place = place;
+        source.Pitch = pitch;
+        source.Loops = false;
+        source.Kind = kind;
+        source.Play();
+        return source;
+    }
+
+    /// <summary>Whether a sound may start now. Two equal ones at once would only be a single one that is twice as loud.</summary>
+    internal bool CanStart(string name) => !started.TryGetValue(name, out double last) || time - last >= Shortest;
+
+    /// <summary>Loads sounds before they are needed.</summary>
+    public Task Prepare(params IEnumerable<string> names) => Task.WhenAll([.. names.Select(Read)]);
+
+    string? FileOf(string name)
+    {
+        foreach (var folder in (string[])[Path.Combine(data, "sounds"), data])
+            foreach (var ending in (string[])[".ogg", ".wav"])
+                if (Path.Combine(folder, name) + ending is var file && File.Exists(file)) return file;
+        return null;
+    }
+
+    internal Task<LoadedSound?> Read(string name)
+    {
+        if (files.TryGetValue(name, out var task)) return task;
+        var to = output;
+        // A silent game reads only a few bytes, and waits for them: that way, it plays the same sounds on every machine.
+        return files[name] = silent ? Task.FromResult(Load(name, null)) : Task.Run(() => Load(name, to));
+    }
+
+    LoadedSound? Load(string name, AudioDevice? to)
+    {
+        if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
+        try
+        {
+            if (to == null) return new(Recording.LengthOf(file));
+            var recording = Recording.Read(file);
+            return new(recording.Seconds, to, to.LoadSound(recording));
+        }
+        catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException)
+        {
+            Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}");
+            return null;
+        }
+    }
+
+    internal void Started(AudioSource source)
+    {
+        started[source.Clip] = time;
+        if (!playing.Contains(source)) playing.Add(source);
+        if (Trace.IsOn) Trace.Line($"sound {source.Clip}");
+    }
+
+    /// <summary>Returns how loud a position is heard, and from which side.</summary>
+    internal (float Volume, float Pan) GetVolumeAndPan(Vector2 place)
+    {
+        var way = place - ListenerPosition;
+        return (1 - Math.Clamp((way.Length() - FullVolumeDistance) / (MaxDistance - FullVolumeDistance), 0, 1), Math.Clamp(way.X / MaxDistance, -.8f, .8f));
+    }
+
+    /// <summary>Returns the current volume of a kind of sound, including the player's settings.</summary>
+    internal float ShareOf(SoundKind kind) => Mix.ShareOf(kind) * (kind == SoundKind.Music ? 1 : Volume);
+
+    public void Update(float seconds)
+    {
+        time += seconds;
+        if (!silent) KeepDevice();
+        Mix.Follow(playing, seconds, Volume);
+        for (int i = playing.Count - 1; i >= 0; i--)
+        {
+            var source = playing[i];
+            source.Update(seconds);
+            if (source.IsPlaying) continue;
+            playing.RemoveAt(i);
+            if (source.IsPooled) spare.Add(source);
+        }
+    }
+
+    /// <summary>
+    /// Finds another device if there is none, or if the current one has been removed, such as headphones. Playing sounds go on there.
+    /// </summary>
+    void KeepDevice()
+    {
+        if (looking is { IsCompleted: true })
+        {
+            if (looking.Result is { } found) Take(found);
+            else if (output == null && !hasComplained) Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
+            (hasComplained, looking) = (true, null);
+        }
+        if (looking != null || time < lookAgain || output is { IsCurrentDevice: true }) return;
+        lookAgain = time + LooksEvery;
+        looking = Task.Run(find ?? AudioDevice.OpenDefault);
+    }
+
+    void Take(AudioDevice found)
+    {
+        output?.Dispose();
+        output = found;
+        string[] known = [.. files.Keys];
+        files.Clear();
+        Prepare(known);
+        foreach (var source in playing) if (source.IsPlaying) source.Move();
+    }
+
+    public void Dispose()
+    {
+        silent = true;
+        foreach (var source in playing) source.Stop();
+        output?.Dispose();
+        looking?.ContinueWith(static late => late.Result?.Dispose());
+    }
+}

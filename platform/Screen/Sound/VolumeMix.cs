@@ -1,0 +1,111 @@
+using System.Text.Json;
+
+namespace Velmora.Screen.Sound;
+
+/// <summary>What a sound means to the player, which determines its volume.</summary>
+public enum SoundKind
+{
+    /// <summary>Buttons, news and everything else that only this player hears.</summary>
+    Screen,
+
+    /// <summary>What other units do to each other.</summary>
+    Around,
+
+    /// <summary>What the player's own hero does.</summary>
+    Own,
+
+    /// <summary>What is done to the player's own hero.</summary>
+    Pain,
+
+    /// <summary>The announcer and the signals of team mates. They have to be understood.</summary>
+    Speech,
+    Music,
+}
+
+/// <summary>
+/// The volume of each kind of sound, as a share of that in its file, and which sounds
+/// are lowered for others. <c>velmora sound listen</c> measures the result.
+/// </summary>
+public sealed class VolumeMix
+{
+    /// <summary>Seconds for fading out completely, and for fading in again after speech and after a blow.</summary>
+    const float HushTime = .05f, BackTime = .5f, CalmTime = 3;
+
+    /// <summary>Seconds to wait for the next blow before other sounds fade in again. Otherwise they would swell between two blows.</summary>
+    const float NextBlow = 1.2f;
+
+    readonly float[] shares = [.. Enum.GetValues<SoundKind>().Select(static _ => 1f)];
+
+    public float this[SoundKind kind] => shares[(int)kind];
+
+    /// <summary>Limit for all surrounding sounds together: as loud as one sound at this volume.</summary>
+    public float Crowd { get; private set; } = 1;
+
+    /// <summary>Volume of the surrounding sounds and the music while the player's hero strikes or is struck, or somebody speaks.</summary>
+    public float BesideOwn { get; private set; } = 1;
+
+    /// <summary>
+    /// Limit for all other sounds together while somebody speaks: as loud as one sound at this volume. Quieter ones aren't lowered.
+    /// </summary>
+    public float BesideSpeech { get; private set; } = .85f;
+
+    /// <summary>Reads the volumes from a file. If there is none, no sound is lowered.</summary>
+    public static VolumeMix Read(string path)
+    {
+        var mix = new VolumeMix();
+        if (!File.Exists(path)) return mix;
+        using var file = JsonDocument.Parse(File.ReadAllText(path), new() { CommentHandling = JsonCommentHandling.Skip });
+        foreach (var row in file.RootElement.EnumerateObject())
+        {
+            if (!row.Value.TryGetSingle(out float share) || share is < 0 or > 1) throw new FormatException($"{row.Name} must be from 0 to 1");
+            if (row.Name == nameof(Crowd)) mix.Crowd = share;
+            else if (row.Name == nameof(BesideOwn)) mix.BesideOwn = share;
+            else if (row.Name == nameof(BesideSpeech)) mix.BesideSpeech = share;
+            else if (Enum.TryParse(row.Name, out SoundKind kind)) mix.shares[(int)kind] = share;
+            else throw new FormatException($"there is no kind of sound {row.Name}; there are {string.Join(", ", Enum.GetNames<SoundKind>())}");
+        }
+        return mix;
+    }
+
+    /// <summary>
+    /// Current volume of everything but speech; of surrounding sounds, because
+    /// there are many; of these and the music, because of the player's hero.
+    /// </summary>
+    float hush = 1, crowd = 1, besideOwn = 1;
+
+    /// <summary>Seconds until the sounds beside the player's hero fade in again.</summary>
+    float busy;
+
+    /// <summary>Adjusts the volumes to what is playing now.</summary>
+    /// <param name="volume">of everything except the music; at 0, nothing is lowered for sounds that nobody hears</param>
+    internal void Follow(List<AudioSource> playing, float seconds, float volume)
+    {
+        bool isSpoken = false;
+        float around = 0, others = 0;
+        busy -= seconds;
+        foreach (var source in playing)
+        {
+            if (!source.IsPlaying || volume == 0 || source.Kind == SoundKind.Music) continue;
+            float power = source.Strength * source.Strength;
+            if (source.Kind == SoundKind.Speech) isSpoken = true;
+            else if (source.Kind == SoundKind.Around) around += power;
+            else others += power;
+            if (source.Kind is SoundKind.Own or SoundKind.Pain or SoundKind.Speech) busy = NextBlow;
+        }
+        Fade(ref crowd, Within(around, Crowd), BackTime);
+        Fade(ref besideOwn, busy > 0 ? BesideOwn : 1, CalmTime);
+        float share = crowd * besideOwn;
+        Fade(ref hush, isSpoken ? Within(others + around * share * share, BesideSpeech) : 1, BackTime);
+
+        void Fade(ref float now, float to, float back) => now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
+    }
+
+    /// <summary>Returns the factor that makes several sounds together as loud as one at this volume.</summary>
+    static float Within(float power, float max) => power > max * max ? max / MathF.Sqrt(power) : 1;
+
+    /// <summary>Returns the current volume of a kind of sound, which may be lowered for others.</summary>
+    internal float ShareOf(SoundKind kind) => kind switch
+    {
+        SoundKind.Speech => 1, SoundKind.Music => hush * besideOwn, SoundKind.Around => hush * besideOwn * crowd, _ => hush,
+    };
+}

@@ -1,0 +1,96 @@
+using System.Collections.Concurrent;
+using System.Globalization;
+using SkiaSharp;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Screen.Text;
+
+/// <summary>
+/// A weight of the game's typeface, LXGW WenKai. It has simplified and
+/// traditional Chinese and all Latin accents. Measuring needs no window.
+/// </summary>
+public sealed class FontFace
+{
+    static readonly string[] folders =
+    [
+        "/usr/share/fonts/truetype/lxgw-wenkai", "/usr/share/fonts/lxgw-wenkai", "/usr/local/share/fonts", "/Library/Fonts",
+        Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.UserProfile), ".local/share/fonts"),
+        Environment.GetFolderPath(Environment.SpecialFolder.Fonts)
+    ];
+
+    /// <summary>
+    /// Fallback fonts for Linux, where the system isn't searched for missing characters. The
+    /// first has most alphabets, the others those of India and Thailand.
+    /// </summary>
+    static readonly Lazy<SKFont[]> wide = new(static () =>
+        [.. new[] { "Bengali", "Devanagari", "Gujarati", "Gurmukhi", "Kannada", "Malayalam", "Oriya", "Sinhala", "Tamil", "Telugu", "Thai" }.Select(
+            static script => $"noto/NotoSans{script}-Regular.ttf").Prepend("dejavu/DejaVuSans.ttf").Select(
+            static name => DataPath.Combine("fonts", Path.GetFileName(name)) is var own && File.Exists(own) ? own : "/usr/share/fonts/truetype/" + name)
+            .Where(File.Exists).Select(static file => Font(SKTypeface.FromFile(file), 1))]);
+
+    public static FontFace Regular { get; } = new("Regular");
+    public static FontFace Bold { get; } = new("Bold");
+
+    readonly SKTypeface face;
+    readonly SKFont ruler;
+    readonly ConcurrentDictionary<int, float> widths = new();
+
+    /// <summary>Typefaces for characters that this one doesn't have, because players write in all scripts.</summary>
+    readonly ConcurrentDictionary<int, SKTypeface?> others = new();
+
+    FontFace(string weight)
+    {
+        var name = $"LXGWWenKai-{weight}.ttf";
+        var file = folders.Where(f => f != "").Prepend(DataPath.Combine("fonts")).Select(f => Path.Combine(f, name)).FirstOrDefault(File.Exists)
+            ?? throw new FileNotFoundException($"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
+        face = SKTypeface.FromFile(file);
+        ruler = Font(face, 1000);
+    }
+
+    /// <summary>Returns a font that has this character.</summary>
+    public SKFont Font(float size, int rune) => Font(TypefaceOf(rune), size);
+
+    internal SKTypeface TypefaceOf(int rune) =>
+        Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)
+            ?? wide.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
+
+    internal static SKFont Font(SKTypeface face, float size) =>
+        new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
+
+    public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
+
+    const ushort Box = 0;
+
+    /// <summary>Returns the outline of a character. One that no font has becomes a box: if it were left out, two names could look the same.</summary>
+    internal SKPath? Draw(int rune, SKFont font, out bool isBox)
+    {
+        ushort letter = font.GetGlyph(rune);
+        var path = letter > 0 ? font.GetGlyphPath(letter) : null;
+        isBox = path is not { IsEmpty: false } && IsSeen(rune, isKnown: letter > 0);
+        if (!isBox) return path;
+        path?.Dispose();
+        using var own = Font(face, font.Size);
+        return own.GetGlyphPath(Box);
+    }
+
+    /// <param name="isKnown">whether the font has the character; a known mark that modifies the previous character may have no outline</param>
+    static bool IsSeen(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
+    {
+        UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.SpaceSeparator
+            or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator => false,
+        UnicodeCategory.NonSpacingMark => !isKnown,
+        _ => true
+    };
+
+    /// <summary>Returns the distance to the next character, for font size 1.</summary>
+    public float Width(int rune) => widths.TryGetValue(rune, out float width) ? width : widths[rune] = Measure(rune);
+
+    float Measure(int rune)
+    {
+        lock (ruler)
+            if (Has(rune)) return ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000;
+        using var other = Font(1000, rune);
+        return other.GetGlyph(rune) is > 0 and var glyph ? other.MeasureText([glyph]) / 1000
+            : IsSeen(rune, isKnown: false) ? ruler.MeasureText([Box]) / 1000 : 0;
+    }
+}

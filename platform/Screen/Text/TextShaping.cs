@@ -1,0 +1,87 @@
+using System.Runtime.InteropServices;
+using HarfBuzzSharp;
+using SkiaSharp;
+
+namespace Velmora.Screen.Text;
+
+/// <summary>
+/// Shapes words in scripts whose letters join, stack or change places, such as Arabic and Hindi. Such words are drawn with the shapes that
+/// the typeface has for them. All other texts skip this.
+/// </summary>
+static class TextShaping
+{
+    /// <summary>Units of the font size in which shapes are measured.</summary>
+    const int Parts = 1000;
+
+    static readonly List<(SKTypeface Face, HarfBuzzSharp.Font Font)> known = [];
+
+    /// <summary>Whether a character may join with others. The digits of these scripts don't, and Thai needs no shaping.</summary>
+    public static bool IsJoined(int rune) => rune is >= 0x600 and < 0x1800
+        && rune is < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00 or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;
+
+    // These two are invisible and control whether their neighbours join.
+    static bool GoesOn(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;
+
+    /// <summary>Replaces the letters of all joined words by shapes, in reading order. The width of a shape is for font size 1.</summary>
+    public static void ShapeWords(List<Letter> letters, FontFace face)
+    {
+        for (int from = 0; from < letters.Count; from++)
+        {
+            var first = letters[from];
+            if (!IsJoined(first.Rune)) continue;
+            int to = from + 1;
+            while (to < letters.Count && GoesOn(letters[to].Rune) && letters[to].Colour == first.Colour && letters[to].Size == first.Size) to++;
+            var shapes = ShapesOf(CollectionsMarshal.AsSpan(letters)[from..to], face.TypefaceOf(first.Rune));
+            letters.RemoveRange(from, to - from);
+            letters.InsertRange(from, shapes);
+            from += shapes.Length - 1;
+        }
+    }
+
+    static Letter[] ShapesOf(ReadOnlySpan<Letter> word, SKTypeface typeface)
+    {
+        using var buffer = new HarfBuzzSharp.Buffer { ContentType = ContentType.Unicode };
+        for (int i = 0; i < word.Length; i++) buffer.Add((uint)word[i].Rune, (uint)i);
+        buffer.GuessSegmentProperties();
+        int number;
+        lock (known)
+        {
+            number = known.FindIndex(face => face.Face == typeface);
+            if (number < 0)
+            {
+                number = known.Count;
+                known.Add((typeface, Open(typeface)));
+            }
+            known[number].Font.Shape(buffer);
+        }
+        var (glyphs, places) = (buffer.GlyphInfos, buffer.GlyphPositions);
+        var shapes = new Letter[glyphs.Length];
+        for (int i = 0; i < shapes.Length; i++)
+            shapes[i] = word[(int)glyphs[i].Cluster] with
+            {
+                Shape = ~(number << 16 | (int)glyphs[i].Codepoint), Width = places[i].XAdvance / (float)Parts,
+                Shift = new Vector2(places[i].XOffset, -places[i].YOffset) / Parts
+            };
+        if (buffer.Direction == Direction.RightToLeft) Array.Reverse(shapes);
+        return shapes;
+    }
+
+    static HarfBuzzSharp.Font Open(SKTypeface typeface)
+    {
+        using var file = typeface.OpenStream(out int index);
+        var bytes = new byte[file.Length];
+        file.Read(bytes, bytes.Length);
+        var memory = Marshal.AllocHGlobal(bytes.Length);              // never freed, because the font is used until the game ends
+        Marshal.Copy(bytes, 0, memory, bytes.Length);
+        var font = new HarfBuzzSharp.Font(new HarfBuzzSharp.Face(new Blob(memory, bytes.Length, MemoryMode.ReadOnly), index));
+        font.SetScale(Parts, Parts);
+        font.SetFunctionsOpenType();
+        return font;
+    }
+
+    /// <summary>Returns the typeface of a shape and its glyph there.</summary>
+    public static (SKTypeface Face, ushort Glyph) Find(int shape)
+    {
+        lock (known) return (known[~shape >> 16].Face, (ushort)~shape);
+    }
+}

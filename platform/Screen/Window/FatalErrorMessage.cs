@@ -1,0 +1,32 @@
+using System.Runtime.InteropServices;
+
+namespace Velmora.Screen.Window;
+
+/// <summary>
+/// Tells the player why the game can't start, or had to end. A message box reaches
+/// players who opened the game by a double click, because they see no console.
+/// </summary>
+public static class FatalErrorMessage
+{
+    const uint IsError = 0x10;
+
+    [DllImport("SDL2")]
+    static extern int SDL_ShowSimpleMessageBox(
+        uint flags, [MarshalAs(UnmanagedType.LPUTF8Str)] string title, [MarshalAs(UnmanagedType.LPUTF8Str)] string message, nint window);
+
+    /// <summary>Whether the game was started from a console, or there is no desktop on which anybody could click a button.</summary>
+    public static bool HasConsole => OperatingSystem.IsLinux()
+        && (!Console.IsInputRedirected || string.IsNullOrEmpty(Environment.GetEnvironmentVariable("XDG_CURRENT_DESKTOP")));
+
+    public static void Show(string text)
+    {
+        Console.Error.WriteLine(text);
+        if (HasConsole) return;
+        try
+        {
+            SdlInput.FindLibrary();
+            SDL_ShowSimpleMessageBox(IsError, "Velmora", text, 0);
+        }
+        catch (DllNotFoundException) { }                           // SDL itself is missing, so only the console can show the text
+    }
+}

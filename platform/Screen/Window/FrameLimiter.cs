@@ -1,0 +1,27 @@
+using System.Diagnostics;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Screen.Window;
+
+/// <summary>
+/// Limits the frame rate to that of the display if the driver doesn't, as in
+/// software rendering. More frames than can be shown only waste power.
+/// </summary>
+sealed class FrameLimiter
+{
+    [StructLayout(LayoutKind.Sequential)]
+    struct DisplayMode { public uint Format; public int Width, Height, Rate; public nint Data; }
+
+    [DllImport("SDL2")] static extern int SDL_GetCurrentDisplayMode(int display, out DisplayMode mode);
+
+    readonly double each = 1 / Math.Max(60.0, SDL_GetCurrentDisplayMode(0, out var mode) == 0 ? mode.Rate : 60);
+    readonly Stopwatch clock = Stopwatch.StartNew();
+    double next;
+
+    public void Wait()
+    {
+        double now = clock.Elapsed.TotalSeconds;
+        next = Math.Max(next + each * .99, now);           // slightly short, so that it never conflicts with a driver that does wait
+        if (next - now is > .0005 and var left) Thread.Sleep(TimeSpan.FromSeconds(left));
+    }
+}

@@ -1,0 +1,75 @@
+namespace Velmora.Rules;
+
+/// <summary>
+/// What a player action works with: the player's rows, the rows that all players share, the time, and random
+/// numbers. Changes are saved together when the action succeeds, or not at all.
+/// </summary>
+/// <param name="now">the server's time, in UTC</param>
+public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> rows)
+{
+    readonly ILookup<string, Row> rows = rows.ToLookup(static row => row.Class);
+
+    public DateTime Now => now;
+
+    /// <summary>The current time in Beijing.</summary>
+    public DateTime BeijingNow => Beijing.FromUtc(now);
+
+    public Random Random => random;
+
+    public Account Account => Get<Account>();
+
+    /// <summary>
+    /// A row of a class that the action has declared. If the player doesn't have it yet, it is empty, and is created when a field is set.
+    /// </summary>
+    public Row this[string className] => rows[className].First();
+
+    /// <summary>Returns the content of the player's row of this class. Changes are saved when the action succeeds.</summary>
+    public T Get<T>() where T : class, IRow, new() => this[T.Class].As<T>();
+
+    /// <summary>All shared rows of a class that has several.</summary>
+    public IEnumerable<T> All<T>() where T : class, IRow, new() => rows[T.Class].Select(static row => row.As<T>());
+
+    public IEnumerable<Row> ChangedRows => rows.SelectMany(static rows => rows).Where(static row => row.ChangedFields.Count > 0);
+
+    /// <summary>Charges a price: <c>Books.Pay(ref books.Account.coin, 300)</c></summary>
+    public static void Charge(ref int balance, int price)
+    {
+        if (price < 0) throw new ArgumentOutOfRangeException(nameof(price));
+        if (balance < price) throw new CloudException(CloudError.InsufficientBalance, "the balance is too low");
+        balance -= price;
+    }
+
+    /// <returns>what the player really gets: coins instead of a hero or skin that they already have</returns>
+    public Reward Grant(Reward gift)
+    {
+        if (gift.IsHeroOrSkin && Owns(gift.Key)) gift = gift.DuplicateCompensation;
+        switch (gift.Kind)
+        {
+            case RewardKind.Coins: Account.coin += gift.Count; break;
+            case RewardKind.Vouchers: Account.voucher += gift.Count; break;
+            case RewardKind.Tickets: Account.cash += gift.Count; break;
+            case RewardKind.Xp: Get<Experience>().Add(gift.Count); break;
+            case RewardKind.Hero: Account.unlockHero[gift.Key] = true; break;
+            case RewardKind.Skin: Account.unlockSkins[gift.Key] = true; break;
+            case RewardKind.Emoticon: Account.unlockEmoticon[gift.Key] = true; break;
+            case RewardKind.EmoticonPack:
+                foreach (string emoticon in Get<Prices>().emoticonPacks[gift.Key]) Account.unlockEmoticon[emoticon] = true;
+                break;
+            default: throw new ArgumentOutOfRangeException(nameof(gift));
+        }
+        return gift;
+    }
+
+    /// <param name="look">the key of a hero or skin, such as "圣女" or "圣女_1"</param>
+    public bool Owns(string look) => Owns(look.Contains('_') ? RewardKind.Skin : RewardKind.Hero, look);
+
+    /// <summary>Heroes without a price belong to all players.</summary>
+    public bool Owns(RewardKind kind, string key) => kind switch
+    {
+        RewardKind.Hero => Account.unlockHero.GetValueOrDefault(key) || !Get<Prices>().heroPrice.ContainsKey(key),
+        RewardKind.Skin => Account.unlockSkins.GetValueOrDefault(key),
+        RewardKind.Emoticon => Account.unlockEmoticon.GetValueOrDefault(key),
+        RewardKind.EmoticonPack => Get<Prices>().IsUnlockEmoticonGiftPack(key, Account.unlockEmoticon),
+        _ => false
+    };
+}

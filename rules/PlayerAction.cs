@@ -1,0 +1,18 @@
+using System.Text.Json.Serialization;
+
+namespace Velmora.Rules;
+
+/// <summary>
+/// An action that changes what a player owns. It only says what the player does. Costs and rewards are calculated from the player's rows: by the
+/// server to save them, and by the client to show them in advance.
+/// </summary>
+/// <param name="Classes">classes of the rows that the action needs besides the account and the prices: the player's own, and shared ones</param>
+public abstract record PlayerAction<T>([property: JsonIgnore] params string[] Classes) : IChange<ActionResult<T>>
+{
+    /// <summary>Changes the player's rows and returns the result.</summary>
+    /// <exception cref="CloudException">The action isn't possible, or not any more. Nothing has changed.</exception>
+    public abstract T Apply(ActionContext context);
+}
+
+/// <param name="Rows">the changed rows, as they are now</param>
+public sealed record ActionResult<T>(T Result, RowData[] Rows);

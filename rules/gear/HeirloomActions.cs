@@ -1,0 +1,75 @@
+using Velmora.Sim;
+
+namespace Velmora.Rules;
+
+/// <param name="Id">the piece to upgrade, from the level that the player saw to the one that they want</param>
+public sealed record HeirloomUpgrade([MaxSize(1_000_000)] int Id, [MaxSize(1_000_000)] int From, [MaxSize(1_000_000)] int To);
+
+/// <summary>Upgrades heirlooms. This costs parts, and tickets or vouchers.</summary>
+/// <param name="WithVouchers">whether the player pays with vouchers instead of tickets</param>
+/// <param name="Price">the price that the player saw</param>
+public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bool WithVouchers,
+    [MaxSize(1_000_000)] int Price) : PlayerAction<InheritInfo[]>(HeirloomInventory.Class)
+{
+    public override InheritInfo[] Apply(ActionContext context)
+    {
+        var pieces = context.Get<HeirloomInventory>().infos;
+        int cash = 0;
+        foreach (var (id, from, to) in Steps)
+        {
+            if (pieces.Find(own => own.id == id) is not { } own || own.level != from)
+                throw new CloudException(CloudError.AlreadyDone, "the level of a piece has changed");
+            for (; own.level < to; own.level++)
+            {
+                if (!HeirloomLevel.CanUpgrade(own)) throw new CloudException(CloudError.InsufficientBalance, "not enough parts");
+                cash += HeirloomLevel.GetUpgradeCash(own.level, (InheritQuality)(id % 100));
+                own.debris -= HeirloomLevel.GetUpgradeDebris(own.level);
+            }
+        }
+        int price = WithVouchers ? cash / HeirloomLevel.TicketsPerVoucher : cash;
+        if (cash == 0) throw new CloudException(CloudError.BadRequest, "there is nothing to upgrade");
+        if (price != Price) throw new CloudException(CloudError.Changed, "the price has changed");
+        ActionContext.Charge(ref WithVouchers ? ref context.Account.voucher : ref context.Account.cash, price);
+        return [.. pieces];
+    }
+}
+
+/// <summary>Buys another heirloom set.</summary>
+/// <param name="Had">the number of sets that the player had when they saw the price</param>
+public sealed record BuyHeirloomSet([MaxSize(1_000_000)] int Had) : PlayerAction<InheritPage>(HeirloomInventory.Class)
+{
+    /// <summary>Prices in tickets. The first one is for players with one set.</summary>
+    public static readonly int[] Prices = [0, 0, 0, 100, 200, 300, 400, 600, 800, 1000, 1200, 1200, 1400, 1400, 1600, 1600, 1800, 1800, 2000, 2000];
+
+    public override InheritPage Apply(ActionContext context)
+    {
+        var pages = context.Get<HeirloomInventory>().inheritPageInfos;
+        if (pages.Count != Had) throw new CloudException(CloudError.AlreadyDone, "the number of sets has changed");
+        if (Had < 1 || Had >= Prices.Length) throw new CloudException(CloudError.NotAvailable, "no more sets are sold");
+        ActionContext.Charge(ref context.Account.cash, Prices[Had - 1]);
+        pages.Add(InheritPage.Empty);
+        return pages[^1];
+    }
+}
+
+/// <summary>Changes the names and the pieces of heirloom sets.</summary>
+/// <param name="Pages">the changed sets, by number</param>
+public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPage> Pages) : PlayerAction<bool>(HeirloomInventory.Class)
+{
+    const int MaxNameLength = 40;
+
+    /// <summary>Shortens the name of a set to the maximum length, without splitting a character.</summary>
+    public static string Truncate(string name) =>
+        name.Length <= MaxNameLength ? name : name[..(char.IsHighSurrogate(name[MaxNameLength - 1]) ? MaxNameLength - 1 : MaxNameLength)];
+
+    public override bool Apply(ActionContext context)
+    {
+        var (owned, all) = (context.Get<HeirloomInventory>().infos.Select(static own => own.id).ToHashSet(), context.Get<HeirloomInventory>().inheritPageInfos);
+        if (!Pages.Keys.All(number => number >= 0 && number < all.Count)) throw new CloudException(CloudError.BadRequest, "there is no set with this number");
+        if (!Pages.Values.All(page => page is { name.Length: <= MaxNameLength, ids.Count: Heirlooms.SlotCount } && page.ids.Index()
+            .All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
+            throw new CloudException(CloudError.BadRequest, "a piece is in the wrong place or doesn't belong to the player");
+        foreach (var (number, page) in Pages) all[number] = page;
+        return true;
+    }
+}

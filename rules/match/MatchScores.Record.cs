@@ -1,0 +1,33 @@
+using Velmora.Engine;
+
+namespace Velmora.Rules;
+
+// The match as it is stored in players' records.
+public sealed partial class MatchScores
+{
+    public string KillScore => $"{Kills[0]}/{Kills[1]}";
+
+    /// <summary>Returns the results of a team for a record, as text.</summary>
+    public string FormatTeam(int team) => PlayerInfo.Join(Team(team).Select(GetPlayerInfo));
+
+    public PlayerInfo GetPlayerInfo(HeroResult hero)
+    {
+        var did = hero.Did;
+        var info = new PlayerInfo
+        {
+            userName = hero.Nickname, userId = hero.UserId, heroGuid = hero.Info, level = hero.Level, kda = $"{did.HeroKills}/{did.Deaths}/{did.HeroAssists}",
+            equipmentId = string.Concat(hero.Items.Select(static item => item + "/")), score = hero.Score, isMvp = GetMvp(hero.Team) == hero,
+        };
+        (info.damage, info.damagePercentVal) = GetWithTeamShare(hero, static one => one.Did.TotalDamage);
+        (info.sufferDamage, info.sufferDamagePercentVal) = GetWithTeamShare(hero, static one => one.Did.TotalSufferDamage);
+        (info.coin, info.coinPercentVal) = GetWithTeamShare(hero, static one => one.TotalCoins);
+        return info;
+    }
+
+    /// <summary>Returns one of the hero's numbers, and its share of the team's total.</summary>
+    (int, float) GetWithTeamShare(HeroResult hero, Func<HeroResult, Fp> number)
+    {
+        int all = Team(hero.Team).Sum(mate => number(mate).FloorToInt);
+        return (number(hero).FloorToInt, all < 1 ? 0 : Math.Clamp(number(hero).ToFloat() / all, 0, 1));
+    }
+}

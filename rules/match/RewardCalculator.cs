@@ -1,0 +1,80 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Rules;
+
+/// <summary>The rewards of a match, by fixed rules.</summary>
+public static class RewardCalculator
+{
+    /// <summary>
+    /// Seconds that a match must last for the full reward, and for the full bonus for performance if the players chose their opponents.
+    /// </summary>
+    const int FullRewardSeconds = 900, FullBonusSeconds = 600;
+
+    /// <summary>A match must last longer than this to count, in seconds.</summary>
+    public const int MinCountedSeconds = 180;
+
+    /// <summary>Just below a third, as a fixed-point number.</summary>
+    const long LongestIdleShare = 21845;
+    static readonly Fp longestIdle = 90;
+
+    /// <summary>The reward of the tutorial.</summary>
+    public static readonly (int Coin, int Xp) TutorialReward = (50, 50);
+
+    /// <summary>Returns whether a match counts for rank tickets and tasks: it lasted long enough, and the player wasn't idle for too long.</summary>
+    public static bool IsCounted(Fp gameTime, Fp idle) =>
+        gameTime > MinCountedSeconds && Fp.SafeDiv(idle, gameTime).Raw <= LongestIdleShare && idle <= longestIdle;
+
+    /// <summary>Returns whether the player was idle for too long. In the first two minutes, only the total time matters.</summary>
+    public static bool IsHangUp(Fp gameTime, Fp idle) => gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;
+
+    /// <summary>Returns whether the player was idle for so long that the match gives neither coins nor experience.</summary>
+    public static bool ForfeitsReward(int seconds, Fp idle) => seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle;
+
+    /// <param name="foes">
+    /// in rooms, players could let each other win one short match after the other, so these don't give more than a long one
+    /// </param>
+    /// <returns>no coins for idle players, and null for their experience</returns>
+    public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idle, float score, Opponents foes = Opponents.Strangers)
+    {
+        if (ForfeitsReward(seconds, idle)) return (0, null);
+        if (foes == Opponents.Guests) score *= Math.Min(1, (float)seconds / FullBonusSeconds);
+        var (coin, xp) = (seconds >= FullRewardSeconds, isWin) switch
+        {
+            (true, true) => (90, Round(score * 10) + 90),
+            (true, false) => (75, Round(score * 10) + 75),
+            (false, true) => (seconds / 60 * 6, Round(score * 10) + seconds / 3),
+            (false, false) => (seconds / 60 * 5, Round(score * 10) + seconds / 4),
+        };
+        return (coin + Round(score * 3), seconds < 60 ? 0 : xp);
+    }
+
+    /// <param name="rank">the place in the team</param>
+    /// <param name="mean">average rating of the team mates; <c>lowest</c> is their lowest one</param>
+    /// <param name="isFirstWin">whether it is the player's first win of the day</param>
+    public static int GetChestKeys(bool isWin, float score, int rank, float mean, float lowest, bool isFirstWin)
+    {
+        int bonus = score switch { < 8 => 0, < 9 => 1, < 11 => 2, < 13 => 3, _ => 4 };
+        if (isWin) return bonus + (score >= 8 && rank == 1 ? 18 : 15) + (isFirstWin ? 15 : 0);
+        return bonus + 5 + (rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= lowest + 3.5f) ? 10 : 0);
+    }
+
+    /// <summary>Returns the tickets for a ranked match.</summary>
+    public static int GetRankedTickets(int level, bool isWin)
+    {
+        int tier = level switch { <= 3 => 1, <= 6 => 2, <= 10 => 3, <= 14 => 4, <= 19 => 5, <= 24 => 6, _ => 7 };
+        return (50 + 10 * tier) / (isWin ? 1 : 2);
+    }
+
+    /// <summary>Returns how a match changes the ladder score. The best hero of a team gets one point more if it played well.</summary>
+    public static int GetLadderScoreChange(float score, bool isBest, bool isWin)
+    {
+        int change = isWin
+            ? score switch { < 9 => 3, < 11 => 4, < 13 => 5, _ => 6 }
+            : score switch { < 7 => -5, < 9 => -4, < 11 => -3, _ => -2 };
+        return isBest && score >= (isWin ? 8 : 6) ? change + 1 : change;
+    }
+
+    /// <summary>Rounds halves to the nearest even number.</summary>
+    static int Round(float number) => (int)Math.Round((double)number);
+}

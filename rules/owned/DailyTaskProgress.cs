@@ -1,0 +1,24 @@
+namespace Velmora.Rules;
+
+/// <summary>A player's progress with the tasks of a day; see <see cref="DailyTasks"/>.</summary>
+public sealed class DailyTaskProgress : IRow
+{
+    public static string Class => "TaskForm";
+
+    public string day = "";
+    public List<DailyChallenge> challenges = [];
+
+    /// <summary>The last day before this one on which the player was here. Its rewards can still be claimed.</summary>
+    public string lastDay = "";
+    public List<DailyChallenge> lastChallenges = [];
+
+    /// <summary>Switches to another day. When a wrong clock is corrected, the player finds each day as it was.</summary>
+    public DailyTaskProgress SwitchTo(string today)
+    {
+        if (day == today) return this;
+        var left = (day, challenges);
+        (day, challenges) = lastDay == today ? (lastDay, lastChallenges) : (today, []);
+        (lastDay, lastChallenges) = left;
+        return this;
+    }
+}

@@ -1,0 +1,30 @@
+namespace Velmora.Rules;
+
+/// <summary>A player's heirlooms, the sets made of them, and the progress with the chests that contain them.</summary>
+public sealed class HeirloomInventory : IRow
+{
+    public static string Class => "InheritForm";
+
+    public string userName = "";
+    public List<InheritInfo> infos = [];
+    public List<InheritPage> inheritPageInfos = [];
+
+    /// <summary>The number of keys, the current stage of chests, and the number of small chests opened in that stage.</summary>
+    public int keyCount, chestIndex, openChestCount;
+}
+
+/// <summary>A piece that the player owns: its level, and the parts collected for the next one.</summary>
+public sealed class InheritInfo
+{
+    public int id, level, debris;
+}
+
+/// <summary>A set of nine pieces; 0 for an empty place.</summary>
+public sealed class InheritPage
+{
+    /// <summary>If it is empty, the set is shown by number.</summary>
+    [MaxSize(100)] public string name = "";
+    [MaxSize(Heirlooms.SlotCount, Each = 1_000_000)] public List<int> ids = [];
+
+    public static InheritPage Empty => new() { ids = [.. new int[Heirlooms.SlotCount]] };
+}

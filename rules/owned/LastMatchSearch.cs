@@ -1,0 +1,15 @@
+namespace Velmora.Rules;
+
+/// <summary>The friends with whom a player last searched for a match. Afterwards they meet in their room again.</summary>
+public sealed class LastMatchSearch : IRow
+{
+    public static string Class => "MatchingForm";
+
+    /// <summary>Empty if the player searched alone.</summary>
+    public string teamingRoomName = "";
+    public bool isTeamMatching;
+
+    /// <summary>Account IDs of all players, such as "ID&amp;ID".</summary>
+    public string matchAllPlayerInfo = "";
+    public int modeType;
+}

@@ -1,0 +1,35 @@
+namespace Velmora.Rules;
+
+/// <summary>An entry in a player's match history.</summary>
+public sealed class MatchHistoryEntry : IRow
+{
+    public static string Class => "CompetitionRecordForm";
+
+    public string userName = "";
+
+    /// <summary>ID of the <see cref="MatchHistoryDetails"/>.</summary>
+    public string competitionInfoId = "";
+    public long heroGuid;
+
+    /// <summary>Name of the match mode.</summary>
+    public string type = "";
+    public int teamId, gameDuration;
+
+    /// <summary>False if the result is unknown. The match doesn't count then.</summary>
+    public bool isFinish;
+    public bool isWin, isMvp;
+
+    /// <summary>Kills, deaths and assists, with "/" between them, and the equipment, likewise.</summary>
+    public string kda = "", equipmentId = "";
+    public float score;
+}
+
+/// <summary>The result of a match for all of its players. The row has no owner.</summary>
+public sealed class MatchHistoryDetails : IRow
+{
+    public static string Class => "CompetitionInfoForm";
+
+    /// <summary>The kills of both teams, with "/" between them, and the players of each team; see <see cref="PlayerInfo.Split"/>.</summary>
+    public string totalScore = "", TeamA = "", TeamB = "";
+    public int winTeam = -1, gameDuration;
+}

@@ -1,0 +1,43 @@
+using System.Text.Json.Serialization;
+
+namespace Velmora.Rules;
+
+/// <summary>The number and the results of a player's matches. They determine with whom the player is matched.</summary>
+public sealed class MatchStatistics : IRow
+{
+    public static string Class => "BattleData";
+
+    public int totalField;
+    public MatchData matchData = new();
+
+    /// <summary>Day of the last win. The first win of a day brings more keys.</summary>
+    public string lastWin = "";
+
+    /// <summary>Number of matches in which the player had a seat, including those that the player left.</summary>
+    [JsonIgnore] public int MatchesStarted => Math.Max(totalField, matchData.win + matchData.fail);
+
+    /// <summary>Number of matches in a row that were found for the player and then called off by others.</summary>
+    public int calledOff;
+
+    /// <summary>Whether the player's next match is filled with bots instead of waiting for others.</summary>
+    [JsonIgnore] public bool IsOwedBotMatch => calledOff >= 2;
+
+    /// <summary>The day on which bots last filled one of the player's ranked matches because of that.</summary>
+    public string letDown = "";
+}
+
+/// <summary>Match statistics, from which the <see cref="MatchLevel"/> follows.</summary>
+public sealed class MatchData
+{
+    /// <summary>The number of matches, the experience level, wins, defeats, and wins in a row.</summary>
+    public int totalField, level, win, fail, winRepeatedly;
+
+    /// <summary>Number of matches that were given up at once, or in which the player was idle. They don't add experience.</summary>
+    public int unplayed;
+
+    /// <summary>Number of matches that count as experience.</summary>
+    [JsonIgnore] public int Played => totalField - unplayed;
+
+    /// <summary>The experience level for matchmaking. Old rows have none, and count as 2.</summary>
+    [JsonIgnore] public int EffectiveLevel => level > 0 ? level : 2;
+}

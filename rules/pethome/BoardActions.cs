@@ -1,0 +1,22 @@
+namespace Velmora.Rules;
+
+/// <summary>Rolls the die on the board.</summary>
+/// <param name="From">the marker's position that the player saw</param>
+/// <param name="Multiple">the stake in diamonds</param>
+public sealed record RollDice([MaxSize(1000)] int From, [MaxSize(1000)] int Multiple) : PlayerAction<DiceRoll>(PetInfo.Class)
+{
+    public override DiceRoll Apply(ActionContext context) => PetHomeRules.Update(context, home =>
+        home.Info.dicePosition == From && home.Info.draw == 0 ? home.Roll(Multiple)
+            : throw new CloudException(CloudError.AlreadyDone, "the board has changed"));
+}
+
+/// <summary>Draws the card that a roll has led to.</summary>
+/// <param name="Unlocked">the rarities of collection cards that can appear; these pay nothing</param>
+public sealed record DrawCard([MaxSize(5)] bool[] Unlocked) : PlayerAction<CardPrize>(PetInfo.Class)
+{
+    const int Rarities = 5;
+
+    public override CardPrize Apply(ActionContext context) => PetHomeRules.Update(context, home =>
+        Unlocked.Length != Rarities ? throw new CloudException(CloudError.BadRequest, "there must be five rarities")
+        : home.Info.draw > 0 ? home.Draw(Unlocked) : throw new CloudException(CloudError.AlreadyDone, "there is no card to draw"));
+}

@@ -1,0 +1,76 @@
+using static Velmora.Rules.CardRarityEnum;
+
+namespace Velmora.Rules;
+
+/// <summary>The result of rolling the die: where the marker went, and what the player got.</summary>
+public sealed record DiceRoll(int Die, int Position, CardRarityEnum Kind, long Amount);
+
+/// <summary>A card that the player has drawn, and what it paid.</summary>
+public sealed record CardPrize(CardRarityEnum Kind, long Amount);
+
+// The dice board, on which players turn diamonds into fish.
+public partial class PetHomeRules
+{
+    /// <summary>The stakes, and the number of diamonds that a player needs for each.</summary>
+    static readonly (int Multiple, int Diamonds)[] multiples = [(1, 0), (2, 0), (3, 10), (5, 30), (10, 100), (20, 200)];
+
+    /// <summary>The cards on the strip, and their weights. The unlocked collection cards share another part of the draw.</summary>
+    static readonly (CardRarityEnum Kind, int Weight)[] prizes = [(GoldFishLot, 30), (GoldFishPlenty, 30), (SilverFish, 10), (Diamond, 10)];
+    static readonly int[] collectWeights = [15, 25, 35, 15, 10];
+    const int CollectShare = 10;
+
+    /// <summary>Rolls the die. The stake is paid in diamonds, and multiplies what the player gets.</summary>
+    public DiceRoll Roll(int multiple)
+    {
+        if (!Array.Exists(multiples, one => one.Multiple == multiple)) throw new CloudException(CloudError.BadRequest, "there is no such stake");
+        if (Info.diamond < multiple) throw new CloudException(CloudError.InsufficientBalance, "not enough diamonds");
+        int die = books.Random.Next(1, 7);
+        Info.dicePosition = DiceRuleManager.MoveDice(Info.dicePosition, die);
+        var slot = DiceRuleManager.GetCurrentSlot(Info.dicePosition);
+        long amount = (long)slot.GetReward(Info.homeLevel, books.Random) * multiple;
+        Info.diamond -= multiple;
+        if (slot.cardRarity == RandomDraw) Info.draw = multiple;
+        AddCardReward(slot.cardRarity, amount);
+        return new(die, Info.dicePosition, slot.cardRarity, amount);
+    }
+
+    public static int NextMultiple(int multiple, int diamonds)
+    {
+        int next = (Array.FindIndex(multiples, one => one.Multiple == multiple) + 1) % multiples.Length;
+        return diamonds >= multiples[next].Diamonds ? multiples[next].Multiple : 1;
+    }
+
+    /// <summary>Returns a random card: the one at which the strip stops, or one that passes by.</summary>
+    /// <param name="unlocked">the rarities of collection cards that can appear</param>
+    public static CardRarityEnum GetRandomRarity(bool[] unlocked, Random random)
+    {
+        int all = collectWeights.Where((_, i) => unlocked[i]).Sum();
+        var open = prizes.Concat(collectWeights.Select((weight, i) => (CollectCommon + i, unlocked[i] ? weight * CollectShare / all : 0))).ToArray();
+        int drawn = random.Next(open.Sum(static card => card.Item2));
+        return Array.Find(open, card => (drawn -= card.Item2) < 0).Item1;
+    }
+
+    /// <summary>Pays the card at which the strip stops. The stake of the roll that led here multiplies it, except for diamonds.</summary>
+    public CardPrize Draw(bool[] unlocked)
+    {
+        var kind = GetRandomRarity(unlocked, books.Random);
+        long amount = kind switch
+        {
+            Diamond => books.Random.Next(10, 31),
+            SilverFish => books.Random.Next(30, 81) * 10L * Info.draw,
+            GoldFishLot => (long)new WheelSlot(kind, 16).GetReward(Info.homeLevel, books.Random) * Info.draw,
+            GoldFishPlenty => (long)new WheelSlot(kind, 30).GetReward(Info.homeLevel, books.Random) * Info.draw,
+            _ => 0
+        };
+        Info.draw = 0;
+        AddCardReward(kind, amount);
+        return new(kind, amount);
+    }
+
+    void AddCardReward(CardRarityEnum kind, long amount)
+    {
+        if (kind == Diamond) Info.diamond = AddToBalance(Info.diamond, amount);
+        else if (kind == SilverFish) Info.silverfish = AddToBalance(Info.silverfish, amount);
+        else Info.goldfish = AddToBalance(Info.goldfish, amount);
+    }
+}

@@ -1,0 +1,91 @@
+namespace Velmora.Rules;
+
+// Cats go out on their own. A trip is planned, the cat leaves, and hours later it is back with a letter. The next trip is planned when the player
+// opens the letter; until then, the cat stays at home.
+public partial class PetHomeRules
+{
+    // the shortest trip in seconds, and the range of minutes until a planned trip begins
+    const int ShortestTrip = 3 * Hour, EarliestStart = 10, LatestStart = 59;
+
+    /// <summary>
+    /// The <see cref="CatEventInfo.count"/> of a cat that is back with a letter. Before that, it counts the
+    /// times that the cat wasn't back yet, which never reach this number.
+    /// </summary>
+    public const int ReturnedWithLetter = 100;
+
+    /// <summary>Maximum number of characters for stories in a row, enough for months. The oldest ones make room for new ones.</summary>
+    const int RoomForStories = 40_000;
+
+    /// <param name="since">when the player arrived: cats don't come or go while the player watches</param>
+    public static bool IsAtHome(PetCatInfo cat, long since) =>
+        cat.toyInfo.id < 0 && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == ReturnedWithLetter || cat.goOutInfo.time >= since);
+
+    public static bool HasLetter(PetCatInfo cat) => cat.toyInfo.id < 0 && cat.goOutInfo is { id: >= 0, count: ReturnedWithLetter };
+
+    /// <summary>Brings cats back whose trip is over, and plans trips for cats that have nothing to do.</summary>
+    public void UpdateOutings()
+    {
+        foreach (var cat in Info.Cats)
+        {
+            CorrectClockChange(cat.goOutInfo, LatestStart * 60);
+            if (cat.toyInfo.id < 0 && !IsOut(cat.goOutInfo) && cat.goOutInfo.id < 0) cat.goOutInfo = Plan(cat);
+        }
+    }
+
+    bool IsOut(CatEventInfo trip)
+    {
+        if (trip.id < 0 || trip.count == ReturnedWithLetter || trip.time >= now) return false;
+        if (now - trip.time <= ShortestTrip || now - trip.updateTime <= HalfHour) return true;
+        bool isBack = books.Random.Next(100) < trip.count * 20 - Info.Cats.Count * 10 + 90;
+        (trip.count, trip.updateTime) = isBack ? (ReturnedWithLetter, 0) : (trip.count + 1, now);
+        return !isBack;
+    }
+
+    CatEventInfo Plan(PetCatInfo cat) => Config.GetGoOutEvent(cat, books.Random) is { } trip
+        ? new() { id = trip.id, time = now + books.Random.Next(EarliestStart, LatestStart + 1) * 60 } : new();
+
+    /// <summary>Opens a cat's letter: returns its story, and gives the player what the cat has brought.</summary>
+    public PetMeowFriendCircleInfo OpenLetter(PetCatInfo cat)
+    {
+        var trip = Config.FindGoOutEventConfig(cat.goOutInfo.id)!;
+        var story = new PetMeowFriendCircleInfo
+        {
+            userId = books.Account.userId, userAvatarUrl = books.Account.userAvatar, userName = books.Account.userName,
+            catNmae = Config.FindCatConfig(cat.id)!.name, catId = cat.id,
+            outingEventId = trip.id, timeStamp = now, collectionCode = trip.collection.code
+        };
+        if (books.Random.Next(100) >= trip.collection.probability && CollectionConfig.OfGame.Find(trip.collection.code) is { } thing)
+            AddToCollection(thing, story);
+        SaveStory(story);
+        (Info.diamond, cat.emotion, cat.money) = (AddToBalance(Info.diamond, trip.diamond), AddToBalance(cat.emotion, trip.emotion),
+            AddToBalance(cat.money, trip.silverFish));
+        cat.goOutInfo = Plan(cat);
+        return story;
+    }
+
+    /// <summary>Adds a thing to the collection. If the player has one already, the more valuable one is kept.</summary>
+    void AddToCollection(CollectionDefine thing, PetMeowFriendCircleInfo story)
+    {
+        int value = story.collectionValue = books.Random.Next(thing.minValue, thing.maxValue);
+        if (Info.collections.Find(find => find.code == thing.code) is { } owned)
+        {
+            story.isRise = owned.value < value;
+            (owned.value, owned.updateTime) = (Math.Max(owned.value, value), now);
+        }
+        else
+        {
+            story.isNew = true;
+            Info.collections.Add(new() { code = thing.code, value = value, rarity = thing.rarity, createTime = now, isNew = true });
+        }
+    }
+
+    /// <summary>Saves a story in the player's row, where friends can read it.</summary>
+    void SaveStory(PetMeowFriendCircleInfo story)
+    {
+        var stories = books.Get<PetStories>().meowFriendCircles;
+        stories.Add(story);
+        int first = stories.Count, room = RoomForStories;
+        while (first > 0 && (room -= CloudJson.Write(stories[first - 1]).GetRawText().Length) >= 0) first--;
+        stories.RemoveRange(0, first);
+    }
+}

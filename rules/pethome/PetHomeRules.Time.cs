@@ -1,0 +1,94 @@
+namespace Velmora.Rules;
+
+// What time changes: bowls empty and yield diamonds, toys improve the mood, and the mood drifts.
+public partial class PetHomeRules
+{
+    const int Hour = 3600, HalfHour = 1800;
+
+    /// <summary>Absence in seconds after which the old mood is remembered, because the clock may have been wrong.</summary>
+    const int LongAway = 7 * 24 * Hour;
+
+    /// <summary>How a mood can change in half an hour, depending on its current value. One of the steps is drawn.</summary>
+    static readonly (int UpTo, int[] Steps)[] drifts =
+        [(30, [-2, -1, 0, 1]), (60, [-2, -1, 1]), (100, [-2, -1, -1, 1]), (200, [-3, -2, -1]), (int.MaxValue, [-4, -3, -2])];
+
+    /// <summary>Catches up with everything that has happened since the last call.</summary>
+    /// <param name="enters">whether the player has just arrived, which restarts the current half hour of mood drift</param>
+    /// <returns>the diamonds that bowls have yielded</returns>
+    public int AdvanceTime(bool enters)
+    {
+        int came = FoodStep();
+        ToyStep();
+        MoodStep(enters);
+        return came;
+    }
+
+    int FoodStep()
+    {
+        int had = Info.diamond;
+        foreach (var cat in Info.Cats)
+        {
+            if (Config.FindFoodConfig(cat.foodInfo.id) is not { } food) continue;
+            CorrectClockChange(cat.foodInfo);
+            Info.diamond = AddToBalance(Info.diamond, CountPassedParts(cat.foodInfo, food.duration, cat.foodInfo.count));
+            int left = cat.food - CountPassedParts(cat.foodInfo, food.duration, Full);
+            cat.food = Math.Max(left, 0);
+            if (left < 0) cat.foodInfo = new();
+            cat.foodInfo.updateTime = now;
+        }
+        return Info.diamond - had;
+    }
+
+    void ToyStep()
+    {
+        foreach (var cat in Info.Cats)
+        {
+            if (Config.FindToyConfig(cat.toyInfo.id) is not { } toy) continue;
+            CorrectClockChange(cat.toyInfo);
+            cat.emotion = AddToBalance(cat.emotion, CountPassedParts(cat.toyInfo, toy.duration, toy.value));
+            cat.toyInfo.updateTime = now;
+            if (now > cat.toyInfo.time + toy.duration * Hour) cat.toyInfo = new();
+        }
+    }
+
+    void MoodStep(bool enters)
+    {
+        foreach (var cat in Info.Cats)
+        {
+            // The clock was ahead. Restore the mood from before that.
+            if (cat.emotionUpdateTime - now >= HalfHour)
+                (cat.emotion, cat.emotionUpdateTime) = cat.beforeTime is > 0 and var time && time <= now ? (cat.emotionBefore, time) : (cat.emotion, now);
+            // A mood without a time starts now, not in 1970.
+            long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
+            if (steps == 0 && !enters) continue;
+            if (steps * HalfHour > LongAway) (cat.emotionBefore, cat.beforeTime) = (cat.emotion, cat.emotionUpdateTime);
+            int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
+            // After that many steps, every mood has reached 0.
+            for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[books.Random.Next(drift.Length)];
+            (cat.emotion, cat.emotionUpdateTime) = (Math.Max(cat.emotion, 0), now);
+        }
+    }
+
+    /// <summary>Returns how many parts of an activity have passed since the last update. The parts are spread evenly over its hours.</summary>
+    int CountPassedParts(CatEventInfo since, int hours, int parts)
+    {
+        long from = Math.Max(since.time, since.updateTime);
+        int passed = 0;
+        for (int i = 1; i <= parts; i++)
+            if (since.time + (int)((float)hours / parts * Hour * i) is var at && at >= from && at < now) passed++;
+        return passed;
+    }
+
+    /// <summary>
+    /// Moves an activity back if the clock was set back, which can happen if the client runs the server. The
+    /// activity continues from where it was, and nothing is paid twice.
+    /// </summary>
+    /// <param name="wait">how far ahead the activity may begin, in seconds</param>
+    void CorrectClockChange(CatEventInfo begun, int wait = 0)
+    {
+        long ahead = Math.Max(begun.time - wait, begun.updateTime) - now;
+        if (ahead <= 0) return;
+        begun.time -= ahead;
+        if (begun.updateTime > 0) begun.updateTime -= ahead;
+    }
+}

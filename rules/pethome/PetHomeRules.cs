@@ -1,0 +1,64 @@
+namespace Velmora.Rules;
+
+/// <summary>
+/// The rules of the pet home, applied to a player's home at one moment. Player actions use them like this:
+/// <code>
+/// public override int Do(Books books) => Household.In(books, home => home.Feed(home.Cat(id), food));
+/// </code>
+/// </summary>
+public sealed partial class PetHomeRules
+{
+    public const int Full = 100;
+
+    readonly ActionContext books;
+    readonly long now;
+
+    PetHomeRules(ActionContext context)
+    {
+        this.books = context;
+        now = (long)(context.Now - DateTime.UnixEpoch).TotalSeconds;
+        Info = context.Get<PetInfo>();
+    }
+
+    public PetInfo Info { get; }
+
+    static PetConfigInfo Config => PetConfigInfo.OfGame;
+
+    public static T Update<T>(ActionContext context, Func<PetHomeRules, T> happens) => happens(new(context));
+
+    public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id) ?? throw new CloudException(CloudError.BadRequest, "the player has no such cat");
+
+    // ---- what players buy with silverfish
+
+    /// <summary>Fills a bowl. The old content is lost, but not the diamonds that it has yielded.</summary>
+    /// <returns>the diamonds that the old content has yielded</returns>
+    public int Feed(PetCatInfo cat, PetFood food)
+    {
+        int came = FoodStep();
+        Pay(food.price);
+        (cat.food, cat.foodInfo) = (Full, new() { id = food.id, time = now, count = books.Random.Next(food.minValue, food.maxValue + 1) });
+        return came;
+    }
+
+    public void Play(PetCatInfo cat, PetToy toy)
+    {
+        ToyStep();
+        Pay(toy.silverFish);
+        cat.toyInfo = new() { id = toy.id, time = now };
+    }
+
+    public void GivePocketMoney(PetCatInfo cat, int amount)
+    {
+        Pay(amount);
+        cat.money = AddToBalance(cat.money, amount);
+    }
+
+    void Pay(int silverfish)
+    {
+        if (Info.silverfish < silverfish) throw new CloudException(CloudError.InsufficientBalance, "not enough silverfish");
+        Info.silverfish -= silverfish;
+    }
+
+    /// <summary>Returns a balance after a change. It never falls below 0, and never overflows.</summary>
+    static int AddToBalance(int balance, long change) => (int)Math.Clamp(balance + change, 0, int.MaxValue);
+}

@@ -1,0 +1,85 @@
+using System.Globalization;
+using System.Text.Json.Serialization;
+
+namespace Velmora.Rules;
+
+/// <summary>
+/// The daily rewards for signing in: seven special ones first, and then coins in rounds of seven days. A player
+/// who misses a day continues where they were. Days are in Beijing time.
+/// </summary>
+public sealed class SignInProgress(Account account, DateTime since, SignInRewards rewards, DateTime today)
+{
+    public const int Length = 7;
+
+    static readonly DateTime firstEvent = Beijing.ToUtc(new(2023, 9, 1));
+    static readonly TimeSpan eventLasts = TimeSpan.FromDays(15);
+
+    readonly string[] firstWeek = rewards.firstWeekRewards.Split('&');
+
+    public bool IsFirstWeek => account.isfirstWeekRewards;
+
+    /// <summary>Whether the player has claimed a reward today, of either kind.</summary>
+    public bool IsClaimedToday => account.signInTime == Beijing.FormatDay(today);
+
+    /// <summary>Number of rewards that the player has claimed in this round.</summary>
+    public int ClaimedCount => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;
+
+    /// <summary>
+    /// The reward that the player can claim now, from 0; null if there is none today. New players can claim their first one at once.
+    /// </summary>
+    public int? NextReward => !IsClaimedToday || IsFirstWeek && ClaimedCount == 0 ? ClaimedCount : null;
+
+    /// <summary>Returns the reward of a day; null if the data contain none that is valid.</summary>
+    public Reward? GetReward(int day)
+    {
+        if (!IsFirstWeek) return new(RewardKind.Coins, rewards.Coins[day]);
+        if (day >= firstWeek.Length || firstWeek[day].Split(':') is not [var kind, var value]) return null;
+        return kind != "金币" ? Reward.HeroOrSkin(value)
+            : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(RewardKind.Coins, coins) : null;
+    }
+
+    /// <summary>The period that the client shows for the special rewards, in UTC; null when it is over. They can still be claimed after that.</summary>
+    public (DateTime From, DateTime To)? EventPeriod
+    {
+        get
+        {
+            var start = since > firstEvent ? since : firstEvent;
+            return Beijing.ToUtc(today) > start + eventLasts ? null : (start, start + eventLasts);
+        }
+    }
+
+    internal void SetClaimed(int claimed)
+    {
+        account.signInTime = Beijing.FormatDay(today);
+        if (!IsFirstWeek) account.signInDay = claimed % Length;
+        else (account.firstWeekRewardsSignInDay, account.isfirstWeekRewards) = (claimed, claimed < Length);
+    }
+}
+
+/// <summary>The rewards of each day. All players share this row.</summary>
+public sealed class SignInRewards : IRow
+{
+    public static string Class => "SignInData";
+
+    /// <summary>The special rewards, such as "英雄:虎妞&amp;金币:300&amp;皮肤:圣女_1".</summary>
+    public string firstWeekRewards = "";
+
+    /// <summary>Coins for each day after the first week.</summary>
+    public int dayOne, dayTwo, dayThree, dayFourth, dayFive, daySix, daySeven;
+
+    [JsonIgnore] public int[] Coins => [dayOne, dayTwo, dayThree, dayFourth, dayFive, daySix, daySeven];
+}
+
+/// <summary>Claims the sign-in reward of a day.</summary>
+/// <param name="Day">from 0</param>
+public sealed record ClaimSignInReward([MaxSize(1_000_000)] int Day) : PlayerAction<Reward>(SignInRewards.Class)
+{
+    public override Reward Apply(ActionContext context)
+    {
+        var days = new SignInProgress(context.Account, context[Account.Class].CreatedAt, context.Get<SignInRewards>(), context.BeijingNow);
+        if (days.NextReward != Day) throw new CloudException(CloudError.AlreadyDone, "this day's reward can't be claimed now");
+        var gift = days.GetReward(Day) ?? throw new CloudException(CloudError.NotAvailable, "the data contain no reward for this day");
+        days.SetClaimed(Day + 1);
+        return context.Grant(gift);
+    }
+}

@@ -1,0 +1,81 @@
+namespace Velmora.Rules;
+
+/// <summary>Starts a purchase for money. The payment service passes on the order's ID, which tells the server who has paid, and for what.</summary>
+/// <param name="Channel">the payment service, such as "vesk"</param>
+/// <param name="Product">the product's ID there</param>
+/// <param name="Title">the product's name on the screen</param>
+public sealed record PlaceOrder([MaxSize(MaxSize.Id)] string Channel, [MaxSize(MaxSize.Id)] string Product, [MaxSize(500)] string Title) : IChange<string>;
+
+/// <summary>Delivers everything that the player has paid for and not received yet.</summary>
+/// <param name="Hero">
+/// the player's choice from the starter pack; null if they haven't chosen yet, so that the pack waits; empty if they already own all heroes on offer
+/// </param>
+public sealed record CollectPurchases([MaxSize(MaxSize.Id)] string? Hero = null, [MaxSize(MaxSize.Id)] string? Skin = null) : IChange<ActionResult<string[]>>;
+
+/// <summary>
+/// Announces a payment for the starter pack, before it begins. Each player can buy the pack once: not on another device
+/// at the same time, and not again while an earlier payment may still arrive.
+/// </summary>
+/// <param name="Attempt">identifies the attempt. An attempt that ended without a payment can be repeated</param>
+public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attempt) : PlayerAction<bool>
+{
+    /// <summary>The longest time that a payment may take.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromMinutes(10);
+
+    public override bool Apply(ActionContext context)
+    {
+        var account = context.Account;
+        if (account.isBuyNoviceGiftPack) throw new CloudException(CloudError.AlreadyDone, "the player already has the starter pack");
+        var since = context.Now - account.packAttemptTime;
+        if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < longest)
+            throw new CloudException(CloudError.Changed, "another payment for it may still come");
+        (account.packAttempt, account.packAttemptTime) = (Attempt, context.Now);
+        return true;
+    }
+}
+
+/// <summary>Delivers what players have bought for money.</summary>
+public static class PurchaseDelivery
+{
+    public const int PackCoins = 5000;
+
+    /// <summary>The starter pack's offer: the player chooses a hero and a skin.</summary>
+    public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];
+
+    /// <summary>Number of vouchers that players get for the same money.</summary>
+    static int PackInVouchers => Products.Store.Last(static tier => tier.Vouchers > 0 && tier.price <= Products.FindByKey(Products.NoviceGiftPack)!.price)
+        .Vouchers;
+
+    /// <param name="key">the key of the product, or its ID if it has none</param>
+    /// <returns>false if the player has to choose first</returns>
+    public static bool Deliver(ActionContext context, string key, string? hero, string? skin)
+    {
+        switch (key)
+        {
+            case Products.MonthlyCard:
+                var card = context.Get<MonthlyCard>();
+                var period = CardPeriod.Extend(card.endTime is { } end ? new(card.startTime ?? context.BeijingNow.Date, end) : null, context.BeijingNow);
+                if (period.Start != card.startTime) card.formerEnd = card.endTime;
+                (card.startTime, card.endTime) = (period.Start, period.End);
+                return true;
+            case Products.NoviceGiftPack:
+                if (context.Account.isBuyNoviceGiftPack)
+                {
+                    context.Grant(new(RewardKind.Vouchers, PackInVouchers));             // the player has paid twice
+                    return true;
+                }
+                if (!Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
+                foreach (var (choice, row) in ((string?, string[])[])[(hero, PackHeroes), (skin, PackSkins)])
+                    context.Grant(Reward.HeroOrSkin(choice is { Length: > 0 } ? choice : row[0]));  // if the player owns them all, this gives coins instead
+                context.Grant(new(RewardKind.Coins, PackCoins));
+                context.Account.isBuyNoviceGiftPack = true;
+                return true;
+            default:
+                if ((Products.FindByKey(key) ?? Products.Find(key)) is not { Vouchers: > 0 } product) return false;
+                context.Grant(new(RewardKind.Vouchers, product.Vouchers));
+                return true;
+        }
+
+        bool Fits(string? choice, string[] row) => choice == "" ? row.All(context.Owns) : row.Contains(choice);
+    }
+}

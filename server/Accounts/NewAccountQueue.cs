@@ -1,0 +1,51 @@
+namespace Velmora.Server;
+
+/// <summary>
+/// The queue for new accounts from IP addresses that have reached their quota. Clients repeat the request until it is their turn. Connections that
+/// haven't created an account yet go first, then those that have waited longest.
+/// </summary>
+sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
+{
+    /// <summary>Connections lose their place if they don't repeat the request for this long.</summary>
+    static readonly TimeSpan maxSilence = TimeSpan.FromSeconds(10);
+
+    readonly record struct QueueEntry(int Made, TimeSpan Since, TimeSpan Asked)
+    {
+        public bool IsBehind(QueueEntry other) => (other.Made, other.Since).CompareTo((Made, Since)) < 0;
+    }
+
+    /// <summary>Places by IP address and connection ID.</summary>
+    readonly Dictionary<string, Dictionary<string, QueueEntry>> waiting = [];
+    TimeSpan lastCleanup;
+
+    /// <exception cref="CloudException">It isn't this connection's turn yet.</exception>
+    public void RequireTurn(ClientConnection client)
+    {
+        lock (waiting)
+        {
+            var now = clock.GetElapsedTime(0);
+            if (now - lastCleanup > maxSilence) Forget(now);
+            var others = waiting.GetValueOrDefault(client.IpAddress);
+            var own = new QueueEntry(client.CreatedAccounts, others != null && others.Remove(client.ConnectionId, out var before) ? before.Since : now, now);
+            if (others?.Values.Any(other => now - other.Asked < maxSilence && own.IsBehind(other)) != true
+                && quotas.TryAcquire(Limits.NewAccounts, client.IpAddress))
+            {
+                client.CreatedAccounts++;
+                return;
+            }
+            (others ?? (waiting[client.IpAddress] = []))[client.ConnectionId] = own;
+        }
+        throw new CloudException(CloudError.RateLimited, "other new accounts from this IP address come first");
+    }
+
+    void Forget(TimeSpan now)
+    {
+        lastCleanup = now;
+        foreach (var (address, all) in waiting)
+        {
+            foreach (var (connection, place) in all)
+                if (now - place.Asked > maxSilence) all.Remove(connection);
+            if (all.Count == 0) waiting.Remove(address);
+        }
+    }
+}

@@ -1,0 +1,15 @@
+namespace Velmora.Server;
+
+/// <summary>The service that decides which client versions may play.</summary>
+sealed class VersionService(Edition edition, Lazy<Task<Sim.Content>> content)
+{
+    public void RegisterHandlers(RequestDispatcher dispatcher)
+    {
+        // A client with other rules would show another match than everybody else's, whatever version it reports.
+        dispatcher.HandleAnonymous<VerifyVersion, CloudResult>(async (_, verify) =>
+            Version.TryParse(verify.Version, out var version) && version >= Version.Parse(edition.LeastVersion)
+                && verify.Rules == (await content.Value).Fingerprint
+                ? new(0, "")
+                : new(1, edition.TooOld, edition.UpdatePage));
+    }
+}

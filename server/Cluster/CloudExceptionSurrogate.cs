@@ -1,0 +1,13 @@
+namespace Velmora.Server;
+
+/// <summary>A refused request, as servers send it to each other.</summary>
+[GenerateSerializer, Immutable]
+readonly record struct CloudExceptionSurrogate(int Code, string Message);
+
+[RegisterConverter]
+sealed class CloudExceptionConverter : IConverter<CloudException, CloudExceptionSurrogate>
+{
+    public CloudException ConvertFromSurrogate(in CloudExceptionSurrogate refusal) => new(refusal.Code, refusal.Message);
+
+    public CloudExceptionSurrogate ConvertToSurrogate(in CloudException refusal) => new(refusal.Code, refusal.Message);
+}

@@ -1,0 +1,173 @@
+using System.Diagnostics;
+using System.Diagnostics.CodeAnalysis;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The queue for callers who are over their quota of database time. They aren't refused, because everybody is over it while the database is slow.
+/// Next is the caller who has used the least time while waiting. So nobody waits long for callers with many or slow requests.
+/// </summary>
+sealed class FairQueue<T>
+{
+    /// <summary>
+    /// Milliseconds that a request counts for. It counts for the minimum at once, because its time is only known later. It counts for the maximum at
+    /// most, because slower ones were waiting for others or for a database that hangs.
+    /// </summary>
+    const double MinCost = .1, MaxCost = 100;
+
+    sealed class Caller(string accountId)
+    {
+        public string QuotaKey => accountId;
+        public readonly Queue<T> Requests = [];
+
+        /// <summary>Milliseconds that each of the others must have used before it is this caller's turn.</summary>
+        public double ServedBefore;
+    }
+
+    readonly Dictionary<string, Caller> callers = [];
+
+    /// <summary>The callers who wait, each once.</summary>
+    readonly PriorityQueue<Caller, (double After, long Order)> waiting = new();
+
+    /// <summary>Milliseconds that each waiting caller has used so far.</summary>
+    double served;
+    long order;
+
+    /// <param name="hasHadMuch">The account itself is over its quota, not only its IP address. It then waits as if it had just had a turn.</param>
+    public void Add(string key, bool hasHadMuch, T question)
+    {
+        lock (callers)
+        {
+            if (!callers.TryGetValue(key, out var caller)) callers[key] = caller = new(key);
+            caller.Requests.Enqueue(question);
+            if (caller.Requests.Count > 1) return;
+            caller.ServedBefore = Math.Max(caller.ServedBefore, hasHadMuch ? served + MinCost : served);
+            waiting.Enqueue(caller, (caller.ServedBefore, order++));
+        }
+    }
+
+    /// <returns>False if nobody is waiting.</returns>
+    public bool TryNext([MaybeNullWhen(false)] out string key, [MaybeNullWhen(false)] out T question)
+    {
+        lock (callers)
+        {
+            while (waiting.TryDequeue(out var next, out var place))
+            {
+                if (place.After < next.ServedBefore)               // the time of its last request has become known meanwhile
+                {
+                    waiting.Enqueue(next, (next.ServedBefore, place.Order));
+                    continue;
+                }
+                served = next.ServedBefore;
+                next.ServedBefore += MinCost;
+                (key, question) = (next.QuotaKey, next.Requests.Dequeue());
+                if (next.Requests.Count > 0) waiting.Enqueue(next, (next.ServedBefore, order++));
+                return true;
+            }
+            callers.Clear();
+            (key, question, served) = (null, default, 0);
+            return false;
+        }
+    }
+
+    /// <summary>Counts the time that the caller's request took.</summary>
+    public void Pay(string key, TimeSpan time)
+    {
+        lock (callers)
+            if (callers.TryGetValue(key, out var caller)) caller.ServedBefore += Math.Clamp(time.TotalMilliseconds, MinCost, MaxCost) - MinCost;
+    }
+}
+
+/// <summary>A limit on how many requests of callers over their quota run at the same time.</summary>
+sealed class FairSemaphore(int atOnce)
+{
+    readonly FairQueue<TaskCompletionSource<Permit?>> waiting = new();
+    int free = atOnce;
+
+    /// <returns>Null if the caller is within its quota and needn't wait.</returns>
+    public Task<Permit?> Acquire(CallerContext? caller, RateQuota share) =>
+        caller?.IsOverQuota(share) == true ? Acquire(caller.QuotaKey, caller.IsAccountOverQuota(share)) : Task.FromResult<Permit?>(null);
+
+    public Task<Permit?> Acquire(string key, bool hasHadMuch)
+    {
+        var turn = new TaskCompletionSource<Permit?>(TaskCreationOptions.RunContinuationsAsynchronously);
+        lock (waiting)
+        {
+            waiting.Add(key, hasHadMuch, turn);
+            if (free > 0)
+            {
+                free--;
+                StartNext();
+            }
+        }
+        return turn.Task;
+    }
+
+    /// <param name="longest">The next caller starts after this time at the latest, because the work may itself be waiting for something.</param>
+    public async Task<T> Run<T>(string key, TimeSpan longest, Func<Task<T>> work)
+    {
+        Task<T> doing;
+        using (await Acquire(key, hasHadMuch: false))
+        {
+            doing = work();
+            await ((Task)doing).WaitAsync(longest).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        }
+        return await doing;
+    }
+
+    void StartNext()
+    {
+        lock (waiting)
+            if (waiting.TryNext(out string? accountId, out var next)) next.SetResult(new(this, accountId));
+            else free++;
+    }
+
+    public sealed class Permit(FairSemaphore turns, string accountId) : IDisposable
+    {
+        readonly long start = Stopwatch.GetTimestamp();
+
+        public void Dispose()
+        {
+            turns.waiting.Pay(accountId, Stopwatch.GetElapsedTime(start));
+            turns.StartNext();
+        }
+    }
+}
+
+/// <summary>The caller for whom the server uses the database. It flows with async calls.</summary>
+sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddress)
+{
+    /// <summary>Maximum time that a change counts for. Longer ones were waiting for others or for a database that hangs.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(100);
+
+    static readonly AsyncLocal<CallerContext?> current = new();
+
+    /// <summary>The current caller; null: the server itself.</summary>
+    public static CallerContext? Current => current.Value;
+
+    /// <summary>The name under which the caller takes turns.</summary>
+    public string QuotaKey { get; init; } = account ?? ipAddress;
+
+    /// <summary>Whether the account or its IP address is over the quota.</summary>
+    public bool IsOverQuota(RateQuota share) => quotas.GetDelay(share, account, ipAddress) > TimeSpan.Zero;
+
+    /// <summary>Whether the account itself is over the quota.</summary>
+    public bool IsAccountOverQuota(RateQuota share) => quotas.GetAccountDelay(share, account) > TimeSpan.Zero;
+
+    /// <summary>Makes this the caller for everything that the current method does from now on.</summary>
+    public void MakeCurrent() => current.Value = this;
+
+    /// <summary>Characters that were sent to others or stored because of this request. They count towards the caller's quota.</summary>
+    public int CharactersMoved;
+
+    public static void AddMoved(int characters)
+    {
+        if (Current is { } caller) Interlocked.Add(ref caller.CharactersMoved, characters);
+    }
+
+    /// <summary>Makes the server itself the caller from now on.</summary>
+    public static void ClearCurrent() => current.Value = null;
+
+    public void Charge(RateQuota share, TimeSpan time) =>
+        quotas.AddUsage(share, account, ipAddress, (share == Limits.WriteMilliseconds && time > longest ? longest : time).TotalMilliseconds);
+}

@@ -1,0 +1,70 @@
+using Dapper;
+using Microsoft.Data.Sqlite;
+
+namespace Velmora.Server;
+
+/// <summary>A damaged database file that was replaced.</summary>
+/// <param name="DamagedFile">Where the damaged file is now.</param>
+/// <param name="BackupTime">When the copy was made that is in use now; null: there was none, and the database is empty.</param>
+public sealed record Damage(string DamagedFile, DateTime? BackupTime);
+
+/// <summary>A SQLite file, with a backup copy beside it in case it is damaged.</summary>
+sealed class SqliteFile(string file, string address)
+{
+    const int Corrupt = 11, NoDatabase = 26;
+
+    static readonly TimeSpan backupInterval = TimeSpan.FromHours(6);
+
+    string BackupPath => file + ".copy";
+
+    /// <summary>Sets a damaged file aside and puts the copy in its place.</summary>
+    public async Task<Damage?> RestoreIfDamaged()
+    {
+        if (!File.Exists(file) || await IsIntact(address)) return null;
+        SqliteConnection.ClearAllPools();
+        string aside = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
+        File.Move(file, aside);
+        foreach (string rest in (string[])["-wal", "-shm"])
+            if (File.Exists(file + rest)) File.Move(file + rest, aside + rest);
+        if (!File.Exists(BackupPath) || !await IsIntact(new SqliteConnectionStringBuilder { DataSource = BackupPath, Pooling = false }.ToString()))
+            return new(aside, null);
+        var from = File.GetLastWriteTime(BackupPath);
+        File.Copy(BackupPath, file);
+        return new(aside, from);
+    }
+
+    static async Task<bool> IsIntact(string address)
+    {
+        try
+        {
+            await using var connection = new SqliteConnection(address);
+            await connection.OpenAsync();
+            return await connection.ExecuteScalarAsync<string>("pragma quick_check(1)") == "ok";
+        }
+        catch (SqliteException exception) when (exception.SqliteErrorCode is Corrupt or NoDatabase) { return false; }
+    }
+
+    /// <summary>Free bytes that must remain after a copy, because players continue to write.</summary>
+    const long MinFreeBytes = 256 << 20;
+
+    /// <summary>Makes a backup copy. If it doesn't fit or fails, the earlier copy stays and no partial one remains.</summary>
+    public async Task BackUp()
+    {
+        // A copy from the future was made while the clock was wrong.
+        if (File.Exists(BackupPath) && (DateTime.UtcNow - File.GetLastWriteTimeUtc(BackupPath)).Duration() < backupInterval) return;
+        string next = BackupPath + ".next";
+        File.Delete(next);
+        long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length),
+            free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
+        if (free < size + MinFreeBytes) throw new IOException($"it needs {(size + MinFreeBytes) >> 20} MB, but only {free >> 20} MB are free");
+        await using var connection = new SqliteConnection(address);
+        await connection.OpenAsync();
+        try { await connection.ExecuteAsync("vacuum into @next", new { next }); }
+        catch (SqliteException)                     // the disk has filled up meanwhile
+        {
+            File.Delete(next);
+            throw;
+        }
+        File.Move(next, BackupPath, overwrite: true);
+    }
+}

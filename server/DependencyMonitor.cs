@@ -1,0 +1,43 @@
+using System.Diagnostics;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Something that the server depends on, such as its database, a disk, the other servers or the right time. However often it fails, the log has one
+/// entry when it stops working, with what helps, and one when it works again.
+/// </summary>
+/// <param name="what">Its name in the log, with its address.</param>
+sealed class DependencyMonitor(string what, ILogger log)
+{
+    /// <summary>A limit on the entries about something that fails and works again all the time, such as a disk that is almost full.</summary>
+    readonly RateLimit news = new(Limits.OutageLogEntries, TimeProvider.System);
+
+    readonly Lock turn = new();
+    long failedAt;
+    bool isLogged;
+
+    /// <param name="reason">The cause, and what helps.</param>
+    /// <param name="exception">The exception, if engineers need it; null if the cause is plain.</param>
+    /// <returns>Whether it has worked until now.</returns>
+    public bool ReportMissing(string reason, Exception? exception = null)
+    {
+        bool wasThere;
+        lock (turn)
+        {
+            wasThere = failedAt == 0;
+            if (wasThere) (failedAt, isLogged) = (Stopwatch.GetTimestamp(), false);
+            if (isLogged || !news.TryAcquire("")) return wasThere;
+            isLogged = true;
+        }
+        log.LogWarning(ServerLog.Outages, exception, "{What} failed: {Why}", what, reason);
+        return wasThere;
+    }
+
+    public void ReportAvailable()
+    {
+        if (Volatile.Read(ref failedAt) == 0) return;
+        long since;
+        lock (turn) (since, failedAt) = (isLogged ? failedAt : 0, 0);
+        if (since != 0) log.LogWarning(ServerLog.Outages, "{What} works again after {Time:0} s", what, Stopwatch.GetElapsedTime(since).TotalSeconds);
+    }
+}

@@ -1,0 +1,107 @@
+using System.Data.Common;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Server;
+
+/// <summary>The matches on this server. Lets players in, determines the results and records them.</summary>
+sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches saved, MatchRulesStore rules, MatchPlayerFactory playerFactory,
+    Settlements settlements,
+    QuotaTracker quotas, ServerOptions options, ILogger log)
+{
+    readonly SimulationSchedulers judges = new(options.SimulationCores);
+    readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(options.Data ?? DataFolder.Find()));
+
+    /// <summary>Seconds that the first tick waits for missing players. After a move to another server they first have to find it.</summary>
+    const double StartDelay = .5, StartDelayAfterMove = 2;
+
+    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true)
+    {
+        NetworkMatch here = null!;
+        var ticks = saved.Get(row.Id);
+        var referee = new ServerSimulation(judges, () => rules.Get(match.Rules).NewMatch(match.Config),
+            (frame, winner) => RecordResult(row, match, here, frame, winner),
+            frame => CallOff(row.Id, match, here, frame), exception =>
+        {
+            log.LogError(exception, "Match {Match} can't be simulated, so it has no result", row.Id);
+            ticks.Delete();
+            _ = UpdateMatch(row.Id, static match => match with { IsLost = true });
+        }) { Words = words.Value };
+        var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.GetByPort(match.Port));
+        RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
+        here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? StartDelayAfterMove : StartDelay) * RelayPackets.TicksPerSecond), isMoved,
+            relay.Enqueue, log)
+        {
+            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = people,
+            ApplyChoices = (client, said) => ChargeTo(client,
+                () => playerFactory.ApplyChoices(match.Seats[client.Slot], mode, said,
+                    referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot))),
+            GetPaidStake = client => ChargeTo(client,
+                () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot) ? settlements.GetStake(client.Player, row.Id) : Task.FromResult(0))
+        };
+        work.AfterCommit(() => relay.AddMatch(here));
+    }
+
+    /// <summary>Counts the database work for what a player sends to a match, as for any request.</summary>
+    Task<T> ChargeTo<T>(MatchClient client, Func<Task<T>> look)
+    {
+        new CallerContext(quotas, client.Player, ConnectionLimiter.GetAddressKey(client.Peer.Address)).MakeCurrent();
+        return look();
+    }
+
+    void RecordResult(StoredRow row, RunningMatch match, NetworkMatch here, Frame frame, int winner)
+    {
+        options.OnMatchSimulated?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
+        _ = UpdateMatch(row.Id, match => match with { IsDecided = true });
+        // Players who have never come aren't part of the result.
+        var seats = match.Seats.Select(
+            (seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick),
+                seat.HasFriends, here.Referee!.InsultCounts[slot], Raised: 0));
+        var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => here.HasJoined(slot))]);
+        if (here.IsAbandoned) result = result.WithoutIdling();
+        _ = Settle(options.TransformResult?.Invoke(result) ?? result);
+
+        async Task Settle(MatchResult result)
+        {
+            await settlements.RecordResult(result);
+            here.Saved!.Delete();
+        }
+    }
+
+    /// <summary>
+    /// Suspends players who refused the match, weren't ready or never came, so that they keep nobody waiting for a while. If a server failed in
+    /// between, nobody is to blame.
+    /// </summary>
+    void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
+    {
+        (string, bool)[] seats = here.IsAbandoned ? [] : [.. match.Seats.Select((seat, slot) => (seat.Player, !LobbySystem.HasCalledOff(frame, slot)))
+            .OrderBy(static seat => seat.Player, StringComparer.Ordinal)];
+        _ = Book();
+
+        async Task Book()
+        {
+            await UpdateMatch(id, static match => match with { IsDecided = true }, work => settlements.CallOff(work, seats));
+            here.Saved!.Delete();
+        }
+    }
+
+    /// <param name="also">Runs in the same transaction, if there was something to change.</param>
+    public async Task UpdateMatch(string id, Func<RunningMatch, RunningMatch> change, Func<UnitOfWork, Task>? also = null)
+    {
+        try
+        {
+            await database.RunTransactionWithRetry(async work =>
+            {
+                if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is var match
+                    && change(match) is var changed && changed == match) return false;
+                await store.Replace(work, row, changed);
+                if (also != null) await also(work);
+                return true;
+            });
+        }
+        catch (Exception exception) when (exception is DbException or CloudException)
+        {
+            log.LogWarning(exception, "The state of match {Match} can't be stored, so it may seem to be running", id);
+        }
+    }
+}

@@ -1,0 +1,41 @@
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <param name="Properties">The player's own properties.</param>
+/// <param name="HasFriends">Whether the player has come with friends.</param>
+[GenerateSerializer, Immutable]
+readonly record struct MatchMember(string Player, Properties Properties, bool HasFriends);
+
+/// <summary>A seat of a match.</summary>
+readonly record struct MatchSeat(string Player, int Side, bool HasFriends);
+
+/// <summary>A room whose match begins.</summary>
+/// <param name="Key">Unique among all rooms, wherever their players come from.</param>
+/// <param name="Id">Unique even among rooms that have had the same name.</param>
+/// <param name="Members">The members. The first one leads the room.</param>
+/// <param name="IsFromMatchmaking">Whether matchmaking has brought the members together, and not they themselves.</param>
+[GenerateSerializer, Immutable]
+sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMember[] Members, bool IsFromMatchmaking)
+{
+    public MatchMode Mode => MatchMode.Of(Properties.Get(RoomProperties.Mode));
+
+    public bool HasMember(string player) => Members.Any(p => p.Player == player);
+
+    /// <summary>Returns the seats. Every member with a side gets one, as long as there is room. The others are spectators.</summary>
+    public MatchSeat[] AssignSeats()
+    {
+        var (mode, seats) = (Mode, new List<MatchSeat>());
+        foreach (var (player, has, hasFriends) in Members)
+        {
+            int side = mode.Opponents == Opponents.Bots ? 0 : Properties.Get(RoomProperties.GetSideKey(player), has.Get(PlayerProperties.Side, -1));
+            if (side is not (0 or 1) && mode.Opponents == Opponents.Guests) continue;
+            // The client has invented a side.
+            if (side is not (0 or 1) || IsFull(side)) side = IsFull(0) ? 1 : 0;
+            if (!IsFull(side)) seats.Add(new(player, side, hasFriends));
+        }
+        return [.. seats];
+
+        bool IsFull(int side) => seats.Count(s => s.Side == side) >= mode.TeamSize;
+    }
+}

@@ -1,0 +1,35 @@
+using System.Buffers.Binary;
+using System.Security.Cryptography;
+
+namespace Velmora.Server;
+
+/// <summary>The pass for a seat in a match. Any server can write it for the one that runs the match, because both have the match's key.</summary>
+/// <param name="Player">The account ID.</param>
+/// <param name="Slot">-1 for spectators.</param>
+/// <param name="Until">Unix milliseconds.</param>
+readonly record struct MatchPass(string Match, string Player, int Slot, long Until)
+{
+    const int IdBytes = 12, SlotAt = 2 * IdBytes, UntilAt = SlotAt + 1, NumberAt = UntilAt + 8, NumberBytes = 8, Signed = NumberAt + NumberBytes,
+        SignatureBytes = 16;
+
+    public const int Bytes = Signed + SignatureBytes;
+
+    /// <summary>Writes the pass. No two are alike, so that each is valid once.</summary>
+    public byte[] Write(byte[] key)
+    {
+        var bytes = new byte[Bytes];
+        Convert.FromHexString(Match).CopyTo(bytes, 0);
+        Convert.FromHexString(Player).CopyTo(bytes, IdBytes);
+        bytes[SlotAt] = (byte)Slot;
+        BinaryPrimitives.WriteInt64LittleEndian(bytes.AsSpan(UntilAt), Until);
+        RandomNumberGenerator.Fill(bytes.AsSpan(NumberAt, NumberBytes));
+        HMACSHA256.HashData(key, bytes.AsSpan(0, Signed)).AsSpan(0, SignatureBytes).CopyTo(bytes.AsSpan(Signed));
+        return bytes;
+    }
+
+    public static MatchPass Read(ReadOnlySpan<byte> bytes) => new(Convert.ToHexStringLower(bytes[..IdBytes]), Convert.ToHexStringLower(bytes[IdBytes..SlotAt]),
+        (sbyte)bytes[SlotAt], BinaryPrimitives.ReadInt64LittleEndian(bytes[UntilAt..]));
+
+    public static bool IsGenuine(ReadOnlySpan<byte> bytes, byte[] key) =>
+        CryptographicOperations.FixedTimeEquals(HMACSHA256.HashData(key, bytes[..Signed]).AsSpan(0, SignatureBytes), bytes[Signed..Bytes]);
+}

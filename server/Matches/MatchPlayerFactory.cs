@@ -1,0 +1,104 @@
+using System.Data.Common;
+using Dapper;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The players of a match, as their accounts describe them. They only choose their hero, skin and heirlooms from what they own, and whether they
+/// are ready.
+/// </summary>
+sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> content, ILogger log)
+{
+    const int Attempts = 5;
+    const int MaxAvatarLength = 1000;        // of an avatar: the ticks of all players contain it
+
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
+
+    Dictionary<int, InheritInfoAsset>? pieces;
+
+    /// <summary>Returns the players before they have chosen anything: with their first set of heirlooms, and without a hero.</summary>
+    public async Task<RuntimePlayer[]> CreateInitial(MatchSeat[] seats, MatchModeType mode)
+    {
+        var heroes = (await content.Value).Heroes;
+        var rows = await Read(seats.Select(static seat => seat.Player)) ?? throw AccountsUnavailable;
+        return [.. seats.Select(seat => ApplyChoices(heroes, rows, seat, mode, [new()], null)[0])];
+    }
+
+    /// <param name="choices">In their order. The account is read once for all of them.</param>
+    /// <param name="held">What the match knows of the player. A hero that the match has assigned stays theirs.</param>
+    public async Task<RuntimePlayer[]> ApplyChoices(MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
+    {
+        var heroes = (await content.Value).Heroes;
+        if (await Read([seat.Player]) is { } rows) return ApplyChoices(heroes, rows, seat, mode, choices, held);
+        return held != null ? [.. choices.Select(choice => ApplyOffline(choice, held, heroes))] : throw AccountsUnavailable;
+    }
+
+    static CloudException AccountsUnavailable => new(CloudError.TryLater, "player accounts can't be read at the moment");
+
+    RuntimePlayer[] ApplyChoices(HeroInfo[] heroes, StoredRow[] rows, MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices,
+        RuntimePlayer? held)
+    {
+        var (account, gear, prices) = (Of<Account>(), Of<HeirloomInventory>(), Of<Prices>());
+        var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
+        bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
+        int[] own = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)];
+        return [.. choices.Select(Make)];
+
+        RuntimePlayer Make(PlayerChoice choice)
+        {
+            var hero = heroes.ElementAtOrDefault(choice.HeroIndex);
+            if (hero != null && hero.Index != held?.HeroIndex && !own.Contains(hero.Index)) hero = null;
+            return Heirlooms.ApplyTo(new RuntimePlayer
+            {
+                UserId = seat.Player, Nickname = account.userName, AvatrUrl = account.userAvatar is { Length: <= MaxAvatarLength } picture ? picture : "",
+                TeamID = seat.Side, UnLockHero = [.. own],
+                HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName, HeroPrototype = hero == null ? default : LookOf(hero, choice),
+                Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
+            }, Worn(choice));
+        }
+
+        T Of<T>() where T : class, IRow, new() =>
+            Array.Find(rows, row => row.Class == T.Class && (row.Owner == seat.Player || row.Owner == ""))?.As<T>() ?? Row.Empty(T.Class).As<T>();
+
+        bool MayPlay(HeroInfo hero) =>
+            account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
+            || held?.UnLockHero?.Contains(hero.Index) == true;                // allowed when the match began
+
+        AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice) =>
+            hero.Skins.ElementAtOrDefault(choice.Skin - 1) is { } skin && account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}")
+                ? skin.Prototype : hero.Prototype;
+
+        List<AttributeInfo> Worn(PlayerChoice choice)
+        {
+            pieces ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
+            Heirlooms.SumAttributes(gear.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [], gear.infos, pieces, out var totals);
+            return totals;
+        }
+    }
+
+    /// <summary>
+    /// Applies a choice without the account, because the others don't wait for it. It allows the heroes that were allowed when the match began.
+    /// </summary>
+    static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer held, HeroInfo[] heroes)
+    {
+        if (choice.HeroIndex != held.HeroIndex && held.UnLockHero!.Contains(choice.HeroIndex) && heroes[choice.HeroIndex] is var hero)
+            held = held with { HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype };
+        return held with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && choice.HeroIndex == held.HeroIndex && held.HeroIndex >= 0 };
+    }
+
+    /// <returns>Null if the accounts can't be read.</returns>
+    async Task<StoredRow[]?> Read(IEnumerable<string> players)
+    {
+        var values = new DynamicParameters();
+        string all = $"{StoredRow.SelectSingleRows([Account.Class, HeirloomInventory.Class], values, players)} union all {StoredRow.SelectFrom<Prices>()}";
+        try { return [.. await Retry.Run(() => database.Read(c => c.QueryAsync<StoredRow>(all, values)), Attempts, pause,
+            static exception => exception is DbException)]; }
+        catch (DbException exception)
+        {
+            log.LogWarning(exception, "Player accounts can't be read. Hero selection uses the data from the start of the match");
+            return null;
+        }
+    }
+}

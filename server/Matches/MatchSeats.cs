@@ -1,0 +1,93 @@
+using System.Data.Common;
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>Somebody has sat in a match. The server has seen it itself and remembers it for a while after the match: only they judge each other.</summary>
+/// <param name="left">he has stood up: for another match, or, where it says no, when this one was over</param>
+/// <param name="paid">into the pot, and it isn't settled yet</param>
+/// <param name="gone">true: the player has left the match before its end, and may come back until another match begins</param>
+sealed record StoredSeat(string match, bool? left = null, int? paid = null, bool? gone = null) : IRow
+{
+    public static string Class => "_Seat";
+
+    /// <summary>Returns the row's ID. A player has one seat in each match.</summary>
+    public static string Id(string match, string player) => match + ":" + player;
+}
+
+/// <summary>The players' seats in matches, and what they have paid into the pots.</summary>
+static class MatchSeats
+{
+    public static Task Assign(UnitOfWork work, RowStore store, string match, string player) =>
+        store.Add(work, player, new StoredSeat(match), StoredSeat.Id(match, player));
+
+    /// <returns>Whether the player left for another match while this one was played; null: they haven't had a seat yet.</returns>
+    public static async Task<bool?> HasLeft(UnitOfWork work, string match, string player) =>
+        await RowStore.Find<StoredSeat>(work, StoredSeat.Id(match, player)) is { } row ? row.Read<StoredSeat>().left == true : null;
+
+    /// <summary>Notes that the player has left the match before its end, or is back.</summary>
+    public static async Task<bool> Go(UnitOfWork work, RowStore store, string match, string player, bool isBack = false)
+    {
+        if (await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player)) is not { } row || row.Read<StoredSeat>() is not { left: null } seat) return false;
+        if (seat.gone == true == isBack) await store.Replace(work, row, seat with { gone = isBack ? null : true });
+        return true;
+    }
+
+    /// <summary>He stands up from wherever he sits.</summary>
+    /// <param name="leaves">is asked of each seat whether its match is still played</param>
+    public static async Task LeaveAll(UnitOfWork work, RowStore store, string player, Func<StoredSeat, Task<bool>> leaves)
+    {
+        foreach (var row in await work.QueryAll<StoredRow>(
+            $"{StoredRow.SelectFrom<StoredSeat>()} and owner = @player and data->>'{nameof(StoredSeat.left)}' is null", new { player }))
+        {
+            var seat = row.Read<StoredSeat>();
+            await store.Replace(work, row, seat with { left = await leaves(seat) });
+        }
+    }
+
+    /// <summary>Returns the matches in which the player still has a seat.</summary>
+    public static Task<IEnumerable<StoredRow>> GetCurrent(DbConnection connection, string player) => connection.QueryAsync<StoredRow>($"""
+        {StoredRow.SelectFrom<RunningMatch>()} and id in (select data->>'{nameof(StoredSeat.match)}' from record
+        where class = '{StoredSeat.Class}' and owner = @player
+        and data->>'{nameof(StoredSeat.left)}' is null and data->>'{nameof(StoredSeat.gone)}' is null)
+        """, new { player });
+
+    /// <summary>Records a payment into the pot.</summary>
+    public static async Task AddStake(UnitOfWork work, RowStore store, string match, string player, int amount)
+    {
+        var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player))
+            ?? throw new CloudException(CloudError.NotFound, "the player isn't in this match");
+        var seat = row.Read<StoredSeat>();
+        await store.Replace(work, row, seat with { paid = (seat.paid ?? 0) + amount });
+    }
+
+    /// <summary>Returns the matches that will never have a result, if the player hasn't been told yet or still has something in the pot.</summary>
+    public static Task<string[]> FindLostMatches(UnitOfWork work, string player) => work.QueryAll<string>($"""
+        select seat.data->>'{nameof(StoredSeat.match)}' from record seat
+        left join record match on match.class = '{RunningMatch.Class}' and match.id = seat.data->>'{nameof(StoredSeat.match)}'
+        where seat.class = '{StoredSeat.Class}' and seat.owner = @player
+        and (match.id is null and seat.data->>'{nameof(StoredSeat.paid)}' is not null
+            or cast(match.data->>'{nameof(RunningMatch.IsLost)}' as text) in ('1', 'true')
+            and not exists (select 1 from record line where line.class = '{MatchHistoryEntry.Class}' and line.id = seat.id))
+        and not exists (select 1 from record result where result.class = '{MatchResult.Class}' and result.id = seat.data->>'{nameof(StoredSeat.match)}')
+        """, new { player });
+
+    /// <summary>Settles the pot for a player.</summary>
+    /// <returns>What the player had paid.</returns>
+    public static async Task<int> RemoveStake(UnitOfWork work, RowStore store, string match, string player)
+    {
+        if (await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player)) is not { } row || row.Read<StoredSeat>() is not { paid: { } paid } seat) return 0;
+        await store.Replace(work, row, seat with { paid = null });
+        return paid;
+    }
+
+    /// <summary>Returns what a player has paid into the pot so far.</summary>
+    public static async Task<int> GetStake(DbConnection connection, string match, string player) =>
+        await connection.ExecuteScalarAsync<int?>(
+            $"select cast(data->>'{nameof(StoredSeat.paid)}' as integer) from record where class = '{StoredSeat.Class}' and id = @id",
+            new { id = StoredSeat.Id(match, player) }) ?? 0;
+
+    /// <summary>Returns what each player has paid into the pot.</summary>
+    public static async Task<Dictionary<string, int>> GetStakes(UnitOfWork work, string match) =>
+        (await RowStore.GetByIdPrefix<StoredSeat>(work, match)).ToDictionary(static row => row.Owner, static row => row.Read<StoredSeat>().paid ?? 0);
+}

@@ -1,0 +1,101 @@
+using System.Net;
+using System.Net.Sockets;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The relays of all matches on this server. Up to 50 matches share a port and the core behind it. For more matches, more cores help, each with a
+/// port of its own: the next one after the server's.
+/// </summary>
+sealed class RelayPorts : IDisposable
+{
+    /// <summary>How many matches share a port before the next one is opened.</summary>
+    public const int MatchesPerPort = 50;
+
+    readonly int port;
+    readonly Func<int, RelayPort?> open;
+    readonly List<RelayPort> all = [];
+
+    /// <summary>Raised when a match is over, on a thread of its own.</summary>
+    public event Action<NetworkMatch>? Ended;
+
+    public RelayPorts(int port, TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
+    {
+        this.port = port;
+        open = next => RelayPort.Create(next, clock, speed, metrics, log);
+        all.Add(TryOpenPort(port) ?? throw new IOException(ExplainPort(port)));
+    }
+
+    static string ExplainPort(int port)
+    {
+        try
+        {
+            using var line = new Socket(AddressFamily.InterNetwork, SocketType.Dgram, ProtocolType.Udp);
+            line.Bind(new IPEndPoint(IPAddress.Any, port));
+        }
+        catch (SocketException exception) when (exception.SocketErrorCode == SocketError.AccessDenied)
+        {
+            return $"user {Environment.UserName} may not open port {port}. Use one above 1023; a proxy can forward to it";
+        }
+        catch (SocketException) { }
+        return $"another program uses UDP port {port}";
+    }
+
+    RelayPort? TryOpenPort(int port)
+    {
+        if (open(port) is not { } relay) return null;
+        relay.Ended += match => Ended?.Invoke(match);
+        relay.SpectatorJoined += player => Array.ForEach(Array.FindAll(Ports, other => other != relay), other => other.RemoveSpectator(player));
+        return relay;
+    }
+
+    public int Matches => Ports.Sum(static relay => relay.Matches);
+
+    /// <summary>The port for the next match.</summary>
+    public int Port
+    {
+        get
+        {
+            lock (all)
+            {
+                if (all.Find(static relay => relay.Matches < MatchesPerPort) is { } free) return free.Port;
+                // If the next port is taken, matches share the others.
+                if (all.Count < Environment.ProcessorCount && TryOpenPort(port == 0 ? 0 : all[^1].Port + 1) is { } next)
+                {
+                    all.Add(next);
+                    return next.Port;
+                }
+                return all.MinBy(static relay => relay.Matches)!.Port;
+            }
+        }
+    }
+
+    RelayPort[] Ports
+    {
+        get
+        {
+            lock (all) return [.. all];
+        }
+    }
+
+    /// <summary>Returns the relay with this port, or the first one if there is none.</summary>
+    public RelayPort GetByPort(int port) => Array.Find(Ports, relay => relay.Port == port) ?? Ports[0];
+
+    public void CloseMovedMatch(string match, int moves)
+    {
+        foreach (var relay in Ports) relay.CloseMovedMatch(match, moves);
+    }
+
+    public void RemovePlayer(string match, int slot)
+    {
+        foreach (var relay in Ports) relay.RemovePlayer(match, slot);
+    }
+
+    public async Task<string[]> GetRunning() =>
+        [.. (await Task.WhenAll(Ports.Select(static relay => relay.GetRunning()))).SelectMany(static running => running)];
+
+    public void Dispose()
+    {
+        foreach (var relay in Ports) relay.Dispose();
+    }
+}

@@ -1,0 +1,60 @@
+using Microsoft.AspNetCore.Builder;
+using Microsoft.AspNetCore.Http;
+using Microsoft.AspNetCore.Routing;
+
+namespace Velmora.Server;
+
+/// <summary>A stand-in for the payment gateway: a page that asks whether to pay, takes no money and reports the payment.</summary>
+sealed class FakePaymentGateway(Database database, Payments payments)
+{
+    public void MapEndpoints(IEndpointRouteBuilder web)
+    {
+        web.MapGet(GatewaySettings.Page, ShowPaymentPage);
+        web.MapPost(GatewaySettings.Page, Pay);
+    }
+
+    Task ShowPaymentPage(HttpContext context) => WritePage(context, ReadOrder(context) is var (product, _) ? $"""
+        <p>{(product.amount > 0 ? product.amount + " vouchers" : product.name)}, {product.priceString}</p>
+        <p>This is a trial: no money is taken.</p><form method="post"><button>Pay</button></form>
+        """ : null);
+
+    async Task Pay(HttpContext context)
+    {
+        if (ReadOrder(context) is not var (product, order))
+        {
+            await WritePage(context, null);
+            return;
+        }
+        string? reason = null;
+        try { await database.RunTransaction(work => payments.ConfirmPayment(work, order, product.id, "gateway-" + order)); }
+        catch (CloudException refusal) { reason = refusal.Message; }
+        await WritePage(context, reason == null ? "<p>Paid. Go back to the game: it is there.</p>" : $"<p>Not paid: {reason}.</p>");
+    }
+
+    /// <summary>Returns null if the order isn't signed by us, or has another price.</summary>
+    static (ProductInfo, string)? ReadOrder(HttpContext context)
+    {
+        var asked = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());
+        string Value(string key) => asked.GetValueOrDefault(key, "");
+        bool isSigned = Value("sign") == GatewaySettings.GetSign(asked, GatewaySettings.ForTests(new("http://localhost")).Key);
+        return isSigned && Products.Kestrane.FirstOrDefault(product => product.id == Value("param")) is { } sold
+            && Value("money") == FormattableString.Invariant($"{sold.price}")
+            ? (sold, Value("out_trade_no"))
+            : null;
+    }
+
+    static Task WritePage(HttpContext context, string? page)
+    {
+        context.Response.StatusCode = page == null ? StatusCodes.Status400BadRequest : StatusCodes.Status200OK;
+        context.Response.ContentType = "text/html; charset=utf-8";
+        return context.Response.WriteAsync($$"""
+            <!doctype html>
+            <title>Velmora</title>
+            <style>
+              body { font: 24px sans-serif; margin: 4em auto; max-width: 20em; text-align: center }
+              button { font: inherit; padding: .5em 2em }
+            </style>
+            {{page ?? "<p>This order isn't ours.</p>"}}
+            """);
+    }
+}

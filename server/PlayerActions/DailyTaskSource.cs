@@ -1,0 +1,27 @@
+using System.Text.Json;
+using System.Text.Json.Nodes;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The daily tasks from the edition's web address. Until new ones arrive the last ones stay valid, so no day is without tasks.
+/// </summary>
+sealed class DailyTaskSource(Database database, SeedRows rows, string address, TimeProvider clock, ILogger log)
+{
+    static readonly TimeSpan pause = TimeSpan.FromMinutes(1);
+    static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
+
+    public Task Run(CancellationToken end) =>
+        address == "" ? Task.CompletedTask : PeriodicTask.Run(() => Fetch(end), pause, $"Loading the daily tasks from {address}", clock, log, end);
+
+    async Task Fetch(CancellationToken end)
+    {
+        var tasks = JsonNode.Parse(await http.GetStringAsync(address, end)) as JsonObject;
+        if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 }) throw new JsonException("the response contains no tasks");
+        await database.RunTransaction(async work =>
+        {
+            await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, follows: true);
+            return true;
+        });
+    }
+}

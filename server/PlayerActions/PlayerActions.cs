@@ -1,0 +1,49 @@
+using System.Reflection;
+
+namespace Velmora.Server;
+
+/// <summary>A change of a player's vouchers, and their number afterwards.</summary>
+/// <param name="key">The deed that has changed them.</param>
+sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow { public static string Class => "_VoucherChange"; }
+
+/// <summary>
+/// The service that carries out what players do with their own data, see <see cref="PlayerAction{T}"/>. Clients can request every deed of the
+/// rules. Deeds that also need other players' rows check those first, and then call <see cref="Execute"/> with a rule.
+/// </summary>
+sealed class PlayerActions(RowStore store, TimeProvider clock)
+{
+    public void RegisterHandlers(RequestDispatcher dispatcher)
+    {
+        var open = GetType().GetMethod(nameof(RegisterAction), BindingFlags.NonPublic | BindingFlags.Instance)!;
+        foreach (var deed in typeof(PlayerAction<>).Assembly.GetTypes())
+            if (deed.BaseType is { IsGenericType: true } kind && kind.GetGenericTypeDefinition() == typeof(PlayerAction<>))
+                open.MakeGenericMethod(deed, kind.GenericTypeArguments[0]).Invoke(this, [dispatcher]);
+    }
+
+    void RegisterAction<TDeed, T>(RequestDispatcher dispatcher) where TDeed : PlayerAction<T> =>
+        dispatcher.HandleChange<TDeed, ActionResult<T>>((accountId, deed, work) => Execute(work, accountId, typeof(TDeed).Name, deed.Classes, deed.Apply));
+
+    /// <summary>Lets a rule change a player's rows. The account is locked first, so a player's deeds wait for each other.</summary>
+    /// <param name="reason">The reason that is stored with a change of vouchers.</param>
+    public async Task<ActionResult<T>> Execute<T>(UnitOfWork work, string accountId, string reason, IEnumerable<string> classes, Func<ActionContext, T> rule)
+    {
+        var held = new Dictionary<string, StoredRow?>();
+        var (rows, all) = (new List<Row>(), classes.Append(Prices.Class).Distinct().ToLookup(static name => RowPolicy.Find(name)?.IsGlobal == true));
+        foreach (string name in all[false].Order(StringComparer.Ordinal).Prepend(Account.Class))
+        {
+            var row = held[name] = await store.Lock(work, name, null, accountId);
+            if (row == null && name == Account.Class) throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
+            rows.Add(row != null ? new(row.AsRowData) : Row.Empty(name));
+        }
+        rows.AddRange((await store.GetGlobal(work, [.. all[true]])).Select(static row => new Row(row.AsRowData)));
+        int vouchers = rows[0].As<Account>().voucher;
+        var context = new ActionContext(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
+        T got = rule(context);
+        var changed = new List<RowData>();
+        foreach (var row in rows.Where(row => held.ContainsKey(row.Class) && row.ChangedFields.Count > 0))
+            changed.Add(RowPolicy.ForOwner((await store.SaveFields(work, row.Class, accountId, held[row.Class], row.ChangedFields)).AsRowData));
+        if (rows[0].As<Account>().voucher is var now && now != vouchers)
+            await store.Add(work, accountId, new VoucherChange(reason, "", now - vouchers, now));
+        return new(got, [.. changed]);
+    }
+}

@@ -1,0 +1,86 @@
+using System.Data.Common;
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>The arrival of players in the game, see <see cref="ComeIn"/>: creates missing rows and turns operators' gifts into mail.</summary>
+sealed class PlayerLoader(Database database, RowStore store, PlayerActions playerActions, Settlements settlements, TimeProvider clock, Edition edition)
+{
+    /// <summary>What testers start with.</summary>
+    public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
+
+    static readonly string[] shared = [RankLevel.Class, SignInRewards.Class, Prices.Class, ChatModerators.Class, BattlePassRewardConfig.Class,
+        TaskCatalogue.Class];
+
+    public void RegisterHandlers(RequestDispatcher dispatcher) => dispatcher.Handle<ComeIn, PlayerSnapshot>(async (accountId, _) =>
+    {
+        await database.RunTransaction(work => PreparePlayer(work, accountId));
+        return await database.Read(connection => ReadPlayerData(connection, accountId));
+    });
+
+    /// <summary>Reads the player's data outside the change, because it is long and other changes needn't wait for it.</summary>
+    async Task<PlayerSnapshot> ReadPlayerData(DbConnection connection, string accountId)
+    {
+        var own = await connection.QueryAsync<StoredRow>(StoredRow.SelectSingleRows(RowPolicy.Held), new { who = accountId });
+        var everybodys = await connection.QueryAsync<StoredRow>(StoredRow.SelectGlobal(shared));
+        return new(clock.GetUtcNow().UtcDateTime, [.. own.Select(static row => RowPolicy.ForOwner(row.AsRowData))],
+            [.. everybodys.Select(static row => row.AsRowData)]);
+    }
+
+    async Task<bool> PreparePlayer(UnitOfWork work, string accountId)
+    {
+        var account = await store.Lock<Account>(work, of: accountId) ?? await CreateAccountRow(work, accountId);
+        if (edition.IsTestUser) account = await UnlockEverything(work, accountId);
+        await playerActions.Execute(work, accountId, nameof(ComeIn), InitialRows.Classes, context =>
+        {
+            InitialRows.CreateMissing(context);
+            return true;
+        });
+        await settlements.SettleMissed(work, accountId);
+        await TurnRewardsIntoMail(work, accountId, account.As<Account>().receivedRewardIds);
+        return true;
+    }
+
+    async Task<StoredRow> CreateAccountRow(UnitOfWork work, string accountId)
+    {
+        var user = await Accounts.GetUser(work, accountId);
+        // New players only meet bots, so testers start with some matches.
+        if (edition.IsTestUser)
+            await store.Update<MatchStatistics>(work, accountId, static battles =>
+                (battles.totalField, battles.matchData) = (TesterMatches, new() { totalField = TesterMatches, level = 1 }));
+        return await store.Update<Account>(work, accountId, account =>
+        {
+            (account.userName, account.userAvatar, account.freeChangeNameCount, account.isfirstWeekRewards) = (user.Nickname, user.Avatar, 1, true);
+            if (edition.IsTestUser) (account.coin, account.cash) = (TesterCoins, TesterTickets);
+        });
+    }
+
+    /// <summary>Gives testers everything that is sold, including what is new since their last visit.</summary>
+    async Task<StoredRow> UnlockEverything(UnitOfWork work, string accountId)
+    {
+        var prices = (await store.GetGlobal<Prices>(work))[0];
+        return await store.Update<Account>(work, accountId, account =>
+        {
+            foreach (string hero in prices.heroPrice.Keys) account.unlockHero[hero] = true;
+            foreach (var skin in prices.skins.SelectMany(static hero => hero.skins)) account.unlockSkins[skin.name] = true;
+        });
+    }
+
+    /// <summary>Turns gifts into mail, once each. Gifts for everybody are listed in the account, and a player's own are marked as received.</summary>
+    async Task TurnRewardsIntoMail(UnitOfWork work, string accountId, string received)
+    {
+        var known = received.Split('&').ToHashSet();
+        var presents = (await store.GetGlobal(work, RewardForAllPlayers.Class)).Where(present => known.Add(present.Id)).ToArray();
+        foreach (var present in presents) await store.Add(work, accountId, present.As<RewardForAllPlayers>().ToMail());
+        if (presents.Length > 0)
+            await store.Update<Account>(work, accountId,
+                account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
+        foreach (var row in await RowStore.GetAll<RewardForPlayer>(work, accountId))
+        {
+            var present = row.As<RewardForPlayer>();
+            if (present.isReceive) continue;
+            await store.SaveFields(work, RewardForPlayer.Class, accountId, row, new Fields { [nameof(present.isReceive)] = true });
+            await store.Add(work, accountId, present.ToMail());
+        }
+    }
+}

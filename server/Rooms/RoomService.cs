@@ -1,0 +1,257 @@
+using System.Collections.Concurrent;
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <summary>Answers the room requests of the players who are connected to this machine.</summary>
+sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presences, Blocks blocks, SearcherReader searchers, QuotaTracker quotas,
+    Lazy<Task<Sim.Content>> content, TimeProvider clock)
+{
+    /// <summary>Milliseconds for which the list of rooms is reused.</summary>
+    const long ListingLifetime = 250;
+
+    const int MaxAttempts = 10;
+
+    /// <summary>
+    /// Maximum searches for a room at once. If all began together, each would take longer than its player waits. A search that takes longer than a moment
+    /// may wait for a machine that hangs, so it counts no more.
+    /// </summary>
+    const int MaxSearches = 100;
+    static readonly TimeSpan searchTime = TimeSpan.FromSeconds(0.25);
+
+    /// <summary>In the order in which clients choose between equally near ones.</summary>
+    static readonly string[] regions = ["asia", "eu", "us", "sa", "cn"];
+
+    sealed record CachedListing(long At, Task<RoomListing> Rooms);
+
+    readonly ConcurrentDictionary<string, CachedListing> listings = [];
+
+    /// <summary>The rooms of the players who are connected here.</summary>
+    readonly ConcurrentDictionary<string, (string Room, RoomCaller Visit)> currentRooms = [];
+
+    readonly FairSemaphore searches = new(MaxSearches);
+
+    public string GetIpAddress(string player) => players.GetIpAddress(player);
+
+    public void RegisterHandlers(RequestDispatcher dispatcher)
+    {
+        players.LastConnectionClosed += accountId =>
+        {
+            if (currentRooms.TryRemove(accountId, out var left)) _ = ReportDisconnect(left.Room, left.Visit);
+        };
+        dispatcher.HandleAnonymous<AskRegions, string[]>((_, _) => Task.FromResult(regions));
+        dispatcher.Handle<HearRooms, RoomPollResult>(async (accountId, hear) =>
+        {
+            var caller = await CreateCaller(accountId, hear.Guest);
+            var room = hear.Room == null ? null
+                : await Room(RememberRoom(await GetClientRules(hear.Guest), hear.Room, caller), room => room.Poll(caller, hear.After));
+            var view = await GetListing(await GetServerRules());
+            return new(view.Lobbies, room, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
+        });
+        dispatcher.Handle<SeekRoom, RoomState>((accountId, seek) => searches.Run(accountId, searchTime, () => FindSeat(accountId, seek)));
+        dispatcher.Handle<LeaveRoom, bool>(async (accountId, leave) =>
+        {
+            var caller = await CreateCaller(accountId, leave.Guest);
+            currentRooms.TryRemove(accountId, out _);
+            return await Room(ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room), room => room.Leave(caller, leave));
+        });
+        dispatcher.Handle<UpdateRoom, bool>(async (accountId, write) =>
+        {
+            var caller = await CreateCaller(accountId, write.Guest);
+            return await Room(RememberRoom(await GetClientRules(write.Guest), write.Room, caller),
+                room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
+        });
+        dispatcher.Handle<CountPlayers, int>(async (_, _) =>
+            await silo.HasOthers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
+                : SidePlanner.CountThatFit(players.Addresses.Select(SearcherReader.GetPersonalAddress)));
+        dispatcher.Handle<FindInRooms, FoundPlayer[]>(async (accountId, find) =>
+        {
+            string[] sought = [.. find.Players.Take(Limits.MaxSoughtPlayers)];
+            string[] rooms = await Directory(await GetServerRules(), directory => directory.FindPlayers(accountId, sought));
+            var (here, hidden) = (await presences.FilterOnline(sought), await blocks.FindBlockersOf(accountId, sought));
+            return [.. sought.Zip(rooms, (player, room) => hidden.Contains(player) ? new(player, false, "")
+                : new FoundPlayer(player, room.Length > 0 || here.Contains(player), room))];
+        });
+    }
+
+    /// <summary>Returns a room whose match has begun, or null. Matches need nothing else of rooms.</summary>
+    public async Task<MatchLineUp?> Find(RoomClientIdentity client, string name) =>
+        await Room(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
+
+    public async Task<string> GetRoomKey(RoomClientIdentity client, string name) => ServerRoom.KeyOf(await GetClientRules(client), CheckName(name));
+
+    static string CheckName(string room) => Limits.CheckText(room, Limits.MaxRoomNameLength, "a room's name");
+
+    /// <summary>Returns the fingerprint of the player's rules. Players with the same rules meet, whichever region they name.</summary>
+    async Task<string> GetClientRules(RoomClientIdentity client)
+    {
+        if (!regions.Contains(client.Region)) throw new CloudException(CloudError.NotFound, "there is no region " + client.Region);
+        return client.Rules == "" ? await GetServerRules() : Limits.CheckText(client.Rules, Limits.MaxRoomNameLength, "a fingerprint");
+    }
+
+    /// <summary>Returns whether the player has the rules of this server.</summary>
+    public async Task<bool> HasServerRules(RoomClientIdentity client) => await GetClientRules(client) == await GetServerRules();
+
+    /// <summary>Returns the fingerprint of this server's rules.</summary>
+    async Task<string> GetServerRules() => (await content.Value).Fingerprint;
+
+    async Task<Searcher> Searcher(string accountId, string rules, MatchSearch match)
+    {
+        var mode = (MatchModeType)match.Mode;
+        if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests) throw CreateError("nobody searches for such a match");
+        string[]? all = match.TeamRoom == "" ? [accountId]
+            : await Room(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.GetSearchParty(accountId, mode));
+        if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "the friends of this player don't search any more");
+        return await searchers.Read(accountId, mode, match.TeamRoom, [.. all.Where(friend => friend != accountId)], players.GetIpAddress(accountId));
+    }
+
+    /// <returns>the request without the parts that it doesn't need</returns>
+    static SeekRoom Check(SeekRoom seek)
+    {
+        if (seek.How == JoinMethod.Match != (seek.Match != null)) throw CreateError("it has to be said which match");
+        if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
+        bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate, makes = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
+        if (isRandom && seek.Search == null) throw CreateError("a search is missing");
+        if (seek.Name == null ? seek.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate : isRandom)
+            throw CreateError("it has to be said which room, or what kind of room");
+        if (seek.Name != null) CheckName(seek.Name);
+        if (!makes) return seek with { Options = null };
+        if (seek.Options is not { } options) throw CreateError("it isn't said what the room is to be like");
+        bool isForAll = options.IsVisible && options.Properties.Get(RoomProperties.RoomType) != RoomProperties.TeamRoomType;
+        if (seek.Name != null && !isForAll && !RoomProperties.IsNamedByKey(seek.Name) && !RoomProperties.IsPrivateName(seek.Name))
+            throw new CloudException(CloudError.Outdated, "others could guess this name, and be there first");
+        if (options.MaxPlayers is < 1 or > Limits.MaxRoomPlayers) throw CreateError($"a room has 1 to {Limits.MaxRoomPlayers} players");
+        if (options.Properties.Size > Properties.MaxCharacters || options.LobbyProperties.Sum(p => p.Length) > Limits.MaxListingCharacters
+            || options.GetListedProperties(options.Properties).Size > Limits.MaxListingCharacters)
+            throw CreateError("this is too much for a room");
+        return seek;
+    }
+
+    static CloudException CreateError(string reason) => new((int)JoinFailure.InvalidOperation, reason);
+
+    async ValueTask<RoomCaller> CreateCaller(string accountId, RoomClientIdentity client) =>
+        new(accountId, players.GetNickname(accountId), players.GetIpAddress(accountId), client, await silo.GetAddress());
+
+    string RememberRoom(string rules, string room, RoomCaller caller)
+    {
+        string key = ServerRoom.KeyOf(rules, room);
+        currentRooms[caller.AccountId] = (key, caller);
+        return key;
+    }
+
+    /// <summary>
+    /// Enters a room by its key. Few tries are allowed. A player who has a seat there needs none, and the right key costs the neighbours none.
+    /// </summary>
+    async Task<RoomState> EnterByCode(RoomCaller caller, string rules, SeekRoom seek)
+    {
+        bool comesBack = rules == await GetServerRules() && await Directory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
+        if (!comesBack) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
+        var room = await FindSeat(caller, rules, seek, null);
+        if (!comesBack && !room.IsNew) quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress,
+            -1);         // a new room, so none had this key
+        return room;
+    }
+
+    async Task<RoomState> FindSeat(string accountId, SeekRoom seek)
+    {
+        seek = Check(seek);
+        string rules = await GetClientRules(seek.Guest);
+        // After an update players may come back to their match. Nobody begins a new one by old rules, or by their own.
+        if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest)) throw new CloudException(CloudError.Outdated, "here other rules hold");
+        if (seek.Match != null && await Directory(rules, directory => directory.FindDrawnMatch(accountId)) is { } drawn
+            && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn)))
+        {
+            // A player who still has a seat there hasn't heard of the match: the client asks again, or was restarted.
+            if (!await Directory(rules, directory => directory.HasSeat(accountId, drawn)))
+                throw new CloudException(CloudError.TryLater, "others may still wait for this player in a match");
+            seek = seek with { How = JoinMethod.Rejoin, Name = drawn, Match = null };
+        }
+        var (caller, searcher) = (await CreateCaller(accountId, seek.Guest), seek.Match == null ? null : await Searcher(accountId, rules, seek.Match));
+        return seek.Name != null && RoomProperties.IsNamedByKey(seek.Name) ? await EnterByCode(caller, rules, seek)
+            : await FindSeat(caller, rules, seek, searcher);
+    }
+
+    async Task<RoomState> FindSeat(RoomCaller caller, string rules, SeekRoom seek, Searcher? searcher)
+    {
+        for (string[] refused = []; ; )
+        {
+            // With other rules than the server's, a player only comes back to a room that they know.
+            var way = rules != await GetServerRules() ? new(seek.Name!, [], null, IsThere: true)
+                : await Directory(rules, directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
+            var left = Task.WhenAll(
+                way.OtherRooms.Select((other, i) => Room(ServerRoom.KeyOf(rules, other),
+                    room => room.LeaveForOtherRoom(caller, isForGood: i <= way.OtherRooms.Length - Limits.Seats.PerAccount))));
+            try
+            {
+                var entered = Enter(caller, RememberRoom(rules, way.Room, caller), seek, way, way.Searcher);
+                await Task.WhenAll(entered, left);
+                return await entered;
+            }
+            catch (CloudException changed) when (seek.Name == null && refused.Length < MaxAttempts
+                && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
+            {
+                refused = [.. refused, way.Room];           // it has changed meanwhile, or the player comes from there
+                if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
+                    await Room(ServerRoom.KeyOf(rules, way.Room), room => room.LeaveForOtherRoom(caller, isForGood: false));
+            }
+        }
+    }
+
+    /// <summary>Only a player who opens a room uses up the allowance for new rooms.</summary>
+    async Task<RoomState> Enter(RoomCaller caller, string key, SeekRoom seek, RoomRoute way, Searcher? searcher)
+    {
+        // The room of a search ends with it.
+        if (searcher != null || way.Creation == null) return await Come(way.Creation);
+        if (way.IsThere || seek.Name != null)
+            try { return await Come(null); }
+            catch (CloudException none) when (none.Code == (int)JoinFailure.GameDoesNotExist) { }
+        await Task.Delay(quotas.Reserve(Limits.NewRooms, caller.AccountId, caller.IpAddress));
+        bool isNew = false;
+        try
+        {
+            var state = await Come(way.Creation);
+            isNew = state.IsNew;
+            return state;
+        }
+        finally
+        {
+            if (!isNew) quotas.AddUsage(Limits.NewRooms, caller.AccountId, caller.IpAddress, -1);
+        }
+
+        Task<RoomState> Come(RoomCreation? made) => Room(key, room => room.Enter(caller, seek, made, searcher));
+    }
+
+    /// <summary>Returns the list of rooms, the same for all for a moment. While the directory is away, it stays as it was.</summary>
+    async Task<RoomListing> GetListing(string rules)
+    {
+        long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
+        var seen = listings.GetValueOrDefault(rules);
+        if (seen == null || (seen.Rooms.IsCompleted && now - seen.At > ListingLifetime))
+        {
+            var next = new CachedListing(now, Next(seen?.Rooms));
+            if (listings.Count > 100) listings.Clear();
+            listings[rules] = next;
+            if (seen == null) seen = next;
+            else await Task.WhenAny(next.Rooms, Task.Delay((int)ListingLifetime));
+            if (next.Rooms.IsCompleted) seen = next;
+        }
+        return await seen.Rooms;
+
+        async Task<RoomListing> Next(Task<RoomListing>? before)
+        {
+            try { return await Directory(rules, static directory => directory.GetListing()); }
+            catch (CloudException) when (before is { IsCompletedSuccessfully: true }) { return await before; }
+        }
+    }
+
+    Task<T> Directory<T>(string rules, Func<IRoomDirectory, Task<T>> ask) => silo.CallGrain(rules, ask);
+
+    /// <summary>Asks a room, and charges the player for what it had to store and send.</summary>
+    async Task<T> Room<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> ask) => (await silo.CallGrain(key, ask)).Unwrap();
+
+    Task ReportDisconnect(string key, RoomCaller caller) => silo.CallGrain<IRoomHost, bool>(key, async room =>
+    {
+        await room.ReportDisconnect(caller);
+        return true;
+    });
+}

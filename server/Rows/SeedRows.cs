@@ -1,0 +1,68 @@
+using System.Text.Json;
+using System.Text.Json.Nodes;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// Writes the rows that are the same for all players, such as ranks, prices and rewards. They are updated from the data files at each start. The
+/// lists of testers and chat administrators are only created if they are missing, because operators edit them.
+/// </summary>
+/// <param name="sells">whether players can buy things; if not, there is no monthly card, and another task gives its vouchers</param>
+sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
+{
+    static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+
+    public async Task<bool> Write(UnitOfWork work)
+    {
+        await Write(work, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()), follows: false);
+        await Write(work, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()), follows: false);
+        await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
+        var tasks = Read("online/tasks.json").AsObject();
+        tasks["challenges"]!.AsArray().RemoveAll(task => (string?)task!["challengeId"] == (sells ? TaskConstants.NoCard : TaskConstants.MonthlyCard));
+        await Write(work, TaskCatalogue.Class, "tasks", tasks, follows: edition.TaskAddress == "");
+        foreach (var (className, rows) in Read("online/rows.json").AsObject())
+            for (int i = 0; i < rows!.AsArray().Count; i++)
+            {
+                var row = rows[i]!.AsObject();
+                if (className == Prices.Class) AddPrices(row);
+                await Write(work, className, i.ToString("x24"), row, follows: true);
+            }
+        return true;
+    }
+
+    public Task Write(UnitOfWork work, string className, string id, JsonObject row, bool follows) =>
+        Write(work, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!, follows);
+
+    async Task Write(UnitOfWork work, string className, string id, Dictionary<string, JsonElement> fields, bool follows)
+    {
+        if (await store.Insert(work, className, id, "", fields) != null || !follows) return;
+        var known = (await store.Lock(work, className, id, ""))!;
+        if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await store.Replace(work, known, fields);
+    }
+
+    /// <summary>Adds all prices. Heroes without a price belong to everybody and aren't listed.</summary>
+    void AddPrices(JsonObject list)
+    {
+        var prices = new Prices();
+        foreach (var folder in Read("heroes/order.json").AsArray())
+        {
+            var hero = Read($"heroes/{folder}/hero.json");
+            string name = hero["HeroName"]!.GetValue<string>();
+            if (hero["Price"] is { } price) (prices.heroPrice[name], prices.heroVoucher[name]) = ((int)price["Coins"]!, (int)price["Vouchers"]!);
+            var looks = hero["Skins"]?.AsArray().Select((skin, i) => new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
+            prices.skins.Add(new() { heroName = name, skins = [.. looks ?? []] });
+        }
+        foreach (var pack in EmoticonPack.ReadAll(data))
+        {
+            prices.emoticonPacks[pack.name] = [.. pack.emoticons.Select(static one => one.Key)];
+            foreach (var one in pack.emoticons) prices.emoticonVoucher[one.Key] = one.vouchers;
+        }
+        list[nameof(prices.emoticonPacks)] = JsonSerializer.SerializeToNode(prices.emoticonPacks, CloudJson.Options);
+        list[nameof(prices.emoticonVoucher)] = JsonSerializer.SerializeToNode(prices.emoticonVoucher, CloudJson.Options);
+        list[nameof(prices.heroPrice)] = JsonSerializer.SerializeToNode(prices.heroPrice, CloudJson.Options);
+        list[nameof(prices.heroVoucher)] = JsonSerializer.SerializeToNode(prices.heroVoucher, CloudJson.Options);
+        list[nameof(prices.skins)] = JsonSerializer.SerializeToNode(prices.skins, CloudJson.Options);
+    }
+
+    JsonNode Read(string file) => JsonNode.Parse(File.ReadAllText(Path.Combine(data, file)), documentOptions: comments)!;
+}

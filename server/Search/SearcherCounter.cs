@@ -1,0 +1,45 @@
+using System.Runtime.InteropServices;
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <summary>Searches whose players may meet each other.</summary>
+/// <param name="IsLowPriority">whether they are for players who have recently spoiled matches</param>
+readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
+
+/// <summary>
+/// Counts players. An account counts once, however many seats it has. In a pool, those count who search there or
+/// play a match that they found there, because they will search again.
+/// </summary>
+sealed class SearcherCounter
+{
+    readonly Dictionary<(string Who, SearchPool? In), int> seats = [];
+    readonly Dictionary<SearchPool, int> searching = [];
+
+    /// <summary>The number of players in all rooms.</summary>
+    public int PlayerCount { get; private set; }
+
+    public int CountSearching(SearchPool pool) => searching.GetValueOrDefault(pool);
+
+    /// <summary>Adds the players of a room, or removes them. When a room changes, its old state is removed and the new one added.</summary>
+    public void Count(RoomSummary room, bool isNow)
+    {
+        foreach (var seat in room.Seats)
+        {
+            if (seat.IsAway) continue;
+            if (UpdateSeats(seat.User, null, isNow)) PlayerCount += isNow ? 1 : -1;
+            // Their players only play with bots, so they meet nobody.
+            if (room.Search is { PlaysBotsOnly: false, Pool: var pool } && UpdateSeats(seat.User, pool, isNow))
+                CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += isNow ? 1 : -1;
+        }
+    }
+
+    /// <returns>whether it was the account's first seat there, or the last one</returns>
+    bool UpdateSeats(string accountId, SearchPool? where, bool isNow)
+    {
+        ref int held = ref CollectionsMarshal.GetValueRefOrAddDefault(seats, (accountId, where), out _);
+        if (isNow) return held++ == 0;
+        if (--held > 0) return false;
+        return seats.Remove((accountId, where));
+    }
+}

@@ -1,0 +1,94 @@
+namespace Velmora.Server;
+
+/// <summary>
+/// What the server keeps until clients continue: unfinished requests, responses that they haven't read, connections before sign-in. Matches need that
+/// memory, too. At a limit, the client that uses most of it is disconnected, beginning with what has waited longest.
+/// </summary>
+sealed class CapacityLimiter(CapacityQuota most)
+{
+    /// <summary>Something that waits for a client. It belongs to the account that was signed in when it began.</summary>
+    public sealed class Usage(ClientConnection of)
+    {
+        public ClientConnection Client => of;
+        public string? Account { get; } = of.Account;
+        public (string House, string Who) ClientKey { get; } = (of.IpAddress, of.QuotaKey);
+        public long Size { get; set; }
+        public ClientTotal? ClientTotal { get; set; }
+        public LinkedListNode<Usage>? AccountNode, AddressNode;
+    }
+
+    /// <summary>The total that a client uses at the moment.</summary>
+    public sealed class ClientTotal
+    {
+        public long Size { get; set; }
+    }
+
+    /// <summary>All loads of an account or an IP address, oldest first.</summary>
+    sealed class UsageGroup
+    {
+        public long Size { get; private set; }
+        public LinkedList<Usage> Entries { get; } = [];
+
+        public static void Change(Dictionary<string, UsageGroup> piles, string whose, Usage load, ref LinkedListNode<Usage>? place, long size)
+        {
+            if (!piles.TryGetValue(whose, out var pile)) piles[whose] = pile = new();
+            pile.Size += size - load.Size;
+            if (size > 0) place ??= pile.Entries.AddLast(load);
+            else if (place != null)
+            {
+                pile.Entries.Remove(place);
+                place = null;
+            }
+            if (pile.Entries.Count == 0) piles.Remove(whose);
+        }
+    }
+
+    readonly Lock changing = new();
+    readonly Dictionary<string, UsageGroup> accounts = [], houses = [];
+    readonly Dictionary<(string House, string Who), ClientTotal> clientTotals = [];
+    long all;
+
+    /// <param name="size">The bytes that it uses now; 0: it is done.</param>
+    public void SetSize(Usage load, long size)
+    {
+        Queue<Usage>? over = null;
+        lock (changing)
+        {
+            Change(load, size);
+            while (load.Account is { } account && accounts.GetValueOrDefault(account) is { } his && Exceeds(his.Size, most.PerAccount))
+                Cut(his.Entries.First!.Value);
+            while (houses.GetValueOrDefault(load.Client.IpAddress) is { } house && Exceeds(house.Size, most.PerAddress)) Cut(FindLargestUse(house));
+            while (all > most.All) Cut(FindLargestUse(houses.Values.MaxBy(static house => house.Size)!));
+        }
+        // Closing a connection takes long. New clients don't wait for it: a thousand of them would have held up the whole server.
+        while (over?.TryDequeue(out var one) == true) one.Client.Close();
+
+        void Cut(Usage one)
+        {
+            (over ??= []).Enqueue(one);
+            Change(one, 0);
+        }
+    }
+
+    /// <param name="max">0: no limit.</param>
+    static bool Exceeds(long size, long max) => max > 0 && size > max;
+
+    /// <summary>Returns the oldest load of the client that uses most at an IP address, because its neighbours have done nothing wrong.</summary>
+    Usage FindLargestUse(UsageGroup house)
+    {
+        var (oldest, size) = (default(Usage), 0L);
+        foreach (var load in house.Entries)
+            if (load.ClientTotal!.Size > size) (oldest, size) = (load, load.ClientTotal.Size);
+        return oldest!;
+    }
+
+    void Change(Usage load, long size)
+    {
+        if (load.Account is { } account) UsageGroup.Change(accounts, account, load, ref load.AccountNode, size);
+        UsageGroup.Change(houses, load.Client.IpAddress, load, ref load.AddressNode, size);
+        if (load.Size == 0) load.ClientTotal = clientTotals.TryGetValue(load.ClientKey, out var known) ? known : clientTotals[load.ClientKey] = new();
+        if ((load.ClientTotal!.Size += size - load.Size) == 0) clientTotals.Remove(load.ClientKey);
+        all += size - load.Size;
+        load.Size = size;
+    }
+}

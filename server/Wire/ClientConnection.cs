@@ -1,0 +1,89 @@
+using System.Collections.Concurrent;
+using Microsoft.AspNetCore.Connections;
+using Microsoft.AspNetCore.Http;
+
+namespace Velmora.Server;
+
+/// <summary>The client at the other end of a connection, and its player after sign-in.</summary>
+/// <param name="from">The client's own IP address.</param>
+sealed class ClientConnection(string connection, string address, string from, Action close)
+{
+    const int MaxStoredResponses = 50;
+    const string Key = "visitor";
+
+    /// <summary>Creates the visitor of a new connection.</summary>
+    public static ClientConnection Create(ConnectionContext line, HttpContext http)
+    {
+        var client = new ClientConnection(line.ConnectionId, http.Request.Host.Value ?? "", ConnectionLimiter.GetAddressKey(http.Connection.RemoteIpAddress),
+            line.Abort)
+        {
+            OnAccountChanged = ConnectionLimiter.GetSignInCallback(http)
+        };
+        line.Items[Key] = client;
+        return client;
+    }
+
+    public static ClientConnection Get(IDictionary<object, object?> line) => (ClientConnection)line[Key]!;
+
+    public string ConnectionId => connection;
+
+    /// <summary>The server's host name as the client calls it.</summary>
+    public string ServerHost => address;
+
+    public string IpAddress => from;
+
+    /// <summary>Closes the connection. The client then opens a new one.</summary>
+    public void Close() => close();
+
+    /// <summary>Whether the connection has ended. A request may still be running.</summary>
+    public bool IsClosed { get; set; }
+
+    /// <summary>Allows one search at a time, because long lists use much memory while they are built.</summary>
+    public SemaphoreSlim Search { get; } = new(1);
+
+    /// <summary>Called with the account that has signed in.</summary>
+    public Action<string?>? OnAccountChanged { private get; init; }
+
+    public string? Account
+    {
+        get;
+        set
+        {
+            field = value;
+            if (!IsClosed) OnAccountChanged?.Invoke(value);
+        }
+    }
+
+    /// <summary>The name that limits count for: the account, or the connection before sign-in.</summary>
+    public string QuotaKey => Account ?? connection;
+
+    /// <summary>How many accounts were created over this connection.</summary>
+    public int CreatedAccounts { get; set; }
+
+    public string Nickname { get; set; } = "";
+    public string? Session { get; set; }
+    public string? Challenge { get; set; }
+
+    /// <summary>Small at first, because thousands of connections never send a request.</summary>
+    readonly ConcurrentDictionary<Guid, Lazy<Task<Response>>> answers = new(concurrencyLevel: 1, capacity: 1), running = new(concurrencyLevel: 1, capacity: 1);
+
+    public async Task<Response> HandleOnce(Guid number, Func<Task<Response>> answer)
+    {
+        if (answers.Count > MaxStoredResponses) answers.Clear();
+        var first = answers.GetOrAdd(number, _ => new(answer));
+        try { return await first.Value; }
+        catch (Exception exception) when (exception is not CloudException { IsTransient: false })          // a repeat may succeed
+        {
+            answers.TryRemove(new(number, first));
+            throw;
+        }
+    }
+
+    /// <summary>Handles a request once. A repeat that comes before the response waits for that response, costs nothing and isn't counted.</summary>
+    public async Task<Response> ShareResponse(Guid number, Func<Task<Response>> call)
+    {
+        var first = running.GetOrAdd(number, _ => new(call));
+        try { return await first.Value; }
+        finally { running.TryRemove(new(number, first)); }
+    }
+}

@@ -1,0 +1,49 @@
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// What the servers of a cluster tell each other about changes that have been stored. The sender gets its own news, too, and a single server gets
+/// only those.
+/// </summary>
+sealed class ClusterEvents
+{
+    readonly Dictionary<string, Action<JsonElement>> listeners = [];
+
+    /// <summary>Sends it to the other machines. Null: there are none.</summary>
+    public Func<string, Task>? Broadcast { private get; set; }
+
+    /// <summary>Raised when this server may have missed news.</summary>
+    public event Action? Missed;
+
+    public void ReportMissed() => Missed?.Invoke();
+
+    public void Handle<T>(Action<T> listener) =>
+        listeners[typeof(T).Name] = listeners.GetValueOrDefault(typeof(T).Name) + (body => listener(CloudJson.Read<T>(body)));
+
+    public void Handle(string text)
+    {
+        var notification = JsonSerializer.Deserialize<Notification>(text, CloudJson.Options)!;
+        if (listeners.TryGetValue(notification.Name, out var listener)) listener(notification.Body);
+    }
+
+    /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
+    public Task Publish<T>(UnitOfWork work, T what)
+    {
+        string text = Text(what);
+        work.AfterCommit(() =>
+        {
+            _ = Broadcast?.Invoke(text);
+            Handle(text);
+        });
+        return Task.CompletedTask;
+    }
+
+    /// <summary>Sends a message to the other machines, at once.</summary>
+    public void SayElsewhere<T>(T what)
+    {
+        if (Broadcast is { } pass) _ = pass(Text(what));
+    }
+
+    static string Text<T>(T what) => JsonSerializer.Serialize(new Notification(typeof(T).Name, CloudJson.Write(what)), CloudJson.Options);
+}

@@ -1,0 +1,141 @@
+using System.Collections.Concurrent;
+using Microsoft.AspNetCore.SignalR;
+
+namespace Velmora.Server;
+
+/// <summary>The players who are connected to this server, and notifications to players wherever they are.</summary>
+sealed class ConnectedPlayers
+{
+    sealed record PlayerNotification(string Account, Notification Notice);
+    sealed record PlayerRenamed(string Account, string Name);
+
+    readonly ConcurrentDictionary<string, ConcurrentDictionary<string, ClientConnection>> connections = [];
+
+    public ConnectedPlayers(ClusterEvents clusterEvents)
+    {
+        Events = clusterEvents;
+        clusterEvents.Handle<PlayerNotification>(to => Notify(to.Account, to.Notice));
+        clusterEvents.Handle<PlayerRenamed>(now =>
+        {
+            foreach (var client in connections.GetValueOrDefault(now.Account)?.Values ?? []) client.Nickname = now.Name;
+        });
+        // A client that reconnects requests what it has missed.
+        clusterEvents.Missed += () =>
+        {
+            foreach (var client in connections.Values.SelectMany(all => all.Values)) client.Close();
+        };
+    }
+
+    /// <summary>Requests, from their first byte until their response.</summary>
+    public CapacityLimiter PendingCalls { get; } = new(Limits.PendingCallBytes);
+
+    /// <summary>Responses and notifications that are on their way to clients.</summary>
+    readonly CapacityLimiter deliveries = new(Limits.PendingDeliveryBytes);
+
+    /// <summary>The clients' connections; null until the web host has been built.</summary>
+    public IHubContext<PlayerHub>? Hub { get; set; }
+
+    /// <summary>News between the servers.</summary>
+    public ClusterEvents Events { get; }
+
+    /// <summary>Raised when an account's last connection is gone. A player who returns at that moment enters afterwards.</summary>
+    public event Action<string>? LastConnectionClosed;
+
+    /// <summary>Returns a player's IP address.</summary>
+    public string GetIpAddress(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.IpAddress ?? account;
+
+    /// <summary>The number of accounts that are connected to this server.</summary>
+    public int Count => connections.Count;
+
+    /// <summary>The address of each of them.</summary>
+    public IEnumerable<string> Addresses => connections.Keys.Select(GetIpAddress);
+
+    public bool IsConnected(string account) => connections.ContainsKey(account);
+
+    /// <summary>Returns how many of a player's devices are connected to this server.</summary>
+    public int CountDevicesOf(string account) => connections.GetValueOrDefault(account)?.Count ?? 0;
+
+    /// <summary>Returns how often a notification to these players is sent, as far as this server knows.</summary>
+    public int CountDevices(IEnumerable<string> accounts) => accounts.Sum(account => Math.Max(CountDevicesOf(account), 1));
+
+    /// <summary>Returns a player's nickname.</summary>
+    public string GetNickname(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Nickname ?? "";
+
+    /// <summary>Tells all servers a player's new nickname.</summary>
+    public Task Rename(UnitOfWork work, string account, string name) => Events.Publish(work, new PlayerRenamed(account, name));
+
+    public void Attach(ClientConnection client, User user, string session)
+    {
+        lock (connections)
+        {
+            Detach(client);
+            if (client.IsClosed) return;
+            string account = user.Id;
+            (client.Account, client.Nickname, client.Session) = (account, user.Nickname, session);
+            connections.GetOrAdd(account, static _ => new(concurrencyLevel: 1, capacity: 1))[client.ConnectionId] = client;
+        }
+    }
+
+    public void Detach(ClientConnection client)
+    {
+        lock (connections)
+        {
+            if (client.Account is not { } account) return;
+            (client.Account, client.Session) = (null, null);
+            if (!connections.TryGetValue(account, out var all) || !all.TryRemove(client.ConnectionId, out _) || !all.IsEmpty) return;
+            connections.TryRemove(account, out _);
+            LastConnectionClosed?.Invoke(account);
+        }
+    }
+
+    public void OnDisconnected(ClientConnection client)
+    {
+        lock (connections)
+        {
+            client.IsClosed = true;
+            Detach(client);
+        }
+    }
+
+    /// <summary>Notifies a player when the change has been committed.</summary>
+    public Task Notify<T>(UnitOfWork work, string account, T what) =>
+        Events.Publish(work, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(what))));
+
+    /// <summary>Sends a notification to all devices of a player, at once.</summary>
+    public void Send<T>(string account, T what)
+    {
+        var notification = new Notification(typeof(T).Name, CloudJson.Write(what));
+        Notify(account, notification);
+        Events.SayElsewhere(new PlayerNotification(account, notification));
+    }
+
+    /// <summary>Sends a notification to those of these players who are connected to this machine.</summary>
+    public void NotifyLocal<T>(string[] accounts, T what)
+    {
+        if (!accounts.Any(connections.ContainsKey)) return;
+        Notify(accounts, new(typeof(T).Name, CloudJson.Write(what)));
+    }
+
+    public void Notify(string[] accounts, Notification notification)
+    {
+        foreach (var account in accounts) Notify(account, notification);
+    }
+
+    void Notify(string account, Notification notification)
+    {
+        if (!connections.TryGetValue(account, out var all)) return;
+        foreach (var (connection, client) in all)
+            _ = TrackDelivery(client, Hub!.Clients.Client(connection).SendAsync("Tell", notification), Limits.GetJsonLength(notification.Body));
+    }
+
+    /// <summary>Completes when the client has the message, or never will. A client that doesn't read it in time is disconnected.</summary>
+    public async Task TrackDelivery(ClientConnection to, Task sent, long size)
+    {
+        if (sent.IsCompletedSuccessfully) return;
+        var parcel = new CapacityLimiter.Usage(to);
+        deliveries.SetSize(parcel, size);
+        try { await sent.WaitAsync(Limits.DeliveryTimeout); }
+        catch (Exception) { to.Close(); }
+        deliveries.SetSize(parcel, 0);
+    }
+}

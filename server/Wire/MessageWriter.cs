@@ -1,0 +1,48 @@
+using System.Buffers;
+using System.IO.Pipelines;
+using System.Net.WebSockets;
+
+namespace Velmora.Server;
+
+/// <summary>What the server sends to a client. Each message is sent as soon as it is complete, and its buffer is returned.</summary>
+sealed class MessageWriter(WebSocket socket) : PipeWriter
+{
+    const int Usual = 4096;
+
+    byte[]? message;
+    int length;
+    bool isOver;
+
+    public override Memory<byte> GetMemory(int size = 0)
+    {
+        int needed = length + Math.Max(size, 1);
+        if (message == null) message = ArrayPool<byte>.Shared.Rent(Math.Max(needed, Usual));
+        else if (message.Length < needed)
+        {
+            var longer = ArrayPool<byte>.Shared.Rent(Math.Max(needed, message.Length * 2));
+            message.AsSpan(0, length).CopyTo(longer);
+            ArrayPool<byte>.Shared.Return(message);
+            message = longer;
+        }
+        return message.AsMemory(length);
+    }
+
+    public override Span<byte> GetSpan(int size = 0) => GetMemory(size).Span;
+
+    public override void Advance(int written) => length += written;
+
+    /// <returns>Completes even if the client is gone, because a notification to thousands doesn't stop for one of them.</returns>
+    public override async ValueTask<FlushResult> FlushAsync(CancellationToken end = default)
+    {
+        if (message is not { } whole) return new(false, isOver);
+        try { if (!isOver) await socket.SendAsync(whole.AsMemory(0, length), WebSocketMessageType.Text, endOfMessage: true, end); }
+        catch (Exception) { isOver = true; }
+        (message, length) = (null, 0);
+        ArrayPool<byte>.Shared.Return(whole);
+        return new(false, isOver);
+    }
+
+    public override void CancelPendingFlush() { }
+
+    public override void Complete(Exception? why = null) => isOver = true;
+}

@@ -1,0 +1,89 @@
+using System.Collections.Concurrent;
+using System.IO.Pipelines;
+using System.Net.WebSockets;
+using Microsoft.AspNetCore.Builder;
+using Microsoft.AspNetCore.Connections;
+using Microsoft.AspNetCore.Connections.Features;
+using Microsoft.AspNetCore.Http;
+using Microsoft.AspNetCore.Http.Features;
+using Microsoft.AspNetCore.WebSockets;
+using Microsoft.Extensions.Logging.Abstractions;
+using Microsoft.Extensions.Options;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The connection between a client and the hub. It has no buffers in between: those for each message and heartbeat were half of the memory that a
+/// busy server had to clean up.
+/// </summary>
+sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFeature
+{
+    static readonly TimeSpan beat = TimeSpan.FromSeconds(1), closeTimeout = TimeSpan.FromSeconds(5);
+
+    readonly IHttpRequestLifetimeFeature life;
+    Action? heartbeatCallbacks;
+
+    PlayerConnectionContext(HttpContext http)
+    {
+        life = http.Features.GetRequiredFeature<IHttpRequestLifetimeFeature>();
+        (ConnectionId, ConnectionClosed, Transport) = (http.Connection.Id, life.RequestAborted, this);
+        Features.Set<IConnectionHeartbeatFeature>(this);
+    }
+
+    public override string ConnectionId { get; set; }
+    public override IFeatureCollection Features { get; } = new FeatureCollection();
+    public override IDictionary<object, object?> Items { get; set; } = new ConnectionItems();
+    public override IDuplexPipe Transport { get; set; }
+    public PipeReader Input { get; private set; } = null!;
+    public PipeWriter Output { get; private set; } = null!;
+
+    /// <summary>Returns the handler with which every connection begins, before anything is sent.</summary>
+    /// <param name="end">Ends all connections.</param>
+    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas, ConnectionDelegate use, CancellationToken end)
+    {
+        var (admissionQueue, slow) = (new AdmissionQueue(), new AdmissionQueue(new(Limits.LongAnonymousRequests, TimeProvider.System)));
+        var sockets = new WebSocketMiddleware(static _ => Task.CompletedTask,
+            Options.Create(new WebSocketOptions { KeepAliveInterval = TimeSpan.Zero }), NullLoggerFactory.Instance);
+        var lines = new ConcurrentDictionary<PlayerConnectionContext, bool>();
+        var heart = new Timer(_ =>                                      // one timer for all: waking up for each took as long as the heartbeats
+        {
+            foreach (var (line, _) in lines) line.heartbeatCallbacks?.Invoke();
+        }, null, beat, beat);
+        end.Register(heart.Dispose);
+        return async http =>
+        {
+            var line = new PlayerConnectionContext(http);
+            var client = ClientConnection.Create(line, http);
+            http.Features.Set<IHttpUpgradeFeature>(new ThrottledStream(http.Features.GetRequiredFeature<IHttpUpgradeFeature>(), client, quotas));
+            await sockets.Invoke(http);
+            if (!http.WebSockets.IsWebSocketRequest)
+            {
+                http.Response.StatusCode = StatusCodes.Status400BadRequest;
+                return;
+            }
+            using var socket = await http.WebSockets.AcceptWebSocketAsync();
+            line.Input = new RequestReader(PipeReader.Create(WebSocketStream.Create(socket, WebSocketMessageType.Text), new(useZeroByteReads: true)),
+                client, calls, admissionQueue, slow, line.ConnectionClosed);
+            line.Output = new MessageWriter(socket);
+            try
+            {
+                await using var ending = end.Register(line.Abort);
+                lines[line] = true;
+                await use(line);
+            }
+            finally
+            {
+                lines.TryRemove(line, out _);
+                line.Input.Complete();
+            }
+            using var patience = new CancellationTokenSource(closeTimeout);
+            try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, patience.Token); }
+            catch (Exception exception)
+                when (exception is WebSocketException or IOException or OperationCanceledException) { }     // the client is gone already
+        };
+    }
+
+    public void OnHeartbeat(Action<object> action, object state) => heartbeatCallbacks += () => action(state);
+
+    public override void Abort(ConnectionAbortedException why) => life.Abort();
+}

@@ -1,0 +1,61 @@
+using System.Buffers;
+using System.IO.Pipelines;
+using System.Net.WebSockets;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// What a client sends. The beginning of an unfinished request stays here and counts for the client. Before sign-in, clients at the same IP address
+/// take turns.
+/// </summary>
+/// <param name="slow">The turnstile for long requests.</param>
+/// <param name="gone">Cancelled when the client no longer waits.</param>
+sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimiter calls, AdmissionQueue admissionQueue, AdmissionQueue slow,
+    CancellationToken gone) : PipeReader
+{
+    ReadOnlySequence<byte> read;
+    CapacityLimiter.Usage? begun;
+
+    void Keep(long size)
+    {
+        if (size == 0 && begun == null) return;
+        calls.SetSize(begun ??= new(from), size);
+        if (size == 0) begun = null;
+    }
+
+    public override async ValueTask<ReadResult> ReadAsync(CancellationToken end = default)
+    {
+        ReadResult result;
+        try { result = await line.ReadAsync(end); }
+        catch (Exception exception) when (exception is WebSocketException or IOException) { return new(default, isCanceled: false, isCompleted: true); }
+        if (from.Account == null) await (begun is { Size: > Limits.BytesPerCall } ? slow : admissionQueue).WaitForTurn(from.IpAddress, gone);
+        read = result.Buffer;
+        return result;
+    }
+
+    public override bool TryRead(out ReadResult result)
+    {
+        bool isRead = line.TryRead(out result);
+        read = result.Buffer;
+        return isRead;
+    }
+
+    public override void AdvanceTo(SequencePosition consumed) => AdvanceTo(consumed, consumed);
+
+    public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
+    {
+        long left = read.Slice(consumed).Length;
+        Keep(left);
+        if (from.Account == null && left > Limits.MaxAnonymousRequestBytes) from.Close();
+        read = default;
+        line.AdvanceTo(consumed, examined);
+    }
+
+    public override void CancelPendingRead() => line.CancelPendingRead();
+
+    public override void Complete(Exception? why = null)
+    {
+        Keep(0);
+        line.Complete(why);
+    }
+}

@@ -1,0 +1,161 @@
+using System.Diagnostics.Metrics;
+
+namespace Velmora.Server;
+
+/// <summary>The state of a server.</summary>
+/// <param name="answers">Responses in the last minute, like all that follows. Times are in milliseconds.</param>
+/// <param name="half">Half of the responses took no longer than this.</param>
+/// <param name="most">99 % of the responses took no longer than this.</param>
+/// <param name="late">99 % of the match ticks were no later than this.</param>
+sealed record ServerStatus(string address, int players, int rooms, int matches, bool isCutOff, long answers, double half, double most, double late, long faults)
+    : IRow
+{
+    public static string Class => "_Server";
+}
+
+/// <summary>
+/// Measurements of this server for its operator. The usual tools read them from .NET's meter, and <c>velmora-server status</c> from the rows of all
+/// servers.
+/// </summary>
+sealed class ServerMetrics(TimeProvider clock) : IDisposable
+{
+    /// <summary>How often a server records its state, and after which silence something is wrong with it.</summary>
+    public static readonly TimeSpan ReportInterval = TimeSpan.FromSeconds(5), OfflineAfter = 4 * ReportInterval;
+
+    readonly Meter meter = new("Velmora.Server");
+    readonly MinuteHistogram answers = new(clock), ticks = new(clock), faults = new(clock);
+    Histogram<double>? answered, late;
+    Counter<long>? failed;
+    Func<int> players = static () => 0, rooms = static () => 0, matches = static () => 0;
+    Func<bool> isCutOff = static () => false;
+
+    /// <summary>Adds what can only be measured once the server has started.</summary>
+    /// <param name="isCutOff">Whether the server can't join the others.</param>
+    public void AddSources(Func<int> players, Func<int> rooms, Func<int> matches, Func<bool> isCutOff)
+    {
+        (this.players, this.rooms, this.matches, this.isCutOff) = (players, rooms, matches, isCutOff);
+        meter.CreateObservableGauge("velmora.players", players, description: "connected accounts");
+        meter.CreateObservableGauge("velmora.rooms", rooms, description: "rooms on this server");
+        meter.CreateObservableGauge("velmora.matches", matches, description: "matches on this server");
+        answered = meter.CreateHistogram<double>("velmora.answer", "ms", "response time");
+        late = meter.CreateHistogram<double>("velmora.tick", "ms", "delay of match ticks");
+        failed = meter.CreateCounter<long>("velmora.faults", description: "log entries");
+    }
+
+    public void RecordResponse(TimeSpan took)
+    {
+        answers.Add(took.TotalMilliseconds);
+        answered?.Record(took.TotalMilliseconds);
+    }
+
+    public void RecordTick(TimeSpan late)
+    {
+        ticks.Add(late.TotalMilliseconds);
+        this.late?.Record(late.TotalMilliseconds);
+    }
+
+    public void RecordError()
+    {
+        faults.Add(1);
+        failed?.Add(1);
+    }
+
+    /// <summary>Records the server's state regularly. If the server fails, its row stays until another one starts at the same address.</summary>
+    public async Task Run(Database database, RowStore store, string address, ILogger log, CancellationToken end)
+    {
+        await PeriodicTask.Run(async () =>
+        {
+            var now = new ServerStatus(address, players(), rooms(), matches(), isCutOff(),
+                answers.Count, answers.GetPercentile(.5), answers.GetPercentile(.99), ticks.GetPercentile(.99), faults.Count);
+            string[] present = await database.GetConnectedMachines();
+            long since = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
+            await database.RunTransaction(async work =>
+            {
+                foreach (var one in await work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address", new { address }))
+                    if (one.Updated < since || !present.Contains(one.Id)) await RowStore.Remove<ServerStatus>(work, one.Id);
+                return await store.Add(work, "", now, database.Machine)
+                    ?? await store.Replace(work, (await store.Lock<ServerStatus>(work, database.Machine))!, now);
+            });
+        }, ReportInterval, "Recording the server's state", clock, log, end);
+        try { await database.RunTransaction(work => RowStore.Remove<ServerStatus>(work, database.Machine)); }
+        catch (System.Data.Common.DbException) { }              // the row stays, as after a failure
+    }
+
+    /// <summary>Returns a line for each server, also for those that have stopped reporting without shutting down.</summary>
+    public static async Task<string> Read(UnitOfWork work, DateTimeOffset now)
+    {
+        var all = await work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<ServerStatus>()} order by data->>'{nameof(ServerStatus.address)}'");
+        if (all.Length == 0) return "no server is using this database";
+        var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineAfter).ToArray();
+        var lines = silent.Select(static row => $"{row.Read<ServerStatus>().address} hasn't reported since "
+            + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: it has failed, hangs or can't reach the database");
+        return string.Join('\n', (silent.Length == all.Length ? [] : (string[])[Table(all.Except(silent))]).Concat(lines));
+    }
+
+    static string Table(IEnumerable<StoredRow> rows)
+    {
+        string[] titles = ["server", "players", "rooms", "matches", "responses", "half within", "99 % within", "tick delay", "log entries"];
+        ServerStatus[] all = [.. rows.Select(static row => row.Read<ServerStatus>())];
+        var lines = all.Select(static now => (string[])
+        [
+            now.address, $"{now.players}", now.isCutOff ? "none" : $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half),
+            Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
+        ]).Prepend(titles).ToArray();
+        return string.Join('\n',
+            lines.Select(line => string.Concat(
+                line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
+            + "\nresponses, delays and log entries of the last minute"
+            + (all.Any(static now => now.isCutOff) ? "\nrooms: none until that server has joined the others, which it keeps trying" : "");
+    }
+
+    static string Milliseconds(double time) => FormattableString.Invariant($"{time:0.0} ms");
+
+    public void Dispose() => meter.Dispose();
+}
+
+/// <summary>The distribution of what was measured in the last minute. It always uses the same memory.</summary>
+sealed class MinuteHistogram(TimeProvider clock)
+{
+    const int Slices = 6, Seconds = 10, BucketCount = 100;
+    const double SmallestValue = .01, BucketFactor = 1.2;
+
+    readonly long[][] slices = [.. Enumerable.Range(0, Slices).Select(static _ => new long[BucketCount])];
+    long newest;
+
+    public void Add(double value)
+    {
+        lock (slices) Now()[Math.Clamp((int)(Math.Log(value / SmallestValue) / Math.Log(BucketFactor)), 0, BucketCount - 1)]++;
+    }
+
+    public long Count
+    {
+        get
+        {
+            lock (slices)
+            {
+                Now();
+                return slices.Sum(static slice => slice.Sum());
+            }
+        }
+    }
+
+    /// <summary>Returns the value that this part of the measurements doesn't exceed; 0: there are none.</summary>
+    public double GetPercentile(double part)
+    {
+        lock (slices)
+        {
+            Now();
+            long all = slices.Sum(static slice => slice.Sum()), seen = 0;
+            for (int size = 0; size < BucketCount && all > 0; size++)
+                if ((seen += slices.Sum(slice => slice[size])) >= part * all) return SmallestValue * Math.Pow(BucketFactor, size + 1);
+            return 0;
+        }
+    }
+
+    long[] Now()
+    {
+        long now = (long)clock.GetElapsedTime(0).TotalSeconds / Seconds;
+        for (newest = Math.Max(newest, now - Slices); newest < now; newest++) Array.Clear(slices[(newest + 1) % Slices]);
+        return slices[now % Slices];
+    }
+}

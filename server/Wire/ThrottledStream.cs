@@ -1,0 +1,54 @@
+using Microsoft.AspNetCore.Http.Features;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// All data of a client's connection, including heartbeats and empty messages. Clients that send more than the game ever does are read more
+/// slowly.
+/// </summary>
+sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, QuotaTracker quotas) : Stream, IHttpUpgradeFeature
+{
+    /// <summary>KB that each read counts for at least. Many empty messages arrive together, and each may need a response.</summary>
+    const double MinReadKilobytes = 1;
+
+    Stream line = Null;
+
+    public bool IsUpgradableRequest => http.IsUpgradableRequest;
+
+    public async Task<Stream> UpgradeAsync()
+    {
+        line = await http.UpgradeAsync();
+        return this;
+    }
+
+    public override bool CanRead => true;
+    public override bool CanWrite => true;
+    public override bool CanSeek => false;
+    public override long Length => throw new NotSupportedException();
+    public override long Position { get => throw new NotSupportedException(); set => throw new NotSupportedException(); }
+
+    public override async ValueTask<int> ReadAsync(Memory<byte> part, CancellationToken end = default)
+    {
+        if (part.IsEmpty) return await line.ReadAsync(part, end);                       // waits for data
+        if (quotas.GetDelay(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
+        var reading = line.ReadAsync(part, end);
+        bool goesOn = reading.IsCompleted;
+        int read = await reading;
+        quotas.AddUsage(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress, Math.Max(MinReadKilobytes, read / 1024.0));
+        if (goesOn) await Task.Yield();                                                 // other clients have sent something, too
+        return read;
+    }
+
+    public override ValueTask WriteAsync(ReadOnlyMemory<byte> part, CancellationToken end = default) => line.WriteAsync(part, end);
+    public override Task FlushAsync(CancellationToken end) => line.FlushAsync(end);
+    public override int Read(byte[] part, int start, int count) => throw new NotSupportedException();
+    public override void Write(byte[] part, int start, int count) => throw new NotSupportedException();
+    public override long Seek(long where, SeekOrigin from) => throw new NotSupportedException();
+    public override void SetLength(long length) => throw new NotSupportedException();
+    public override void Flush() { }
+
+    protected override void Dispose(bool isDisposing)
+    {
+        if (isDisposing) line.Dispose();
+    }
+}

@@ -1,0 +1,114 @@
+using Velmora.Engine;
+
+namespace Velmora.Sim;
+
+/// <summary>Number of entries of <c>Projectiles</c> that the rule of an equipment skill uses.</summary>
+[AttributeUsage(AttributeTargets.Method)]
+sealed class SpawnsAttribute(int count) : Attribute
+{
+    public int Count => count;
+}
+
+/// <summary>Runs an equipment skill for one tick. Each has a method, in a file of its own, named as in <see cref="EquipSkillName"/>.</summary>
+[Rules(typeof(EquipSkillName))]
+readonly unsafe ref partial struct EquipmentSkillRunner
+{
+    /// <summary>30.3 %, which the game's texts round to 30 %.</summary>
+    internal static readonly Fp Third = Fp.FromRaw(19880);
+
+    readonly Frame frame;
+    readonly EntityRef owner;
+    readonly EquipSkill skill;
+    readonly ref Inventory inventory;
+    readonly ref CharacterData unit;
+    readonly ref CooldownBehavior timer;
+
+    public EquipmentSkillRunner(Frame frame, EntityRef owner, ref Inventory inventory, EquipSkill skill, ref CooldownBehavior timer)
+    {
+        this.frame = frame;
+        this.owner = owner;
+        this.skill = skill;
+        this.inventory = ref inventory;
+        this.timer = ref timer;
+        unit = ref frame.Get<CharacterData>(owner);
+    }
+
+    public void Run() => Run(skill.EquipSkillName);
+
+    ref CharacterStats Stats => ref unit.BaseStats;
+    Fp Health => unit.BaseStats.Health.Value;
+    Fp MaxHealth => unit.BaseStats.Health.MaxValue;
+    int Level => unit.Level;
+    bool IsSmall => skill.IsSmallPieces;
+
+    /// <summary>The owner's hit in this tick, and the last hit that the owner took in it.</summary>
+    ref DamageInfo Hit => ref inventory.CauseDamage;
+    ref DamageInfo Taken => ref inventory.SufferDamage;
+
+    bool IsBasicHit => Hit is { IsEnabled: true, IsOrdinaryAttack: true };
+    bool IsSkillHit => Hit is { IsEnabled: true, IsOrdinaryAttack: false };
+
+    /// <summary>The unit that the owner hit, or null.</summary>
+    CharacterData* Victim => frame.Find<CharacterData>(Hit.Target);
+
+    bool HasHitHero => Hit.IsEnabled && Victim != null && Victim->Type == UnitType.Hero;
+
+    EntityRef Spawn(int number, EntityRef target) =>
+        number < skill.Projectiles.Count ? Inventory.TryInstantiateProjectile(frame, owner, target, skill.Projectiles[number]) : EntityRef.None;
+
+    void SpawnAll(EntityRef target)
+    {
+        for (int i = 0; i < skill.Projectiles.Count; i++) Spawn(i, target);
+    }
+
+    /// <summary>Spawns all objects and sets the amount of each. Negative: damage, positive: healing.</summary>
+    void SpawnAll(EntityRef target, Fp amount)
+    {
+        for (int i = 0; i < skill.Projectiles.Count; i++)
+            if (!Spawn(i, target, amount)) return;
+    }
+
+    /// <summary>Spawns an object and sets its amount. Returns false if it has no effects; the skill then does nothing more.</summary>
+    bool Spawn(int number, EntityRef target, Fp amount)
+    {
+        var item = frame.Find<ItemData>(Spawn(number, target));
+        if (item == null || item->Active.IsNone) return false;
+        item->SetDamage(frame, amount);
+        return true;
+    }
+
+    /// <summary>Spawns all objects and sets how long each lasts.</summary>
+    void SpawnAllFor(EntityRef target, Fp seconds)
+    {
+        for (int i = 0; i < skill.Projectiles.Count; i++)
+        {
+            var item = frame.Find<ItemData>(Spawn(i, target));
+            if (item == null || item->BehaviorData.IsNone) return;
+            item->SetLifetime(frame, seconds);
+        }
+    }
+
+    /// <summary>Charges the next basic attack. Charges of different kinds add up.</summary>
+    ref StrikeHardData Charge(StrikeHardType type, int projectile)
+    {
+        timer.Reset();
+        ref var charge = ref inventory.Charge(type);
+        charge = new() { Type = type, FrameNumber = frame.Tick, Prototype = skill.Projectiles[projectile] };
+        return ref charge;
+    }
+
+    /// <summary>Returns the damage taken in the last seconds, as a negative number.</summary>
+    Fp TakenSince(Fp seconds, bool physicalOnly)
+    {
+        Fp sum = 0, since = frame.Tick - frame.TicksOf(seconds);
+        foreach (ref var hit in frame.Open(inventory.SufferDamages))
+            if (hit.FrameNumber > since && (!physicalOnly || hit.DamageType == DamageType.Physical)) sum += hit.Amount;
+        return sum;
+    }
+
+    bool IsEnemy(EntityRef other)
+    {
+        var enemy = frame.Find<CharacterData>(other);
+        return enemy != null && other != owner && enemy->TeamID != unit.TeamID;
+    }
+}

@@ -1,0 +1,50 @@
+using Velmora.Engine;
+
+namespace Velmora.Sim;
+
+/// <summary>Accessors that this game adds to the engine's frame.</summary>
+public static class FrameExtensions
+{
+    extension(Frame frame)
+    {
+        /// <summary>State of the match that doesn't belong to an entity.</summary>
+        public ref Globals Global => ref frame.Globals<Globals>();
+
+        public RuntimeConfig Config => (RuntimeConfig)frame.Settings;
+        public LanePaths LanePaths => (LanePaths)frame.Map.UserAsset!;
+        public Signals Signals => new(frame);
+        public Events Events => new(frame);
+
+        /// <summary>Lists for temporary use. Clear a list before you use it.</summary>
+        public MatchScratch Scratch => (MatchScratch)frame.Working!;
+
+        /// <summary>Returns a player's latest record, or null.</summary>
+        public RuntimePlayer? GetPlayerData(int slot) => (RuntimePlayer?)frame.GetRecord(slot);
+
+        public void SetPlayerData(int slot, RuntimePlayer player) => frame.SetRecord(slot, player);
+
+        public ref Input GetPlayerInput(int player)
+        {
+            if ((uint)player >= Frame.MaxPlayers) throw new ArgumentOutOfRangeException(nameof(player));
+            return ref frame.Globals<Globals>().input[player];
+        }
+
+        public void SetPlayerInput(int player, in Input input) => frame.GetPlayerInput(player) = input;
+    }
+}
+
+/// <summary>Temporary memory for searches. It is never part of the match state.</summary>
+public sealed class MatchScratch
+{
+    // Enough for the largest fight, so that no list has to grow during a tick.
+    const int Most = 256;
+
+    public readonly List<EntityRef> EntityRefs = new(Most), HeroRefs = new(Most);
+    public readonly List<EntityRef> AttackRangeRefs = new(Most), AttackRangeHeroes = new(Most);
+    public readonly List<EntityRef> OutAttackRangeRefs = new(Most), OutAttackRangeHeroes = new(Most);
+    public readonly List<(EquipSkill Skill, int Slot, int Place)> EquipSkills = new(Most);
+    public readonly List<int> UsedNames = new(Most);
+
+    /// <summary>The shop of the match; null until it is first needed.</summary>
+    public ShopInfo? Shop;
+}

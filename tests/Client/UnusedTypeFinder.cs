@@ -1,0 +1,76 @@
+using System.Reflection;
+using System.Reflection.Emit;
+
+namespace Velmora.Client.Tests;
+
+/// <summary>Finds types that nothing else uses. It reads the compiled programs, in which a name is unambiguous.</summary>
+static class UnusedTypeFinder
+{
+    static readonly Dictionary<ushort, OpCode> codes =
+        typeof(OpCodes).GetFields().Select(static field => (OpCode)field.GetValue(null)!).ToDictionary(static code => (ushort)code.Value);
+
+    const BindingFlags All = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
+
+    public static IEnumerable<Type> Types(IEnumerable<Assembly> assemblies)
+    {
+        Type[] all = [.. assemblies.SelectMany(static assembly => assembly.GetTypes())];
+        var used = new HashSet<Type>();
+        foreach (var type in all)
+            foreach (var other in Named(type).SelectMany(Parts).Select(Outermost))
+                if (other != Outermost(type)) used.Add(other);
+        return all.Where(type => !type.IsNested && !type.Name.Contains('<') && !used.Contains(type));
+    }
+
+    static Type Outermost(Type type) => type.DeclaringType is { } outer ? Outermost(outer) : type.IsGenericType ? type.GetGenericTypeDefinition() : type;
+
+    static IEnumerable<Type> Parts(Type type) => type.HasElementType ? Parts(type.GetElementType()!)
+        : type.IsGenericType ? type.GetGenericArguments().SelectMany(Parts).Append(type) : [type];
+
+    static IEnumerable<Type> Named(Type type) =>
+    [
+        .. type.BaseType is { } from ? [from] : Array.Empty<Type>(), .. type.GetInterfaces(),
+        .. type.GetCustomAttributesData().Select(static note => note.AttributeType),
+        .. type.GetMembers(All).SelectMany(static member => member.GetCustomAttributesData()).Select(static note => note.AttributeType),
+        .. type.GetFields(All).Select(static field => field.FieldType), .. type.GetMethods(All).SelectMany(Named),
+        .. type.GetConstructors(All).SelectMany(Named)
+    ];
+
+    static IEnumerable<Type> Named(MethodBase method)
+    {
+        if (method is MethodInfo { ReturnType: var result }) yield return result;
+        foreach (var part in method.GetParameters()) yield return part.ParameterType;
+        if (method.GetMethodBody() is not { } body) yield break;
+        foreach (var local in body.LocalVariables) yield return local.LocalType;
+        Type[]? ofType = method.DeclaringType!.IsGenericType ? method.DeclaringType.GetGenericArguments() : null,
+            own = method.IsGenericMethod ? method.GetGenericArguments() : null;
+        foreach (int token in Tokens(body.GetILAsByteArray()!))
+        {
+            var member = method.Module.ResolveMember(token, ofType, own);
+            if (member is Type type) yield return type;
+            else if (member?.DeclaringType is { } owner) yield return owner;
+            if (member is MethodInfo { IsGenericMethod: true } made)
+                foreach (var part in made.GetGenericArguments()) yield return part;
+        }
+    }
+
+    /// <summary>Returns the metadata tokens in the code of a method.</summary>
+    static IEnumerable<int> Tokens(byte[] code)
+    {
+        for (int at = 0; at < code.Length;)
+        {
+            var what = codes[code[at] == 0xFE ? (ushort)(0xFE00 | code[++at]) : code[at]];
+            at++;
+            if (what.OperandType is OperandType.InlineMethod or OperandType.InlineField or OperandType.InlineType or OperandType.InlineTok)
+                yield return BitConverter.ToInt32(code, at);
+            at += what.OperandType switch
+            {
+                OperandType.InlineNone => 0,
+                OperandType.ShortInlineBrTarget or OperandType.ShortInlineI or OperandType.ShortInlineVar => 1,
+                OperandType.InlineVar => 2,
+                OperandType.InlineI8 or OperandType.InlineR => 8,
+                OperandType.InlineSwitch => 4 + 4 * BitConverter.ToInt32(code, at),
+                _ => 4
+            };
+        }
+    }
+}

@@ -1,0 +1,44 @@
+namespace Velmora.Client.Tests.Core;
+
+public sealed class BannedWordTests : IDisposable
+{
+    readonly TestScene test = new();
+    readonly SensitiveWordsManager words;
+
+    public BannedWordTests() => words = test.Root.Attach(new SensitiveWordsManager { sensitiveWords = "foul,foulest,坏人, blue,,taxi,坏人王" });
+
+    public void Dispose() => test.Dispose();
+
+    [Theory]
+    [InlineData("", true)]
+    [InlineData("A fine text, with signs! 猫", true)]
+    [InlineData("foul", false)]
+    [InlineData("so foul a day", false)]
+    [InlineData("f_o_ul", false)]
+    [InlineData("fo😀ul", false)]
+    [InlineData("f❶o\u200Bul", false)]
+    [InlineData("坏🐱人", false)]
+    [InlineData("坏1a人", false)]
+    [InlineData("x坏-人-猫猫", false)]
+    [InlineData("a cat 🐱", true)]
+    [InlineData("taxi", false)]
+    [InlineData("taxidermy", true)]
+    [InlineData("FOUL", false)]
+    [InlineData("blue", false)]
+    [InlineData("a blue sky", false)]
+    public void Texts_with_banned_words_are_rejected_despite_case_and_separators(string text, bool passes)
+    {
+        test.Run(.1f);
+        Assert.Equal(passes ? text : "", words.StringCheckAndReplace(text));
+    }
+
+    [Fact]
+    public void Longest_banned_word_is_masked()
+    {
+        test.Run(.1f);
+        Assert.Equal([4, 7, 0, 0],
+            new[] { ("a foul", 2), ("foulest!", 0), ("foul", 1), ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
+        Assert.Equal("a ******* *** x", SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x", out bool isFound));
+        Assert.True(isFound);
+    }
+}

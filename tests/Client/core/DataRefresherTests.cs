@@ -1,0 +1,86 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Rewards;
+using Velmora.Sim;
+using Velmora.Sim.Tests;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class DataRefresherTests
+{
+    static UserManager Player => UserManager.Instance;
+    static BattlePassManager Pass => BattlePassManager.Instance;
+
+    [Fact]
+    public void Season_that_has_ended_stays_open_until_the_player_claims_its_rewards() => TestDevice.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        await device.GivePlayer<SeasonPass>(static season => season.level = 3);
+        int endedSeason = Pass.Season.seasonId;
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
+        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
+        Assert.Equal((endedSeason, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(), Player.Season.level));
+        Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
+        await device.Press("eliteLock");                                                   // the elite pass of a season that is over can't be bought
+        await device.Until(() => device.IsShown("messages"));
+        Assert.Equal((false, false), (device.IsShown("buyElitePassView"), device.IsShown("buyLevels")));
+        Assert.Equal(Outcome.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
+        Assert.Equal((endedSeason + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
+    });
+
+    /// <summary>The player has claimed all free rewards and buys the elite pass for the others.</summary>
+    [Fact]
+    public void Elite_pass_is_bought_for_the_season_on_the_screen_even_if_it_has_just_ended() => TestDevice.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        await device.GivePlayer<SeasonPass>(static season => (season.level, season.receivedLevels) = (3, [1, 2, 3]));
+        await device.GivePlayer<Account>(static account => account.voucher = 488);
+        int endedSeason = Pass.Season.seasonId;
+        Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
+        await device.Press("eliteLock");
+        await device.Until(() => device.IsShown("buyElitePassView"));
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
+        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
+        await device.Press("elite");
+        await device.Until(() => Player.Voucher == 0);
+        Assert.Equal((endedSeason, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite, Pass.CanClaimLevelRewardsCount(), Player.Season.isBuyElite));
+    });
+
+    /// <summary>
+    /// The server is updated while the player is at home, before the home screen appears, or while the account is loading. Now it has other prices.
+    /// </summary>
+    [Theory, InlineData("at home"), InlineData("before it"), InlineData("coming in")]
+    public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string when) => TestDevice.Run(async device =>
+    {
+        TaskCompletionSource answered = new(), isBack = new();
+        device.DelayResponse = envelope => envelope.Name == nameof(ComeIn) && answered.TrySetResult() && when == "coming in" ? isBack.Task : Task.CompletedTask;
+        var entering = device.Enter();
+        await (when == "coming in" ? answered.Task : entering);
+        if (when == "at home") device.Show(new MainMenu());
+        using var data = new DataCopy(DataFolder.Find());
+        data.Replace("heroes/dianmao/hero.json", "2888", "1888");
+        Cloud.Connection.Reconnected += () => isBack.TrySetResult();
+        await device.Server.Restart(data: data.Root);
+        await isBack.Task;
+        Assert.True(await entering);
+        if (when != "at home") device.Show(new MainMenu());
+        await device.Until(static () => Player.herosPrice["电猫"] == 1888);
+    });
+
+    [Fact]
+    public void World_time_ignores_changes_to_the_device_clock() => TestDevice.Play(device =>
+    {
+        var clock = new AdjustedClock();
+        DateTimeUtil.Clock = clock;
+        DateTimeUtil.Follow(new(2027, 3, 1, 12, 0, 0));
+        (clock.Ahead, clock.Slept) = (TimeSpan.FromDays(400), TimeSpan.FromHours(3));
+        Assert.Equal(new(2027, 3, 1, 15, 0, 0), DateTimeUtil.GetWorldTime());
+        return Task.CompletedTask;
+    });
+
+    sealed class AdjustedClock : TimeProvider
+    {
+        public TimeSpan Ahead, Slept;
+        public override DateTimeOffset GetUtcNow() => DateTimeOffset.UnixEpoch + Ahead + Slept;
+        public override long GetTimestamp() => (long)(Slept.TotalSeconds * TimestampFrequency);
+    }
+}

@@ -1,0 +1,71 @@
+namespace Velmora.Client.Tests.Core;
+
+[Trait("Needs", "server")]
+public sealed class FriendshipStoryTests
+{
+    static UserManager Player => UserManager.Instance;
+    static TapFriendsAPI Friends => TapFriendsAPI.Instance;
+    static TapChatAPI Chat => TapChatAPI.Instance;
+
+    [Fact]
+    public void Two_players_become_friends_chat_and_part() => TestDevice.Play(async device =>
+    {
+        using var scene = new TestScene();
+        scene.Root.Attach(new MenuManager());
+        var code = new TaskCompletionSource<string>();
+        var other = device.RunOtherClient(other => PlayFriend(other, code));
+
+        var live = new List<(bool IsWorld, string Text)>();
+        await Chat.AddListener((conversation, _, text, _) => live.Add((ChatRoom.Of(conversation) != null, text)));
+        await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
+        Friends.AddFriendStatusChangedDelegate((_, _) => { });
+
+        Friends.AddFriendByShortCode(await code.Task);
+        await device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
+        string id = Player.friendInfos.Single(friend => friend.Online).User.Id;
+        await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
+        await device.Until(() => live.Contains((false, "I come to garden")));
+        Assert.True(Chat.isUnreadMessages[id]);
+        await Chat.OnRead(id);
+        Assert.False(Chat.isUnreadMessages[id]);
+        Chat.SendChat(ChatRoom.World.Key, "hello");
+        await device.Until(() => live.Contains((true, "hello " + Player.UserName)));
+
+        await Friends.SetRichPresenceAwait("delete", id);
+        await other;
+        Assert.Empty((await Friends.QueryFriendList())!);
+    });
+
+    /// <summary>
+    /// The other player accepts friend requests, answers an invitation, greets back in the world chat, and leaves when the friendship has ended.
+    /// </summary>
+    static async Task PlayFriend(TestDevice device, TaskCompletionSource<string> code)
+    {
+        var (player, friends, chat) = (Player, Friends, Chat);
+        device.Screen.Root.Attach(new MenuManager());
+        bool isLeft = false;
+        friends.AddFriendStatusChangedDelegate(async (friend, keys) =>
+        {
+            if (!keys.TryGetValue("opType", out string? latest)) return;               // no change: the connection was broken
+            string value = keys[latest];
+            if (latest == "inviteable" && value.Split('/') is [var room, var accountId, _] && accountId == player.ObjectId)
+                chat.SendChat(friend.User.Id, "I come to " + room);
+            if (latest != "delete" || value != player.ObjectId) return;
+            MenuManager.Instance!.needUpdateFriendList = true;
+            await friends.DeleteFriend(friend.User.Id);
+            isLeft = true;
+        });
+        await chat.AddListener(async (conversation, sender, text, _) =>
+        {
+            if (ChatRoom.Of(conversation) != null) chat.SendChat(ChatRoom.World.Key, text + " " + sender.User.Nickname);
+        });
+        await chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
+        code.SetResult(player.ShortId);
+        await device.Until(() => player.friendRequests.Count > 0);
+        friends.ReplyFriendshipRequest(player.friendRequests[0], TapFriendsAPI.ReplyType.Accept);
+        await Outbox.Instance.Deliver();
+        await friends.SetRichPresence("status", "房间中");
+        await device.Until(() => isLeft);
+        Assert.Empty(player.friendInfos);
+    }
+}

@@ -1,0 +1,48 @@
+using System.Net;
+using System.Net.Sockets;
+
+namespace Velmora.Client.Tests.Core;
+
+/// <summary>Forwards packets between a client and the relay of its match. It can go silent while the connection to the lobby stays open.</summary>
+sealed class MatchProxy : IDisposable
+{
+    readonly UdpClient near = new(new IPEndPoint(IPAddress.Loopback, 0)), far = new(new IPEndPoint(IPAddress.Loopback, 0));
+    IPEndPoint? player, relay;
+
+    public bool IsSilent { get; set; }
+
+    public MatchProxy()
+    {
+        _ = Carry(near, from => player = from, far, () => relay);
+        _ = Carry(far, static _ => { }, near, () => player);
+    }
+
+    /// <summary>Changes the ticket of a match, so that the client connects through here.</summary>
+    public Response Lead(Response response)
+    {
+        if (response.Code != 0) return response;
+        var ticket = CloudJson.Read<MatchTicket>(response.Result);
+        relay = new(IPAddress.Loopback, ticket.Port);
+        return response with { Result = CloudJson.Write(ticket with { Port = ((IPEndPoint)near.Client.LocalEndPoint!).Port }) };
+    }
+
+    async Task Carry(UdpClient from, Action<IPEndPoint> note, UdpClient on, Func<IPEndPoint?> to)
+    {
+        try
+        {
+            while (true)
+            {
+                var packet = await from.ReceiveAsync();
+                note(packet.RemoteEndPoint);
+                if (!IsSilent) await on.SendAsync(packet.Buffer, to());
+            }
+        }
+        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }          // the test is over
+    }
+
+    public void Dispose()
+    {
+        near.Dispose();
+        far.Dispose();
+    }
+}

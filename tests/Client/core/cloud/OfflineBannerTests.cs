@@ -1,0 +1,102 @@
+using System.Diagnostics;
+using Velmora.Client.Lobby;
+using Velmora.Client.Tests.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Core;
+
+[Trait("Needs", "server")]
+public sealed class OfflineBannerTests
+{
+    /// <summary>Seconds.</summary>
+    const double MaxSeconds = 3, MaxSilence = 2;
+
+    /// <summary>Whether the connection works, and no response is on its way that could still arrive after it has been cut.</summary>
+    static bool IsConnectedAndIdle => Cloud.Connection is { PendingRequests: 0, TimeSinceLastMessage.TotalSeconds: < 1 };
+
+    /// <summary>
+    /// Returns how many seconds it took by the client's own clock, which is slower on a slow machine. The limit applies to that clock.
+    /// </summary>
+    static async Task<double> Seconds(TestDevice device, App app, Action<float> run, Func<bool> until, double max = 3 * MaxSeconds)
+    {
+        var (start, silence) = (app.Time, TimeSpan.Zero);
+        while (!until() && app.Time - start < max)
+        {
+            await Task.Delay(17);               // clock: one frame
+            run(1 / 60f);
+            device.Time.Passing.KeepRunning();
+            // On a busy machine, the match may lose its connection and ask for a new one. That response still arrives, so the time counts from there.
+            var now = Cloud.Connection.TimeSinceLastMessage;
+            if (device.IsOffline && now < silence) start = app.Time;
+            silence = now;
+        }
+        return app.Time - start;
+    }
+
+    /// <summary>The banner mustn't appear at once. That is measured in real time, because the client's clock is slower on a slow machine.</summary>
+    static async Task AssertBannerInTime(Func<Task<double>> until)
+    {
+        var watch = Stopwatch.StartNew();               // clock: see above
+        Assert.InRange(await until(), 0, MaxSeconds);
+        Assert.True(watch.Elapsed.TotalSeconds > 1, "one lost moment is no lost line");
+    }
+
+    [Fact, Trait("Long", "")]
+    public void Offline_banner_appears_in_a_match_within_three_seconds() => TestDevice.Play(async device =>
+    {
+        using var match = new TestMatch();
+        ConnectionBanner.ShowIn(match.App);
+        var (band, ping) = (match.Scene.Root.Find("lineBand"), match.Scene.Root.Find<Widget>("PingText"));
+        Task<double> Until(Func<bool> until, double max = 3 * MaxSeconds) => Seconds(device, match.App, time => match.Run(time), until, max);
+
+        await Until(static () => false, 2);
+        (int asked, device.LongestSilence) = (device.RequestCount, default);
+        await Until(() => band.IsShown, 6);
+        // if the whole machine stops for that long, the heartbeats stop, too
+        if (device.LongestSilence.TotalSeconds < MaxSilence)
+            Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal), device.RequestCount - asked));
+        await Pass(() => !band.IsShown && IsConnectedAndIdle);
+        device.IsOffline = true;
+        await AssertBannerInTime(() => Until(() => band.IsShown));
+        await Until(static () => false, 1);
+        Assert.Equal("", ping.Text);
+        device.IsOffline = false;
+        await Pass(static () => Cloud.Connection.TimeSinceLastMessage.TotalSeconds < 1);
+        Assert.InRange(await Until(() => !band.IsShown), 0, MaxSeconds);
+
+        Task Pass(Func<bool> until) => device.Until(() =>
+        {
+            match.Run(1 / 60f);
+            return until();
+        });
+    });
+
+    /// <summary>If only the lobby is unreachable, the match continues.</summary>
+    [Fact]
+    public void Offline_banner_appears_if_either_the_match_or_the_lobby_is_unreachable() => TestDevice.Play(async device =>
+    {
+        using var line = device.MatchLine = new();
+        device.Show(new MainMenu());
+        ConnectionBanner.ShowIn(device.Screen.App);
+        MenuManager.Instance!.PlayGame((int)MatchModeType.Solo);
+        await device.Until(static () => MenuManager.Room is { } room && room.Players.All(static player => player.Properties.Get(PlayerProperties.Side, 2) < 2));
+        await device.Press("start");
+        await device.Until(static () => RunningMatches.Current is { Verified.Global.Status: >= GamePlayStatus.Lobby });
+        var match = RunningMatches.Current!;
+        Assert.False(device.IsShown("lineBand"));
+
+        line.IsSilent = true;
+        await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
+        Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));          // the state of the match is unknown
+        line.IsSilent = false;
+        await device.Until(() => !device.IsShown("lineBand") && IsConnectedAndIdle);
+
+        device.IsOffline = true;
+        await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
+        int tick = match.Verified.Tick;
+        // On a busy machine, the match may have been unreachable first.
+        await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate && device.IsShown("lineBand"));
+
+        Task<double> Until(Func<bool> until) => Seconds(device, device.Screen.App, time => device.Screen.Run(time, time), until);
+    });
+}

@@ -1,0 +1,171 @@
+using System.Net;
+using System.Text;
+using System.Text.Json;
+using Velmora.Server;
+using Velmora.Server.Tests;
+
+namespace Velmora.Client.Tests.Core;
+
+[Trait("Needs", "server")]
+public sealed class PurchaseTests
+{
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static UserManager Player => UserManager.Instance;
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Purchases_arrive_once_and_only_if_they_were_paid(bool isUnreliable) => TestDevice.Run(async device =>
+    {
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
+        await Store.PlaceOrder("tap", Products.Store[0], "250");
+        await TapCloud.Instance.CollectPaid();
+        Assert.Equal(0, Player.Voucher);
+        foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"]) await Cloud.Connection.Request(new BuyInTestShop(paid));
+        var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
+        Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));            // the player still has to choose its contents
+        Assert.Equal((250, 1, 2), (Player.Voucher, TapCloud.Instance.CountDelivered("Product2"), TapCloud.Instance.CountDelivered("MonthlyCard")));
+        Assert.Equal(60, (Player.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
+        foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"]) await Store.Execute(new CollectPurchases("悟空", skin), MonthlyCard.Class);
+        Assert.Equal((5000, true, "虎妞_1"), (Player.Coin, Player.unlockHero["悟空"], Player.unlockSkin.Keys.Single()));
+    }, isUnreliable);
+
+    [Fact]
+    public void Possessions_cant_be_written_by_the_client() => TestDevice.Run(async device =>
+    {
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
+        foreach (var (name, field) in ((string, string)[])[(Account.Class, "coin"), (Account.Class, "voucher"), (Account.Class, "cash"),
+            (Account.Class, "unlockHero"), (Account.Class, "userName"), (HeirloomInventory.Class, "keyCount"), (SeasonPass.Class, "level"),
+            (Experience.Class, "xpLevel"),
+            ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), (Credit.Class, "creditScore"), (PlayerRank.Class, "level"),
+            (MatchStatistics.Class, "totalField"),
+            ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
+        {
+            await Assert.ThrowsAsync<CloudException>(
+                () => Cloud.Connection.Request(new SaveRows(new RowChange(name) { InitialFields = new Fields { [field] = 9 },
+                    Set = new Fields { [field] = 9 } })));
+        }
+    });
+
+    [Fact]
+    public void Gift_codes_can_be_used_once() => TestDevice.Run(async device =>
+    {
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
+        using var scene = new TestScene();
+        var exchange = scene.Root.Add(new Node()).Attach(new TapGiftPack());
+        foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"], ["none", "500", "0"]])
+            await device.Server.RunCommand(["code", .. code]);
+        foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"),
+            ("x", "100006"), ("old", "100008"), ("none", "100025")])
+            Assert.Equal(answer, await Try(exchange, code));
+        await device.Server.RunCommand("code", "none", "70");
+        // The code is used up even if the player leaves before the response, so the coins must arrive.
+        var late = Try(exchange, "none");
+        exchange.Node.Destroy();
+        Assert.Equal("金币70", await late);
+    });
+
+    /// <summary>The service accepts each code only once, even if its response is lost.</summary>
+    [Fact]
+    public void Gift_code_has_one_outcome_if_the_service_is_slow_or_its_response_is_lost() => TestDevice.Run(async device =>
+    {
+        using var scene = new TestScene();
+        using var service = new HttpListener();
+        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
+        service.Prefixes.Add(address);
+        service.Start();
+        var edition = Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") };
+        await device.Server.Restart(edition);
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
+        var exchange = scene.Root.Attach(new TapGiftPack());
+        int responses = 0;
+        foreach (int coins in (int[])[5, 10])
+        {
+            var first = Try(exchange, $"{coins}");
+            await LoseResponse();
+            var call = await service.GetContextAsync();
+            var again = Try(exchange, $"{coins}");                              // an impatient second attempt
+            await Task.Delay(300);                                              // clock: the request may or may not have reached the server by now
+            call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
+            Assert.Equal(["金币5", "金币5"], [await first, await again]);
+            Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
+        }
+        device.DelayResponse = envelope => envelope.Name != nameof(RedeemGiftCode) || responses++ > 0
+            ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
+        var unheard = Try(exchange, "unheard");
+        (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(), willBlock: true);
+        Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, responses));
+
+        var updated = Try(exchange, "updated");
+        var open = await service.GetContextAsync();
+        var restart = device.Server.Restart(edition);
+        await Task.Delay(300);                                              // clock: the request may or may not have reached the server by now
+        open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
+        await restart;
+        Assert.Equal(("金币3", 20), (await updated, (await Store.GetUserData())!.As<Account>().coin));
+
+        // The service may have accepted the code in a response that was lost. So the player mustn't read that the code was used before.
+        foreach (bool isLost in (bool[])[true, false])
+        {
+            var gone = Try(exchange, "gone");
+            if (isLost) await LoseResponse();
+            var used = (await service.GetContextAsync()).Response;
+            used.StatusCode = 400;
+            used.Close("""{"error":100016}"""u8.ToArray(), willBlock: true);
+            Assert.Equal("0", await gone);
+        }
+
+        async Task LoseResponse()
+        {
+            using var half = (await service.GetContextAsync()).Response;
+            half.ContentLength64 = 100;
+            half.OutputStream.Write("{"u8);
+            half.Abort();
+        }
+    });
+
+    static Task<string> Try(TapGiftPack exchange, string code)
+    {
+        var done = new TaskCompletionSource<string>();
+        exchange.ExchangeGiftPack(code, good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number),
+            bad => done.SetResult($"{bad.error}"));
+        return done.Task;
+    }
+
+    /// <summary>The status of the response counts, not its content.</summary>
+    [Fact]
+    public void Gift_code_of_a_platform_sends_a_signed_request_and_brings_its_coins() => TestDevice.Run(async device =>
+    {
+        using var scene = new TestScene();
+        using var service = new HttpListener();
+        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
+        service.Prefixes.Add(address);
+        service.Start();
+        await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
+        await device.SignIn.WithNewAccount();
+        var exchange = scene.Root.Attach(new TapGiftPack());
+        Assert.Equal("0", await Try(exchange, "a"));                        // the player has no account yet for the coins, so the service isn't asked
+        Assert.True(await Store.LoadAll());
+        foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
+        {
+            var result = Try(exchange, "a\"b");
+            var call = await service.GetContextAsync();
+            string body = await new StreamReader(call.Request.InputStream).ReadToEndAsync();
+            int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
+            Assert.Equal("""{"client_id":"cats","gift_code":"a\u0022b",""" + $$"""
+                "character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{PlatformCodeService.GetSign(time, "MIAOW", "cats")}}"}
+                """, body);
+            call.Response.StatusCode = status;
+            call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""), willBlock: true);
+            Assert.Equal(answer, await result);
+        }
+        service.Stop();
+        Assert.Equal("0", await Try(exchange, "a"));
+        Assert.Equal(5, (await Store.GetUserData())!.As<Account>().coin);
+        Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99", PlatformCodeService.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
+    });
+}

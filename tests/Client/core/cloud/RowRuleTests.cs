@@ -1,0 +1,47 @@
+namespace Velmora.Client.Tests.Core;
+
+/// <summary>Rules of single records, beyond reading and writing them.</summary>
+[Trait("Needs", "server")]
+public sealed class RowRuleTests
+{
+    static TapDataStorage Store => TapDataStorage.Instance;
+    static UserManager Player => UserManager.Instance;
+
+    [Fact]
+    public void Match_history_counts_and_lists_finished_matches() => TestDevice.Run(async device =>
+    {
+        await device.SignIn.WithNewAccount();
+        Assert.True(await Store.LoadAll());
+        for (int i = 0; i < 5; i++)
+        {
+            DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
+            await device.Server.Give(Player.ObjectId, (MatchHistoryEntry line) => (line.isFinish, line.kda) = (i < 4, $"{i}/0/0"));
+        }
+        Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
+        Assert.Equal(["2/0/0", "1/0/0"],
+            (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(static row => row.As<MatchHistoryEntry>().kda));
+
+        var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
+        string match = await device.Server.Give("", MatchHistoryDetails.Class, new() { ["TeamA"] = PlayerInfo.Join(team) });
+        var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.As<MatchHistoryDetails>().TeamA);
+        Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)), read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
+        Assert.Empty(PlayerInfo.Split(""));
+    });
+
+    [Fact]
+    public void Chat_mute_needs_an_administrator_and_lasts_two_hours() => TestDevice.Run(async device =>
+    {
+        await device.SignIn.WithNewAccount();
+        await Store.LoadAll();
+        var (_, loud) = await device.Server.Enter();
+        await Store.AddChatBanned(loud.Id);
+        Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(Player.ObjectId);  // as a modified client could do
+        await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
+        Assert.Null(await Store.GetChatBanned(loud.Id));
+        await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{Player.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");
+        for (int i = 0; i < 2; i++) await Store.AddChatBanned(loud.Id);
+        var left = (await Store.GetChatBanned(loud.Id))!.endTime - DateTimeUtil.GetBeiJingTime();
+        Assert.InRange(left!.Value.TotalMinutes, 118, 120);
+        Assert.Single(await device.Server.Sql<string>("select id from record where class = 'ChatBannedForm'"));
+    });
+}

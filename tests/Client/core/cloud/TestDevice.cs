@@ -1,0 +1,329 @@
+using System.Collections.Concurrent;
+using System.Diagnostics;
+using System.Runtime.CompilerServices;
+using Velmora.Running;
+using Velmora.Server.Tests;
+
+namespace Velmora.Client.Tests.Core;
+
+/// <summary>
+/// A client without a window, with a server of its own. Time passes while the test waits for something.
+/// <code>
+/// public void Gift_can_be_claimed_once() => Device.Play(async device =>        // signs in a new player; Device.Run signs in nobody
+/// {
+///     device.Show(new MainMenu());
+///     device.Tap("mail");
+///     await device.Until(() => device.IsShown("claimBtn"));
+/// });
+/// </code>
+/// </summary>
+sealed class TestDevice : IAsyncDisposable
+{
+    /// <summary>Seconds.</summary>
+    const float FrameTime = .05f;
+
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    TestScene? screen;
+
+    public required TestServer Server { get; init; }
+    public required ServerClock Time { get; init; }
+    public SignIn SignIn => field ??= new(Secrets) { SignOutTimeout = Wait.Timeout };
+    public Secrets Secrets => field ??= new(SecretsFile);
+    string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
+
+    /// <summary>The device's screen. A new one has its own settings, and stands for another device with the same account.</summary>
+    public TestScene Screen
+    {
+        get => screen ??= new();
+        set
+        {
+            screen?.Dispose();
+            screen = value;
+        }
+    }
+
+    /// <summary>The number of requests that the client has sent, without repetitions.</summary>
+    public int RequestCount => asked.Count;
+
+    readonly ConcurrentDictionary<Guid, bool> asked = [];
+    int sent;
+
+    /// <summary>Whether requests get no response.</summary>
+    public bool IsOffline;
+
+    readonly Lock hearing = new();
+    TimeSpan longest;
+    long heard = Stopwatch.GetTimestamp();
+
+    /// <summary>The longest time without a message from the server. A busy machine may delay them.</summary>
+    public TimeSpan LongestSilence
+    {
+        get
+        {
+            lock (hearing) return Stopwatch.GetElapsedTime(heard) is var now && now > longest ? now : longest;          // clock: see above
+        }
+        set => longest = value;
+    }
+
+    bool Hear()
+    {
+        lock (hearing)
+            if (!IsOffline) (longest, heard) = (LongestSilence, Stopwatch.GetTimestamp());
+        return !IsOffline;
+    }
+
+    /// <summary>The first request that contains this text gets no response.</summary>
+    public string? LosesResponseTo;
+
+    /// <summary>Delays each request before it is sent.</summary>
+    public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
+
+    /// <summary>Delays each response. Unlike a request it may take any time, because the client doesn't give up changes that it has sent.</summary>
+    public Func<Envelope, Task> DelayResponse = static _ => Task.CompletedTask;
+
+    /// <summary>Called for each request that has got its response.</summary>
+    public Action<Envelope> Answered = static _ => { };
+
+    /// <summary>If set, the connection to the match's relay goes through it.</summary>
+    public MatchProxy? MatchLine;
+
+    /// <summary>The first request that contains this text reaches the server, but the client exits before the response arrives.</summary>
+    public string? ExitsAfter;
+
+    /// <summary>Requests with this name never get a response.</summary>
+    public string? UnansweredRequest;
+
+    /// <summary>
+    /// Called with the name of each request. If it returns a value, the client exits there: before
+    /// the request is sent, or right after if the value is true.
+    /// </summary>
+    public Func<string, bool?>? ExitsAt;
+
+    readonly Lock ending = new();
+
+    /// <summary>Gives the next run of the client a connection, whatever the last one was still about to send.</summary>
+    public void RestoreConnection()
+    {
+        lock (ending) (ExitsAt, IsOffline) = (null, false);
+    }
+
+    public static void Run(Func<TestDevice, Task> play, bool isUnreliable = false) => MainLoop.Run(async () =>
+    {
+        var time = new ServerClock();
+        await using var server = await TestServer.Start(time, limitSpeed: 1000);
+        await using var device = Start(server, time, isUnreliable);
+        var errors = new ConcurrentQueue<string>();
+        Engine.Log.LineLogged += (kind, text) =>
+        {
+            if (kind == Engine.LogKind.Error) errors.Enqueue(text);
+        };
+        try
+        {
+            await play(device);
+            Assert.DoesNotContain(errors, static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
+        }
+        catch (Exception exception) when (!errors.IsEmpty)
+        {
+            throw new Xunit.Sdk.XunitException($"{exception.Message}\nErrors logged before that:\n{string.Join('\n', errors.TakeLast(5))}", exception);
+        }
+    });
+
+    /// <summary>Runs another client at the same time, with another player on the same server.</summary>
+    /// <param name="isSame">whether it is the same player, on another device</param>
+    public async Task RunOtherClient(Func<TestDevice, Task> play, bool isSame = false)
+    {
+        GameInstance.StartNew();
+        await using var device = Start(Server, Time);
+        if (isSame) device.SecretsFile = SecretsFile;
+        Assert.True(await device.Enter());
+        await play(device);
+    }
+
+    /// <summary>Kills the client and starts it again.</summary>
+    /// <param name="unansweredRequest">see <see cref="UnansweredRequest"/></param>
+    /// <param name="clock">the device's clock by then</param>
+    /// <param name="isOffline">see <see cref="IsOffline"/></param>
+    public async Task Restart(Func<TestDevice, Task> play, string? unansweredRequest = null, TimeProvider? clock = null, bool isOffline = false)
+    {
+        await Cloud.Connection.DisposeAsync();
+        GameInstance.StartNew();
+        if (clock != null) DateTimeUtil.Clock = clock;
+        await using var next = Start(Server, Time);
+        (next.SecretsFile, next.Screen, next.UnansweredRequest) = (SecretsFile, new(Screen.Remembered), unansweredRequest);
+        next.IsOffline = isOffline;
+        Assert.Equal(!isOffline, await next.Enter());
+        await play(next);
+    }
+
+    public static void Play(Func<TestDevice, Task> play, bool isUnreliable = false) => Run(async device =>
+    {
+        Assert.True(await device.Enter());
+        await play(device);
+    }, isUnreliable);
+
+    /// <summary>
+    /// Signs in with the account of this device, as the client does at its start. The news has
+    /// been read. Returns false if the records couldn't be loaded.
+    /// </summary>
+    public Task<bool> Enter()
+    {
+        Screen.App.Preferences.SetInt(NoticeView.Key, 1);
+        return (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
+    }
+
+    /// <summary>Gives the player something, and updates the client.</summary>
+    public async Task GivePlayer(string className, Fields fields)
+    {
+        await Server.Give(UserManager.Instance.ObjectId, className, fields);
+        Assert.True(await TapDataStorage.Instance.LoadAll());
+    }
+
+    public async Task GivePlayer<T>(Action<T> change) where T : class, IRow, new()
+    {
+        await Server.Give(UserManager.Instance.ObjectId, change);
+        Assert.True(await TapDataStorage.Instance.LoadAll());
+    }
+
+    /// <summary>Signs in another player, and makes them a friend.</summary>
+    public async Task<(Connection Road, User User)> Befriend()
+    {
+        var (connection, user) = await Server.Enter();
+        await connection.Request(new AskFriendship(Id: UserManager.Instance.ObjectId));
+        var request = (await TapFriendsAPI.Instance.QueryFriendRequestList())!.Single(r => r.From.Id == user.Id);
+        TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        await Outbox.Instance.Deliver();
+        await TapFriendsAPI.Instance.InitFriendInfos();
+        return (connection, user);
+    }
+
+    public void Show(Scene scene)
+    {
+        Screen.App.Scenes.Load(scene);
+        Screen.Run(.1f, .05f);
+    }
+
+    public void Tap(string id) => Screen.App.Stage.Tap(id);
+
+    /// <summary>Taps the widget with this ID as soon as it is shown.</summary>
+    /// <param name="times">how often, before there can be a response</param>
+    public async Task Press(string id, int times = 1)
+    {
+        Node? button = null;
+        await Until(() => (button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown)) != null);
+        for (; times > 0; times--) Screen.App.Stage.Tap(button!);
+    }
+
+    public void Press(Key key)
+    {
+        Screen.App.Keys.Down(key);
+        Screen.Run(.1f, .05f);
+        Screen.App.Keys.Up(key);
+        Screen.Run(.1f, .05f);
+    }
+
+    /// <summary>Replaces the text of a field, letter by letter.</summary>
+    public void Type(string id, string text)
+    {
+        Tap(id);
+        var field = (TextField)Screen.App.Stage.Focus!;
+        field.Set("");
+        foreach (var letter in text.EnumerateRunes()) field.OnTextTyped(letter.ToString());
+    }
+
+    public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.FindOrNull(id) is { IsShown: true };
+
+    /// <summary>Returns whether this text has been shown, if only for a moment.</summary>
+    public bool HasRead(string term) => Screen.Heard.Any(text => text.Contains(LocalizationUtil.FindTranslation(term) ?? term));
+
+    /// <summary>
+    /// The server's clock, which follows the device's, so a test changes both. No more time passes for it than for the client. A slow machine
+    /// therefore makes no player look disconnected, and ends no search.
+    /// </summary>
+    public sealed class ServerClock : TimeProvider
+    {
+        readonly ExecutionContext game = ExecutionContext.Capture()!;          // the server's own threads belong to no game instance
+
+        public MatchClock Passing { get; } = new(speed: 1 / FrameTime);
+
+        public override long GetTimestamp() => Passing.GetTimestamp();
+
+        readonly long begun = Stopwatch.GetTimestamp();
+
+        public override DateTimeOffset GetUtcNow()
+        {
+            TimeProvider? clock = null;
+            ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
+            var ahead = Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0);             // clock: see above
+            return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : ahead);
+        }
+    }
+
+    static TestDevice Start(TestServer server, ServerClock time, bool isUnreliable = false)
+    {
+        var device = new TestDevice { Server = server, Time = time };
+        time.Passing.AddPlayer();
+        Cloud.Connection = new Connection(device.Server.Address)
+        {
+            RequestTimeout = Wait.Timeout,
+            ReceivesHeartbeats = device.Hear,
+            Interceptor = async (envelope, send) =>
+            {
+                var response = await device.Intercept(envelope, send, isUnreliable);
+                await device.DelayResponse(envelope);
+                device.Answered(envelope);
+                return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } line ? line.Lead(response) : response;
+            }
+        };
+        return device;
+    }
+
+    async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send, bool isBad)
+    {
+        int number = Interlocked.Increment(ref sent);
+        asked[envelope.Number] = true;
+        await Delay(envelope);
+        bool isLost = LosesResponseTo != null && (envelope.Name + envelope.Body.GetRawText()).Contains(LosesResponseTo);
+        if (isLost) LosesResponseTo = null;
+        bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);       // on a busy machine, the match may have to reconnect by itself
+        if (IsOffline && !isMatch || isLost || envelope.Name == UnansweredRequest) throw new CloudException(CloudError.NoResponse, "the connection is cut");
+        bool? end;
+        lock (ending)
+            if ((end = ExitsAt?.Invoke(envelope.Name)) != null) IsOffline = true;
+        if (end is { } hasSetOut)
+        {
+            if (hasSetOut) await send();
+            throw new CloudException(CloudError.NoResponse, "the game has ended");
+        }
+        if (ExitsAfter != null && envelope.Body.GetRawText().Contains(ExitsAfter))
+        {
+            await send();
+            ExitsAfter = null;
+            throw new CloudException(CloudError.NoResponse, "the game has ended");
+        }
+        return await (isBad ? UnreliableNetwork.Send(number, oneIn: 3, send) : send());
+    }
+
+    /// <summary>Returns the visible texts, the topmost last.</summary>
+    static IEnumerable<string> Texts(Node node) =>
+        !node.IsShown ? [] : node.Children.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
+
+    /// <summary>Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the test fails.</summary>
+    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+        Until(() => Task.FromResult(condition()), what);
+
+    /// <summary>The same for a condition that needs the server.</summary>
+    public Task Until(Func<Task<bool>> condition, [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.Until(() =>
+    {
+        screen?.Run(FrameTime, FrameTime);
+        Time.Passing.KeepRunning();
+        return condition();
+    }, () => "The screen shows: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)), what);
+
+    public async ValueTask DisposeAsync()
+    {
+        Time.Passing.RemovePlayer();
+        screen?.Dispose();
+        await Cloud.Connection.DisposeAsync();
+        folder.Delete(true);
+    }
+}

@@ -1,0 +1,200 @@
+using Velmora.Screen.Motion;
+using Velmora.Engine;
+
+namespace Velmora.Client.Tests.Core;
+
+public sealed class WidgetBehaviourTests : IDisposable
+{
+    readonly TestScene test = new();
+
+    public void Dispose() => test.Dispose();
+
+    Widget Button(string id) =>
+        test.Root.Add(new Widget { Ids = [id], Size = new(100, 100), TakesTouches = true, Position = new(test.Root.Children.Count * 120, 0) });
+
+    [Theory]
+    [InlineData(true, true)]
+    [InlineData(false, false)]
+    public void News_appear_once_and_never_for_new_players(bool lessonDone, bool shown)
+    {
+        UserManager.Instance.isCompletedNoviceGuidance = lessonDone;
+        var popup = test.Root.Add(new Node { Visible = false });
+        NoticeView Open() { var view = test.Root.Attach(new NoticeView { Popup = popup }); test.Run(.02f); return view; }
+        var first = Open();
+        Assert.Equal((shown, !shown), (popup.Visible, first.readNotice_1_3_0));
+        first.ClosePopup();
+        UserManager.Instance.isCompletedNoviceGuidance = true;
+        Open();
+        Assert.False(popup.Visible);
+        first.ShowNotice();
+        Assert.True(popup.Visible);
+    }
+
+    [Fact]
+    public void List_disables_only_the_pressed_row_until_its_answer_arrives_even_after_scrolling()
+    {
+        var answers = Enumerable.Range(0, 9).Select(static _ => new TaskCompletionSource()).ToArray();
+        var pressed = new List<int>();
+        var list = test.Root.Add(new ScrollList
+        {
+            Size = new(100, 250), DesignSize = new(100, 250), Step = new(0, 100), Count = 9,
+            CreateRow = static () => new Widget { Size = new(100, 100), TakesTouches = true }
+        });
+        list.OnTapAsync(i =>
+        {
+            pressed.Add(i);
+            return answers[i].Task;
+        });
+        void Tap(int entry)
+        {
+            test.Run(.1f, .05f);
+            test.App.Stage.Pointer(0, TouchPhase.Down, list.GetEntryCentre(entry));
+            test.App.Stage.Pointer(0, TouchPhase.Up, list.GetEntryCentre(entry));
+        }
+        foreach (int entry in (int[])[0, 0, 1, 1]) Tap(entry);
+        list.Offset = 500;
+        foreach (int entry in (int[])[5, 6]) Tap(entry);
+        list.Offset = 0;
+        Tap(0);
+        Assert.Equal([0, 1, 5, 6], pressed);
+        answers[0].SetResult();
+        CleanStart.Loop.Update();
+        Tap(1);
+        Tap(0);
+        Assert.Equal([0, 1, 5, 6, 0], pressed);
+    }
+
+    [Fact]
+    public void Mode_selection_stops_at_the_first_and_the_last_mode()
+    {
+        Widget left = Button("left"), right = Button("right"), text = Button("text");
+        var modes = test.Root.Attach(new ModeSelection { ArrowLeft = left, ArrowRight = right, Text = text, Names = ["a", "b", "c", "d"] });
+        test.Run(.02f);
+        Assert.Equal(("a", false, true), (text.Text, left.Enabled, right.Enabled));
+        for (int i = 0; i < 5; i++) test.App.Stage.Tap("right");
+        Assert.Equal((3, "d", true, false), (modes.modeType, text.Text, left.Enabled, right.Enabled));
+    }
+
+    [Theory]
+    [InlineData(2, "click")]
+    [InlineData(3, "long")]
+    public void Press_of_more_than_half_a_second_is_a_long_press(int quarters, string expected)
+    {
+        var events = new List<string>();
+        var press = Button("board").Attach(new InputHandler());
+        press.onClick += () => events.Add("click");
+        press.onLongPress += () => events.Add("long");
+        test.App.Update(0);
+        test.App.Stage.Pointer(0, TouchPhase.Down, press.Node.Bounds.Middle);
+        for (int i = 0; i < quarters; i++) test.App.Update(.25f);
+        test.App.Stage.Pointer(0, TouchPhase.Up, press.Node.Bounds.Middle);
+        Assert.Equal([expected], events);
+    }
+
+    [Fact]
+    public void Explanation_is_shown_after_a_tap_until_the_next_one_and_during_a_press()
+    {
+        Widget sign = Button("sign"), other = Button("other");
+        var text = test.Root.Add(new Node { Visible = false });
+        sign.Attach(new Tooltip(text));
+        foreach (var (tapped, isShown) in new[] { (sign, true), (sign, false), (sign, true), (other, false) })
+        {
+            test.App.Stage.Tap(tapped);
+            test.Run(.1f, .05f);
+            Assert.Equal(isShown, text.Visible);
+        }
+        test.App.Stage.Pointer(0, TouchPhase.Down, sign.Bounds.Middle);
+        test.Run(1, .1f);
+        Assert.True(text.Visible);
+        test.App.Stage.Pointer(0, TouchPhase.Up, sign.Bounds.Middle);
+        test.Run(.1f, .05f);
+        Assert.False(text.Visible);
+    }
+
+    [Fact]
+    public void Toggle_shows_one_node_and_hides_the_other()
+    {
+        Node on = Button("on"), off = Button("off");
+        var toggle = new Toggle(Button("touch"), Button("knob"));
+        test.Root.Attach(new ToggleTool { onObj = on, offObj = off, toggle = toggle });
+        var toggler = test.Root.Attach(new UIToggler { elements = [on, off] });
+        test.Run(.02f);
+        test.App.Stage.Tap("touch");
+        Assert.Equal((true, false), (on.Visible, off.Visible));
+        toggler.Toggle();
+        Assert.Equal((false, true), (on.Visible, off.Visible));
+    }
+
+    [Fact]
+    public void Pressed_button_shrinks_until_it_is_released()
+    {
+        var button = Button("play");
+        button.Attach(new ButtonEffect());
+        test.App.Stage.UpdateLayout();
+        var at = button.Bounds.Middle;
+        test.App.Stage.Pointer(0, TouchPhase.Down, at);
+        Assert.Equal(.9f, button.Scale);
+        button.Enabled = false;
+        test.App.Stage.Pointer(0, TouchPhase.Up, at);
+        Assert.Equal(.9f, button.Scale);
+        button.Enabled = true;
+        test.App.Stage.Tap(button);
+        Assert.Equal(1, button.Scale);
+    }
+
+    [Fact]
+    public void Button_ignores_taps_until_its_action_has_ended_and_keeps_the_state_set_by_it()
+    {
+        var button = Button("claim");
+        var answer = new TaskCompletionSource();
+        int taps = 0;
+        button.OnTapAsync(async () =>
+        {
+            taps++;
+            button.Enabled = true;                      // other code updates the panel
+            await answer.Task;
+            button.Enabled = false;                     // nothing is left to claim
+        });
+        test.App.Stage.Tap("claim");
+        test.App.Stage.Tap("claim");
+        Assert.Equal(1, taps);
+        answer.SetResult();
+        CleanStart.Loop.Update();
+        Assert.Equal((false, false), (button.Enabled, button.Busy));
+    }
+
+    [Fact]
+    public void Timer_shows_its_node_once_and_play_button_shines_every_five_seconds()
+    {
+        var target = test.Root.Add(new Node());
+        test.Root.Attach(new Client.Core.Timer { time = (Fp)1.0, target = target });
+        var shine = new List<double>();
+        var button = Button("play");
+        var anim = button.Attach(new Animator().Add("PlayButtonShine", 1, t => { if (t == 0) shine.Add(Math.Round(test.App.Time)); }));
+        button.Attach(new PlayButtonShineAnim { anim = anim });
+        test.Run(.9f);
+        Assert.False(target.Visible);
+        test.Run(11);
+        Assert.True(target.Visible);
+        Assert.Equal([5, 10], shine);
+        Assert.True(anim.GetBool("AnimState"));
+    }
+
+    [Fact]
+    public void Row_pool_reuses_hidden_rows_and_grows_only_when_all_are_visible()
+    {
+        var parent = test.Root.Add(new Node());
+        var pool = new GameObjectPoolData();
+        pool.Init(() => new Node(), parent, 3);
+        Assert.Same(pool.Get(), pool.Get());
+        for (int i = 0; i < 4; i++) pool.Get().Visible = true;
+        Assert.Equal((4, 4), (pool.pool.Count, parent.Children.Count));
+        pool.PutAll();
+        for (int i = 0; i < 3; i++)
+        {
+            Assert.Same(pool.pool[i], pool.Get());
+            pool.Get().Visible = true;
+        }
+        Assert.Equal(4, pool.pool.Count);
+    }
+}

@@ -1,0 +1,59 @@
+using Velmora.Client.Gallery;
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Client.Tests.Match;
+using Velmora.Sim;
+
+namespace Velmora.Client.Tests.Gallery;
+
+/// <summary>Only the topmost panel may react to keys.</summary>
+public sealed class CoveredPageTests
+{
+    static readonly Key[] keys = [.. Enum.GetValues<Key>().Where(static key => key != Key.Escape).Distinct()];
+
+    static void PressAll(App app, Action<float> run, Action<Key>? look = null)
+    {
+        foreach (var key in keys)
+        {
+            app.Keys.Down(key);
+            run(.1f);
+            look?.Invoke(key);
+            app.Keys.Up(key);
+            run(.1f);
+        }
+    }
+
+    [Fact]
+    public void Page_ignores_keys_below_a_question() => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        var changed = new List<string>();
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("2026-12-30T12:00:00Z");
+        foreach (string table in PageNumbers.Pages)
+        {
+            var page = await PageNumbers.Open(test.App, table);
+            PopUpUI.GetOrCreate(page.Scene).ShowPopUp("", "?", "yes", "no");
+            var before = PageNumbers.ReadTexts(page, withWords: true);
+            PressAll(test.App, time => test.Run(time, .05f), key =>
+            {
+                foreach (var (place, text) in PageNumbers.ReadTexts(page, withWords: true))
+                    if (before.GetValueOrDefault(place) != text) changed.Add($"{key} {place}: {before.GetValueOrDefault(place)} -> {text}");
+            });
+        }
+        Assert.Equal([], changed);
+    });
+
+    [Fact]
+    public void Match_ignores_keys_below_its_result()
+    {
+        using var match = new TestMatch();
+        match.Run(1);
+        MatchSimulation.Send(new SurrenderCommand { IsSurrender = true });
+        match.RunUntil(() => match.Frame.Global.Status == GamePlayStatus.Finished);
+        match.Run(8);
+        match.TakeTrace("");
+        PressAll(match.App, match.Run);
+        Assert.Equal([], match.TakeTrace(""));
+    }
+}

@@ -1,0 +1,135 @@
+using Velmora.Client.Gallery;
+using Velmora.Client.Lobby;
+
+namespace Velmora.Client.Tests.Gallery;
+
+public sealed class OfflineStartTests
+{
+    const float FrameTime = .05f;
+    const int Attempts = 4;
+
+    /// <summary>Seconds during which the server can't be reached.</summary>
+    const float OfflineTime = 40;
+
+    static readonly string[] pages =
+        ["heroes", "shop", "gear", "tasks", "friends", "chat", "mail", "pass", "signin", "pethome", "rankings", "replays", "phrases", "profile"];
+
+    /// <summary>
+    /// The player presses everything on the home screen while there is no server. Once it
+    /// answers, every page must be the same as after a normal start.
+    /// </summary>
+    [Fact, Trait("Long", "")]
+    public void Client_that_starts_without_a_server_shows_the_same_menu_once_it_connects() => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        test.App.Preferences.Save();
+        HashSet<(string Place, string Had, string Late)>? odd = null;
+        int compared = 0;
+        // Texts that depend on time or chance differ in another way at each attempt.
+        for (int i = 0; i < Attempts && odd is not { Count: 0 }; i++)
+        {
+            bool isAway = false;
+            var had = await account.RunOnOtherDevice(test.Remembered, Read, Enter);
+            isAway = true;
+            var late = await account.RunOnOtherDevice(test.Remembered, Read, async (device, login) =>
+            {
+                await PressAll(device, login);
+                isAway = false;
+                device.Stage.Tap(PopUpUI.GetOrCreate(device.Scenes.All[^1]).Node.Find("confirmLabel"));                    // "try again"
+                await Arrive(device);
+            }, (_, send) => isAway ? throw new CloudException(CloudError.NoResponse, "the server can't be reached") : send());
+            compared = had.Count;
+            var now = had.Keys.Union(late.Keys).Select(place => (place, had.GetValueOrDefault(place, "nothing"), late.GetValueOrDefault(place, "nothing")))
+                .Where(static both => both.Item2 != both.Item3).ToHashSet();
+            odd = odd == null ? now : [.. odd.Intersect(now)];
+        }
+        Assert.True(compared > 500, $"only {compared} texts and looks were compared");
+        Assert.True(odd!.Count == 0, string.Join('\n', odd.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")));
+    });
+
+    static async Task Enter(App device, LoginManager login)
+    {
+        _ = Begin(device, login);
+        await Arrive(device);
+    }
+
+    static Task<bool> Begin(App device, LoginManager login)
+    {
+        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                          // like the sample account
+        var tries = (LoginManager.Instance = login).Start();
+        device.Scenes.Load(new MainMenu());
+        return tries;
+    }
+
+    static async Task Arrive(App device)
+    {
+        await Until(device, static () => LoginManager.PlayerLoaded.IsCompleted);
+        Assert.True(await LoginManager.PlayerLoaded);
+    }
+
+    /// <summary>Presses all buttons of the home screen, one after the other, until the client asks whether to try again.</summary>
+    static async Task PressAll(App device, LoginManager login)
+    {
+        var tries = Begin(device, login);
+        var home = device.Scenes.All[^1];
+        // These two only change the home screen itself, and the change would stay.
+        Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!).Where(static button => button.Name is not ("moreBtn" or "toggleRank"))];
+        Assert.True(buttons.Length > 10, "home has no buttons");
+        foreach (var button in buttons)
+        {
+            if (!button.IsShown) continue;
+            device.Stage.Tap(button);
+            await Pass(device, OfflineTime / buttons.Length);
+            Panel.CloseAll(home);
+        }
+        await Until(device, () => login.HasFailed && PopUpUI.GetOrCreate(home) is { IsShown: true });
+        Assert.False(await tries);
+    }
+
+    static IEnumerable<Widget> Buttons(Node node) => !node.Visible ? []
+        : node.Children.SelectMany(Buttons).Concat(node is Widget { IsButton: true, IsActive: true } button ? [button] : []);
+
+    static Task Until(App device, Func<bool> condition) => Wait.Until(async () =>
+    {
+        await Pass(device, FrameTime);
+        return condition();
+    });
+
+    static async Task Pass(App device, float seconds)
+    {
+        for (float at = 0; at < seconds; at += FrameTime)
+        {
+            device.Update(FrameTime);
+            await Task.Yield();
+        }
+    }
+
+    /// <summary>Returns the texts and looks of the home screen and its pages, by their positions.</summary>
+    static async Task<Dictionary<string, string>> Read(App device)
+    {
+        var all = new Dictionary<string, string>();
+        var home = device.Scenes.All[^1];
+        await PageNumbers.WaitUntilLoaded(device);
+        Panel.CloseAll(home);                                   // windows that were opened meanwhile, and the daily reward
+        await PageNumbers.WaitUntilLoaded(device);
+        Look("home", home.Root.Find("heroBtn").Parent!);
+        foreach (string page in pages)
+        {
+            var panel = Panel.GetOrCreate(home, page)!;
+            panel.Open();
+            await PageNumbers.WaitUntilLoaded(device);
+            Look(page, panel.Widgets);
+            panel.Close();
+        }
+        return all;
+
+        void Look(string place, Node node)
+        {
+            if (node is Widget widget) all[place] = $"{widget.Text} {widget.Look}";
+            // the cat speaks at random times
+            for (int i = 0; i < node.Children.Count; i++)
+                if (node.Children[i] is { Visible: true, Name: not "chatbox" } child) Look($"{place}/{child.Name}{i}", child);
+        }
+    }
+}

@@ -1,0 +1,65 @@
+using System.Text.Json;
+using System.Text.RegularExpressions;
+using Velmora.Client.Gallery;
+
+namespace Velmora.Client.Tests.Gallery;
+
+public sealed partial class PageUpdateTests
+{
+    /// <summary>
+    /// New panels are tested without further code. Whatever a panel shows of the player must be what the server has, even if that changes while the
+    /// panel is open. The same is true of prices and rewards after an update of the server. A panel that fails this has to override <c>OnNews</c>.
+    /// </summary>
+    [Fact]
+    public void Open_page_follows_changes_and_shows_the_same_numbers_as_a_new_one() => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        int turn = 0;
+        await using var account = await SampleAccount.SignIn(test.App.Preferences,
+            road: async (envelope, send) => await send() is var response && envelope.Name == nameof(ComeIn) ? Update(response, turn) : response);
+        var errors = new List<string>();
+        foreach (string table in PageNumbers.Pages)
+        {
+            var open = await PageNumbers.Open(test.App, table);
+            await Change(account, ++turn);
+            await PageNumbers.WaitUntilLoaded(test.App);
+            var (stays, fresh) = (PageNumbers.ReadTexts(open), PageNumbers.ReadTexts(await PageNumbers.Open(test.App, table)));
+            foreach (var (place, text) in fresh)
+                if (stays.TryGetValue(place, out var old) && old != text) errors.Add($"{place}: still \"{old}\" instead of \"{text}\"");
+        }
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
+    });
+
+    /// <summary>Raises every price and reward by this number.</summary>
+    static Response Update(Response response, int more)
+    {
+        var here = CloudJson.Read<PlayerSnapshot>(response.Result);
+        return response with { Result = CloudJson.Write(here with { Everybodys = [.. here.Everybodys.Select(row => row with
+        {
+            Updated = row.Updated + more,
+            Fields = row.Fields.ToDictionary(static field => field.Key,
+                field => row.Class == RankLevel.Class ? field.Value : JsonSerializer.Deserialize<JsonElement>(
+                    Amount().Replace(field.Value.GetRawText(), amount => $"{int.Parse(amount.Value) + more}")))
+        })] }) };
+    }
+
+    [GeneratedRegex("""(?<=^|"(?!level)[^"]+":"?)\d{2,}(?="?[,}]|$)""")] private static partial Regex Amount();
+
+    /// <summary>Changes some of everything, as another device or a match might do.</summary>
+    static async Task Change(SampleAccount account, int turn)
+    {
+        string accountId = UserManager.Instance.ObjectId;
+        await account.Server.OverwriteRow<Account>(accountId,
+            own => (own.coin, own.voucher, own.cash, own.changeNameCount) = (own.coin + 111 * turn, own.voucher + 7, own.cash + 13, 9));
+        await account.Server.OverwriteRow<SeasonPass>(accountId,
+            static season => season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(SeasonPass.maxExp + 30));
+        await account.Server.OverwriteRow<HeirloomInventory>(accountId, static gear =>
+        {
+            gear.keyCount += 31;
+            foreach (var piece in gear.infos) piece.debris += 3;
+        });
+        await account.Server.OverwriteRow<Experience>(accountId, static own => own.xpLevel++);
+        await account.Server.OverwriteRow<PetInfo>(accountId, static home => (home.diamond, home.silverfish) = (home.diamond + 5, home.silverfish + 6));
+        Assert.True(await TapDataStorage.Instance.LoadAll());
+    }
+}

@@ -1,0 +1,27 @@
+namespace Velmora.Client.Tests.Gallery;
+
+/// <summary>The tables of screens have one sample of each text. This tries all texts that may appear there, in the current language.</summary>
+sealed class TextFitCheck(App app, Node root)
+{
+    const float MinPrintSize = 18;
+
+    /// <summary>A line for each text that doesn't fit, or is printed too small to read.</summary>
+    public List<string> Narrow { get; } = [];
+
+    public Node Part(string screen, string part) => root.Add(app.Screens.Part(screen, part));
+    public Node Screen(string name) => root.Add(app.Screens.Build(name));
+
+    public void Try(Node node, string id, IEnumerable<string> texts)
+    {
+        var label = node.Find<Widget>(id);
+        for (Node? up = label; up != null; up = up.Parent) up.Visible = true;
+        app.Stage.UpdateLayout();
+        foreach (string text in texts)
+        {
+            label.Text = text;
+            if (!label.FitsText()) Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} has no room for \"{text}\"");
+            else if (label.SmallestFontSize < MinPrintSize)
+                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size {label.SmallestFontSize:0.#}");
+        }
+    }
+}

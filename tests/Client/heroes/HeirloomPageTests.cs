@@ -1,0 +1,244 @@
+using Velmora.Client.Heroes;
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Shop;
+using Velmora.Client.Tests.Core;
+using Velmora.Client.Tests.Shop;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Client.Tests.Heroes;
+
+[Trait("Needs", "server")]
+public sealed class HeirloomPageTests
+{
+    const int Harbour = 101, Clocktower = 102, MilkyWay = 103;
+
+    static UserManager Player => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>Opens the page of heirlooms for a player who has tickets and vouchers, and wears these heirlooms.</summary>
+    static async Task<InheritView> Open(TestDevice device, int cash, params (int Id, int Level, int Debris)[] pieces)
+    {
+        await device.GivePlayer<HeirloomInventory>(gear =>
+        {
+            gear.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+            foreach (var piece in pieces) gear.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
+        });
+        await device.GivePlayer((Account account) => (account.cash, account.voucher) = (cash, 80));
+        var page = Panel.GetOrCreate<InheritView>(device.Screen.Scene);
+        page.Open();
+        device.Screen.Run(.5f, .05f);
+        return page;
+    }
+
+    static void Tap(TestDevice device, string id)
+    {
+        device.Tap(id);
+        device.Screen.Run(.3f, .05f);
+    }
+
+    /// <summary>Returns what the server has stored.</summary>
+    static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
+    {
+        await Store.WaitForWrites();
+        var (row, account) = ((await Cloud.Connection.Request(
+            new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!.As<Account>());
+        var gear = new Row(row).As<HeirloomInventory>();
+        return (account.cash, account.voucher, string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
+    }
+
+    [Theory]
+    [InlineData(Harbour, 1, 15, 100, 10, 3)]
+    [InlineData(Clocktower, 1, 15, 200, 20, 3)]
+    [InlineData(MilkyWay, 1, 15, 400, 40, 3)]
+    [InlineData(Harbour, 1, 4, 40, 4, 1)]
+    [InlineData(Harbour, 9, 500, 1000, 100, 9)]
+    public void Upgrade_of_a_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash, int vouchers, int then)
+    {
+        Player.Gear.infos = [new() { id = piece, level = level, debris = debris }];
+        var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
+        Assert.Equal((cash, vouchers, level, then, then == level), (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
+    }
+
+    [Theory]
+    [InlineData("cashBtn", "voucherBtn", false, 150, 80)]
+    [InlineData("voucherBtn", "cashBtn", false, 250, 70)]
+    [InlineData("cashBtn", "cashBtn", true, 150, 80)]
+    [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
+    public void Upgrade_is_paid_once_despite_repeated_presses_and_lost_answers(string press, string again, bool isUnreliable, int cash, int vouchers) =>
+        TestDevice.Play(async device =>
+    {
+        await Open(device, 250, (Harbour, 1, 15));
+        Tap(device, "oneClickUpgradeBtn");
+        device.Tap(press);
+        device.Tap(again);
+        // Changes to the set in the meantime must not affect the levels.
+        _ = Store.UpdateInheritPage(0);
+        await device.Until(() => Player.Gear.infos[0].level > 1);
+        Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
+        Assert.Equal((cash, vouchers, 3), (Player.Cash, Player.Voucher, Player.Gear.infos[0].level));
+    }, isUnreliable);
+
+    [Fact]
+    public void Player_without_enough_vouchers_buys_some_and_gets_the_upgrade() => PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
+    {
+        await Open(tester.Device, 0, (MilkyWay, 4, 440));
+        foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"]) Tap(tester.Device, button);
+        await tester.Device.Until(() => Player.Gear.infos[0].level == 9);
+        Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await Stored());
+    });
+
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Fourth_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isUnreliable) => TestDevice.Play(async device =>
+    {
+        var page = await Open(device, 150);
+        Tap(device, "page");
+        var list = (ScrollList)page.Widgets.Find("itemParent2");
+        foreach (var (cash, row) in ((int, int)[])[(150, 5), (50, 4)])
+        {
+            int had = Player.Gear.inheritPageInfos.Count;
+            device.Screen.App.Stage.Tap(list.Children[row].Find("unlockBtn"));
+            device.Screen.Run(.3f, .05f);
+            device.Tap("confirmLabel");
+            await device.Until(() => Player.Gear.inheritPageInfos.Count > had);
+            device.Screen.Run(.3f, .05f);
+            Assert.Equal(("传承页" + (had + 1), cash), (list.Children[row].Find<Widget>("nameTxt").Text, Player.Cash));
+        }
+        device.Screen.App.Stage.Tap(list.Children[3].Find("unlockBtn"));
+        device.Screen.Run(.3f, .05f);
+        device.Tap("confirmLabel");
+        Assert.Equal((50, 80, "", 5), await Stored());
+    }, isUnreliable);
+
+    [Fact]
+    public void Set_name_is_cut_to_forty_characters() => TestDevice.Play(async device =>
+    {
+        var page = await Open(device, 0, (Harbour, 1, 0));
+        Tap(device, "page");
+        device.Screen.App.Stage.Tap(((ScrollList)page.Widgets.Find("itemParent2")).Children[0].Find("changeNameBtn"));
+        Assert.Equal("传承页名称", device.Screen.App.Stage.Root.Find<Widget>("nameTitle").Text);
+        device.Type("nameInput", new string('喵', 60));
+        device.Tap("nameConfirm");
+        await Store.WaitForWrites();
+        Assert.Equal(new string('喵', 40), Player.Gear.inheritPageInfos[0].name);
+    });
+
+    /// <summary>The answer takes long, and the player goes on in the meantime.</summary>
+    [Fact]
+    public void Set_is_not_lost_while_it_is_being_paid_for_and_the_next_one_has_its_own_price() => TestDevice.Play(async device =>
+    {
+        var page = await Open(device, 150);
+        Tap(device, "page");
+        var list = (ScrollList)page.Widgets.Find("itemParent2");
+        var (isPaid, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
+        device.DelayResponse = request =>
+        {
+            if (request.Name != nameof(BuyHeirloomSet)) return Task.CompletedTask;
+            isPaid.TrySetResult();
+            return answer.Task;
+        };
+        Ask(3);
+        device.Tap("confirmLabel");
+        await isPaid.Task;
+        _ = Store.UpdateInheritPage(0);                     // the player renames another set
+        answer.SetResult();
+        await device.Until(() => Player.Gear.inheritPageInfos.Count == 4);
+        Assert.Equal((150, 80, "", 4), await Stored());
+        Ask(4);
+        await device.Server.Give<HeirloomInventory>(Player.ObjectId, static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
+        device.Tap("confirmLabel");                         // another device was faster, so the price has changed
+        await device.Until(() => device.HasRead(ErrorTexts.HasChanged));
+        Assert.Equal((150, 80, "", 5), await Stored());
+
+        void Ask(int row)
+        {
+            device.Screen.App.Stage.Tap(list.Children[row].Find("unlockBtn"));
+            device.Screen.Run(.3f, .05f);
+        }
+    });
+
+    [Theory]
+    [InlineData(0)]
+    [InlineData(5)]
+    [InlineData(30)]
+    public void Client_that_crashes_right_after_a_press_has_paid_and_upgraded_or_neither(int milliseconds) => TestDevice.Play(async device =>
+    {
+        await Open(device, 250, (Harbour, 1, 15));
+        Tap(device, "oneClickUpgradeBtn");
+        device.Tap("cashBtn");
+        await Task.Delay(milliseconds);         // clock: the client may crash at any moment
+        await Cloud.Connection.DisposeAsync();
+        Cloud.Connection = device.Server.Connect();
+        Player.ForgetAccount();
+        Store.ClearMemoryData();
+        Assert.True(await device.Enter());
+        await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));  // the server may still be working on it
+    });
+
+    [Fact]
+    public void Sets_are_reloaded_when_the_player_signs_in_again() => TestDevice.Play(async device =>
+    {
+        Player.Gear.inheritPageInfos[0].name = "before";
+        await device.SignIn.SignOut();
+        device.IsOffline = true;
+        _ = device.Enter();
+        var page = Panel.GetOrCreate<InheritView>(device.Screen.Scene);
+        page.Open();
+        device.Screen.Run(.5f, .05f);
+        device.IsOffline = false;
+        await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
+        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));          // created in another language
+    });
+
+    [Fact]
+    public void Set_keeps_changes_from_another_device_when_it_is_changed_here() => TestDevice.Play(async device =>
+    {
+        var page = await Open(device, 0, (Harbour, 1, 1), (201, 1, 1));
+        page.Close();
+        device.Screen.Run(.5f, .05f);
+        await device.Server.Give<HeirloomInventory>(Player.ObjectId,
+            static gear => (gear.inheritPageInfos[0].name, gear.inheritPageInfos[0].ids[0]) = ("theirs", 0));
+        await device.Until(static () => Player.Gear.inheritPageInfos[0].name == "theirs");
+        page.Open();
+        device.Screen.Run(.5f, .05f);
+        device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("slots").Children[0]);
+        device.Screen.Run(.3f, .05f);
+        device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("backupItems").Children[0]);
+        Tap(device, "equip");
+        await Store.WaitForWrites();
+        var set = new Row((await Cloud.Connection.Request(new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single())
+            .As<HeirloomInventory>().inheritPageInfos[0];
+        Assert.Equal(("theirs", Harbour, 201), (set.name, set.ids[0], set.ids[1]));
+    });
+
+    [Fact]
+    public void Match_receives_every_attribute_of_a_set_and_none_of_an_empty_one()
+    {
+        using var test = new TestScene();
+        Player.Gear.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>().Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
+        Player.Gear.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] }, new() { ids = [.. new int[9]] }];
+        test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
+        var session = MatchSimulation.Session!;
+        var records = new PlayerRecords(session, test.App.Preferences);
+        records.SendFirst();
+        records.Choose(0, isLock: true);
+        HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[0].ids, out var totals);
+        Assert.Equal(Enum.GetValues<AttributeType>().Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
+        Assert.True(Sent().Count(value => value != 0) > 8);
+        records.SelectHeirloomSet(GameData.Heroes[0].HeroName, 1);
+        Assert.All(Sent(), value => Assert.Equal(0, value));
+
+        long[] Sent()
+        {
+            test.Run(.3f, 1 / 60f);
+            var own = session.Verified.GetPlayerData(0)!;
+            return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage, own.PhysicalResistance,
+                own.MagicResistance, own.Speed, own.AttackSpeedAddition,
+                own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability, own.CriticalHitEffect,
+                own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
+        }
+    }
+}

@@ -1,0 +1,225 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Sim;
+using static Velmora.Client.Tests.Lobby.LobbySteps;
+
+namespace Velmora.Client.Tests.Lobby;
+
+/// <summary>What a player presses, says and calls off in the menu and its rooms while his line is broken.</summary>
+[Trait("Needs", "server")]
+public sealed class OfflineLobbyTests
+{
+    [Fact]
+    public void What_is_said_in_his_room_while_he_has_no_line_all_read_once_and_what_he_presses_there_is_refused_in_words() => TestDevice.Play(async device =>
+    {
+        string room = await Gather(device);
+        var friend = await InviteFriend(device);
+        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        Menu.Say("one");
+        Menu.Say("two");
+        device.IsOffline = true;
+        Menu.Say("three");
+        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+        await device.Until(() => device.IsShown("lineBand"));
+        Menu.Say("four");
+        Assert.Contains("four", Menu.RoomTalk[^1]);
+        await friend.Write(room, new() { { PlayerProperties.ChatText, "miau" } }, ofHimself: true);
+        Menu.Team.OnStartMatching();
+        await device.Until(() => device.HasRead(ErrorTexts.NoConnection));
+        device.IsOffline = false;
+        await device.Until(() => Here == room && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
+        string[] all = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
+        Assert.Equal(["one", "two", "three", "four"], all.Where(static line => line != "miau"));
+        Assert.Contains("miau", all);
+        Assert.Equal(all, await friend.GetChanges(room));
+    });
+
+    [Fact]
+    public void Whatever_he_presses_in_a_room_while_his_line_breaks_is_told_or_done_as_soon_as_it_is_back() => TestDevice.Play(async device =>
+    {
+        var pressed = new SortedSet<string>(StringComparer.Ordinal);
+        var (connection, friend) = await device.Befriend();
+        await connection.Request(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+        var mate = await TestFriend.SignInFriend(device);
+        string room = await Gather(device);
+        Own.recentlyInfos.Add(new(new(mate.Id, "met", "", "", "", false), true, null));
+        await Press("team", "inviteBtn", () => Game.Team.HasInvited(friend.Id));
+        device.Tap("recentlyToggle");
+        await Press("team", "addFriendBtn", static () => Outbox.Instance.Pending.Count == 1);
+        await device.Until(static () => Outbox.Instance.Pending.Count == 0);
+        await Press("team", "startMatchingBnt", static () => !Menu.isMatching);
+        await device.Until(static () =>
+        {
+            if (!Menu.isMatching) Menu.Team.OnStartMatching();                          // it had set out already, and was lost: he presses again
+            return Menu.isMatching && Here != null;
+        });
+        await Press("team", "lobbyReturnBtn", () => !device.IsShown("friendsView"));
+        await device.Press("roomReturnBtn");
+        await device.Until(static () => Menu.PopUp.CanCancel);
+        await Press("team", "matchCancelBtn", static () => !Menu.isMatching);
+        await device.Until(() => Here == room);
+
+        Game.GoHome();
+        await device.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null);
+        await mate.OpenRoom(RoomProperties.NameForKey("123456"), key: "123456");
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await Press("rooms", "joinRoom", () => device.IsShown("joinPrivateRoomView"));
+        device.Type("joinPrivateRoomInputField", "123456");
+        pressed.Add("rooms/joinPrivateRoomInputField");
+        await Press("rooms", "joinPrivateRoomBtn", () => device.IsShown("goHomeBtn"));
+        await device.Until(static () => Menu.Page == MenuPage.Room && Game.Navigator.Room?.PlayerCount == 2);
+        Assert.Equal(Gallery.ButtonFailureTests.InRooms, pressed);
+
+        async Task Press(string table, string button, Func<bool> isTold)
+        {
+            await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindAll<Node>(button).Exists(static node => node.IsShown));
+            device.IsOffline = true;
+            await device.Press(button);
+            await device.Until(isTold);
+            device.IsOffline = false;
+            pressed.Add($"{table}/{button}");
+        }
+    });
+
+    [Fact]
+    public void Whom_he_invites_while_his_line_breaks_may_come_as_soon_as_he_reads_it() => TestDevice.Play(async device =>
+    {
+        string room = await Gather(device);
+        TestFriend[] friends = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
+        device.IsOffline = true;
+        foreach (var friend in friends)                                                 // one before his game knows it, and one after
+        {
+            Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true, new() { ["appVersion"] = MenuManager.matchVersion })));
+            await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+        }
+        device.IsOffline = false;
+        foreach (var friend in friends) await device.Until(() => friend.CanEnter(room));
+    });
+
+    [Fact]
+    public void Practice_begins_without_a_server() => TestDevice.Play(async device =>
+    {
+        await Open(device);
+        device.IsOffline = true;
+        Menu.PlayGame((int)MatchModeType.Practice);
+        await device.Until(static () => RunningMatches.Current != null);
+        Assert.False(Game.Presence.IsFree);
+        Game.Leave(null);
+        Assert.IsType<LobbyState.Home>(Game.State);
+    });
+
+    [Fact]
+    public void Who_stops_without_a_line_is_out_at_once_and_his_friends_hear_of_it_when_it_is_back() => TestDevice.Play(async device =>
+    {
+        var (home, room, friend) = await Search(device);
+        device.IsOffline = true;
+        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+        await device.Until(static () => Menu.PopUp is { CanCancel: true } search && search.Content.Contains(MenuManager.Localization("匹配暂停中")));
+        Menu.PopUp.Cancel();
+        Menu.PopUp.Cancel();
+        Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
+        device.IsOffline = false;
+        await device.Until(() => Here == home);
+        await device.Until(() => friend.HasReceived(room, static set => set.Get(RoomProperties.SearchLeavers).Contains(Own.ObjectId)));
+        Assert.False(Menu.isMatching);                                              // the room that still searched hasn't drawn him in again
+    });
+
+    [Fact]
+    public void Who_goes_home_without_a_line_stays_there_and_has_left_his_room_when_it_is_back() => TestDevice.Play(async device =>
+    {
+        string room = await Gather(device);
+        var friend = await InviteFriend(device);
+        device.IsOffline = true;
+        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+        await device.Until(() => device.IsShown("lineBand"));
+        Panel.FindOrNull(device.Screen.App.Scenes.All[0], "team")!.Close();
+        Assert.True(Menu is { IsAtHome: true, Page: MenuPage.Home });
+        device.IsOffline = false;
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected && Game.Navigator.Here == null);
+        Assert.Equal([friend.Id], await friend.GetPlayers(room));
+        Assert.True(Menu.IsAtHome);
+    });
+
+    [Fact]
+    public void Who_cannot_reach_his_server_reads_so_and_what_he_calls_off_never_happens() => TestDevice.Play(async device =>
+    {
+        await Open(device);
+        device.IsOffline = true;
+        Menu.PlayGame((int)MatchModeType.Matching);
+        await device.Until(() => device.IsShown("goHomeBtn"));
+        device.Tap("goHomeBtn");
+        device.IsOffline = false;
+        device.Screen.Run(5, .05f);
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
+        device.Screen.Run(1, .05f);
+        Assert.Equal((true, true), (Menu.IsAtHome, Game.Navigator.Here == null));
+    });
+
+    [Fact]
+    public void Who_is_at_home_without_a_line_reads_so_as_soon_as_he_asks_for_something() => TestDevice.Play(async device =>
+    {
+        await Open(device);
+        var line = new TaskCompletionSource();
+        device.Delay = _ => line.Task;
+        var mail = TapDataStorage.Instance.GetMail(isNewMail: true);
+        await device.Until(() => device.IsShown("lineBand"));
+        Assert.True(Menu.IsAtHome);
+        line.SetResult();
+        Assert.NotNull(await mail);
+    });
+
+    /// <summary>A server may go down between the room's start and the first player's way into the match; and he may close his game.</summary>
+    [Fact]
+    public void A_match_waits_for_who_has_closed_his_game_and_its_room_for_his_line() => TestDevice.Play(async device =>
+    {
+        await Open(device);
+        device.LosesResponseTo = "room/";                                                        // and he asks again
+        Menu.AIMatchPlay();
+        await device.Until(static () => RunningMatches.Current != null);
+        string room = Here!;
+        UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+        await device.Until(() => Here == room);
+        var preferences = device.Screen.App.Preferences;
+        device.Show(new MainMenu());                                                   // whatever takes the match from the screen says no farewell
+        _ = Game.Close();                                                              // as when somebody else signs in
+        Assert.NotNull(RoomNavigator.Recall(preferences));
+        device.Show(new MainMenu());
+        await device.Until(() => RunningMatches.Current != null && Here == room);
+        GameManager.Leave(device.Screen.App);
+        await device.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null);
+        Assert.Null(RoomNavigator.Recall(preferences));
+    });
+
+    [Fact]
+    public void Who_begins_without_a_server_has_at_home_what_others_have_whichever_try_succeeds() => TestDevice.Play(async device =>
+    {
+        await device.GivePlayer((Account account) => account.userName = "Mimi");
+        var (friend, _) = await device.Befriend();
+        await Open(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => RunningMatches.Current != null);
+        string room = Here!, face = Own.Avatar;
+        device.Screen.App.Preferences.Save();
+        await device.Restart(isOffline: true, play: async device =>
+        {
+            GameScene.Next = static () => new MainMenu();
+            device.Show(new MainMenu());
+            Menu.AIMatchPlay();                                                        // impatient
+            await device.Press("confirmLabel");                                        // "try again"
+            await device.Until(static () => LoginManager.Instance!.HasFailed);
+            Menu.PlayGame((int)MatchModeType.Practice);                                // meanwhile
+            await device.Until(static () => RunningMatches.Current != null);
+            GameManager.Leave(device.Screen.App);
+            await device.Until(static () => Menu.IsAtHome && RunningMatches.Current == null);
+            device.IsOffline = false;
+            await device.Press("confirmLabel");
+            await device.Until(() => RunningMatches.Current != null && Here == room);
+            var home = device.Screen.App.Scenes.Find<MainMenu>()!.Root;
+            await device.Until(() => home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == face
+                && home.Find<ScrollList>("friendStateContent").Count == 1 && home.GetComponent<Client.Ranks.Rankings>()!.AreKnown);
+            await friend.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+            await device.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
+        });
+    });
+}

@@ -1,0 +1,208 @@
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Client.Tests.Gallery;
+using Velmora.Sim;
+using Velmora.Engine;
+using static Velmora.Client.Tests.Lobby.LobbySteps;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>From the ready check to the results, players without a connection can go home.</summary>
+public sealed class ConnectionLostTests
+{
+    /// <summary>Maximum seconds to get home. They cover the time until the player is asked, and more open panels than there can be.</summary>
+    const int MaxSeconds = 20;
+
+    sealed class Home : Scene
+    {
+        protected override void OnCreate() => Root.Attach(new MenuManager());
+    }
+
+    /// <summary>A match for one player, who can join again and again.</summary>
+    sealed class Server
+    {
+        static readonly RuntimePlayer own = new()
+            { HeroIndex = 0, HeroName = GameData.Heroes[0].HeroName, HeroPrototype = GameData.Heroes[0].Prototype };
+
+        readonly Relay relay = new(new MatchRules()) { PlayerRecords = [own] };
+        readonly byte[] settings;
+
+        public Server()
+        {
+            var config = GameData.Content.NewConfig();
+            (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount) = (3, MatchModeType.Matching, 3, 6);
+            (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (5, true, RuntimeConfig.ChoosingTime);
+            settings = config.ToByteArray();
+        }
+
+        public RelaySession Join() => new(new SimulatedLink(relay, settings, seed: 1), GameData.Content.NewMatch, 0);
+
+        /// <summary>Plays until a status is reached, and does what each earlier one requires.</summary>
+        public void PlayUntil(GamePlayStatus status)
+        {
+            using var player = Join();
+            var said = GamePlayStatus.ConfirmStartGame - 1;
+            while (player.Verified.Global is var global && (global.Status != status || global.GameTime < 1))
+            {
+                if (global.Status != said && global.Status < status)
+                {
+                    if (global.Status < GamePlayStatus.Prepare)
+                        player.SendRecord(0, own with { IsConfirmStartGame = true, Lock = global.Status == GamePlayStatus.Lobby });
+                    if (global.Status == GamePlayStatus.Game) player.SendCommand(0, new SurrenderCommand { IsSurrender = true });
+                    said = global.Status;
+                }
+                relay.Close();
+                player.Update(1 / 60.0);
+            }
+        }
+    }
+
+    /// <summary>New phases and panels of a match are covered automatically.</summary>
+    [Theory, Trait("Long", "")]
+    [InlineData(false), InlineData(true)]
+    public void Match_can_be_left_from_every_screen_without_a_connection(bool usesKeys)
+    {
+        using var test = new TestScene();
+        var (server, kept, seen) = (new Server(), new List<string>(), 0);
+        foreach (var status in Enum.GetValues<GamePlayStatus>())
+        {
+            server.PlayUntil(status);
+            foreach (string table in status == GamePlayStatus.Game ? Panel.Tables.Prepend("") : [""])
+            {
+                var match = Enter(test, server, status == GamePlayStatus.Finished ? 8 : 2);
+                var panel = Panel.FindOrNull(match, table);
+                if (panel == null && table != "") continue;
+                panel?.Open();
+                seen++;
+                BreakLine();
+                test.Run(1, 1 / 60f);
+                if (!Leaves(test, usesKeys)) kept.Add($"{status} {table}");
+            }
+        }
+        Assert.True(seen > 10 && kept.Count == 0, $"no way out of these of {seen} screens: {string.Join(", ", kept)}");
+    }
+
+    [Fact]
+    public void Declining_a_match_without_a_connection_returns_home()
+    {
+        using var test = new TestScene();
+        var server = new Server();
+        server.PlayUntil(GamePlayStatus.ConfirmStartGame);
+        Enter(test, server, seconds: 2);
+        BreakLine();
+        test.App.Stage.Tap("refuseBtn");                        // the client doesn't know yet that the connection is lost
+        test.Run(3, 1 / 60f);
+        Assert.IsType<Home>(Assert.Single(test.App.Scenes.All));
+    }
+
+    [Fact]
+    public void Match_offers_to_go_home_when_its_ticks_stop_on_a_working_connection()
+    {
+        using var test = new TestScene();
+        var server = new Server();
+        server.PlayUntil(GamePlayStatus.Game);
+        var match = Enter(test, server, seconds: 2);            // from here on there are no more ticks
+        Assert.False(((RelaySession)MatchSimulation.Session!).Link.IsReconnecting);
+        test.Run(10, 1 / 60f);
+        Assert.True(match.Root.Find("wayHome").IsShown);
+    }
+
+    [Theory]
+    [InlineData(.1f), InlineData(1)]
+    public void Esc_opens_and_closes_the_question_and_never_leaves_the_match(float pause)
+    {
+        using var test = new TestScene();
+        var server = new Server();
+        server.PlayUntil(GamePlayStatus.Game);
+        var match = Enter(test, server, seconds: 2);
+        BreakLine();
+        test.Run(3, 1 / 60f);
+        for (int press = 0; press < 4; press++)
+        {
+            test.App.Keys.Down(Key.Escape);
+            test.Run(.1f, 1 / 60f);
+            test.App.Keys.Up(Key.Escape);
+            test.Run(pause, 1 / 60f);
+            Assert.Equal(press % 2 == 0, match.Root.Find("wayHome").IsShown);
+        }
+        Assert.Equal(match, test.App.Scenes.All[^1]);
+    }
+
+    [Fact, Trait("Needs", "server")]
+    public void New_match_can_start_when_the_connection_is_back_after_going_home() => TestDevice.Play(async device =>
+    {
+        using var line = device.MatchLine = new();
+        await Open(device);
+        Menu.AIMatchPlay();
+        await device.Until(() => device.IsShown("HeroesContainer"));
+        string left = ServerMatch.IdOf(RunningMatches.Current);
+        line.IsSilent = device.IsOffline = true;
+        await device.Until(() => device.IsShown("wayHome"));
+        await device.Press("confirmLabel");
+        Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
+        line.IsSilent = device.IsOffline = false;
+        await device.Until(static () => Game.Navigator.Here == null);
+        Menu.AIMatchPlay();
+        await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var next && next != "" && next != left);
+    });
+
+    [Theory, Trait("Needs", "server")]
+    [InlineData(false), InlineData(true)]
+    public void Entering_a_match_can_be_cancelled_without_a_connection(bool usesKeys) => TestDevice.Play(async device =>
+    {
+        await Open(device);
+        var silence = new TaskCompletionSource();
+        device.Delay = asked =>
+        {
+            device.IsOffline |= asked.Name == nameof(EnterMatch);
+            return device.IsOffline ? silence.Task : Task.CompletedTask;
+        };
+        Menu.AIMatchPlay();
+        await device.Until(() => device.IsShown("goHomeBtn"));
+        Assert.True(device.IsShown("noLineTxt"));                                       // says what leaving costs
+        if (usesKeys) device.Press(Key.Escape);
+        else device.Tap("goHomeBtn");
+        Assert.True(Menu.IsAtHome);
+        device.IsOffline = false;
+        silence.SetResult();
+        await device.Until(static () => Game.Navigator.Here == null);
+        Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
+    });
+
+    /// <summary>Enters a match on top of the menu, as the client does.</summary>
+    static GameScene Enter(TestScene test, Server server, float seconds)
+    {
+        GameScene.Next = static () => new Home();
+        test.App.Scenes.Load(new Home());
+        Cloud.Connectivity.Watch(test.App);
+        var match = new GameScene(server.Join());
+        test.App.Scenes.Add(match);
+        test.Run(seconds, 1 / 60f);
+        return match;
+    }
+
+    static void BreakLine() => ((SimulatedLink)((RelaySession)MatchSimulation.Session!).Link).BreakFor(double.MaxValue);
+
+    static bool Leaves(TestScene test, bool usesKeys)
+    {
+        for (int i = 0; i < MaxSeconds && test.App.Scenes.All is not [Home]; i++)
+        {
+            var scene = test.App.Scenes.All[^1].Root;
+            if (scene.FindOrNull("wayHome") is { IsShown: true } question) test.App.Stage.Tap(question.Find<Widget>("confirmLabel"));
+            else if (usesKeys) test.App.Keys.Down(Key.Escape);
+            else if (WayOut(test.App.Stage, scene) is { } way) test.App.Stage.Tap(way);
+            test.Run(1, .05f);
+            test.App.Keys.Up(Key.Escape);
+        }
+        return test.App.Scenes.All is [Home];
+    }
+
+    static Widget? WayOut(Stage stage, Node scene)
+    {
+        var ways = Buttons(scene).Where(way => Panel.ClosesPanel(way) && PanelSceneTests.IsIn(stage.Root.HitTest(way.Bounds.Middle), way)).ToArray();
+        return Array.Find(ways, static way => way.Name == "cancelLabel") ?? ways.LastOrDefault();
+
+        static IEnumerable<Widget> Buttons(Node node) =>
+            !node.Visible ? [] : node.Children.SelectMany(Buttons).Concat(node is Widget { IsButton: true, IsActive: true } button ? [button] : []);
+    }
+}

@@ -1,0 +1,116 @@
+using Velmora.Client.Match;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Client.Tests.Match;
+
+public sealed class HeroSelectionTests : IDisposable
+{
+    readonly TestScene test = new();
+
+    public void Dispose() => test.Dispose();
+
+    void Tap(string id)
+    {
+        test.App.Stage.Tap(id);
+        test.Run(.5f, .1f);
+    }
+
+    static GamePlayStatus Status => MatchSimulation.Verified!.Global.Status;
+
+    [Fact]
+    public void Hero_selection_closes_its_text_fields_when_play_begins()
+    {
+        UserManager.Instance.Gear.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
+        UserManager.Instance.Gear.infos.Add(new() { id = 7, level = 1 });
+        var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        test.App.Scenes.Load(match);
+        while (Status != GamePlayStatus.Lobby) test.Run(.1f, .1f);
+        match.Root.GetComponentInChildren<CharacterSelectionManager>()!.ChoseHero(0, isLock: true);
+        test.Run(.5f, .1f);
+        Tap("inheritPageObj");
+        Tap("changeNameBtn");
+        Assert.True(test.App.Keys.IsTyping);
+        while (Status != GamePlayStatus.Game) test.Run(.1f, .1f);
+        test.Run(.5f, .1f);
+        Assert.Equal((false, false), (test.App.Keys.IsTyping, Panel.IsAnyOpen(match)));
+    }
+
+    /// <summary>Bots make way for players, even if they have locked their hero.</summary>
+    [Fact]
+    public void Hero_selection_offers_heroes_that_bots_have_chosen()
+    {
+        foreach (var hero in GameData.Heroes) UserManager.Instance.unlockHero[hero.HeroName] = true;
+        var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        test.App.Scenes.Load(match);
+        while (!IsOneSure()) test.Run(.1f, .1f);
+        test.Run(.2f, .1f);
+        Assert.All(match.Root.Find("HeroesContainer").Children, static row => Assert.False(row.Find("mask").Visible));
+
+        static bool IsOneSure()
+        {
+            var frame = MatchSimulation.Verified!;
+            foreach (ref var bot in frame.Open(frame.Global.Bots(0)))
+                if (bot is { Lock: true, HeroIndex: >= 0 }) return true;
+            return false;
+        }
+    }
+
+    /// <summary>Both have pressed it in the same moment.</summary>
+    [Fact]
+    public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
+    {
+        var config = GameData.Content.NewConfig();
+        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi) = (MatchModeType.CreateRoom, 3, 6, 4, true);
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        var relay = new Relay(new MatchRules());
+        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot), GameData.Content.NewMatch, slot);
+        using var mate = Client(1);
+        mate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
+        var match = new GameScene(Client(0));
+        test.App.Scenes.Load(match);
+        while (Player(1) is not { HeroIndex: 3 } || Player(0) == null) Run();
+        var choice = match.Root.GetComponentInChildren<CharacterSelectionManager>()!;
+        choice.ChoseHero(3, isLock: true);
+        Assert.Equal(3, choice.CurrentHeroIndex);
+        while (choice.CurrentHeroIndex == 3) Run();
+        choice.ChoseHero(4, isLock: true);
+        while (Player(0) is not { HeroIndex: 4, Lock: true }) Run();
+
+        static RuntimePlayer? Player(int slot) => MatchSimulation.Verified!.GetPlayerData(slot);
+
+        void Run()
+        {
+            relay.Close();
+            mate.Update(1 / 60.0);
+            test.App.Update(1 / 60f);
+        }
+    }
+
+    [Fact]
+    public void Hero_selection_shows_spectators_the_time_and_lets_them_leave()
+    {
+        var config = GameData.Content.NewConfig();
+        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi) = (MatchModeType.CreateRoom, 3, 6, 5, true);
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        var relay = new Relay(new MatchRules());
+        RelaySession Client(params int[] slots) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slots.Length), GameData.Content.NewMatch, slots);
+        using var player = Client(0);
+        player.SendRecord(0, new RuntimePlayer { Nickname = "he can't decide", HeroIndex = -1 });
+        var match = new GameScene(Client());
+        test.App.Scenes.Load(match);
+        var read = new List<int>();
+        while (read.Count < 3)
+        {
+            relay.Close();
+            player.Update(1 / 60.0);
+            test.App.Update(1 / 60f);
+            if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text } && int.TryParse(text, out int left) && !read.Contains(left))
+                read.Add(left);
+        }
+        Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);
+        Assert.False(match.Root.Find("follow").Visible);                        // there is no hero to follow yet
+        Tap("choiceLeave");
+        Assert.IsType<Velmora.Client.Lobby.MainMenu>(Assert.Single(test.App.Scenes.All));
+    }
+}

@@ -1,0 +1,97 @@
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>
+/// A player who doesn't know the game. It taps what a hole in the mask shows, and swipes like the paw. If there
+/// is only a text, it follows the arrow, or attacks if there is none.
+/// </summary>
+sealed class TutorialPlayer
+{
+    const int Stick = 1, Tap = 2;
+    static readonly Key[] all = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
+
+    /// <summary>The buttons to tap when a paw points at them without a mask.</summary>
+    static readonly (string Paw, string Button)[] pointed = [("lesson4", "Skill0"), ("lesson6", "lessonSpot"), ("lesson8", "statisticsBtn")];
+
+    readonly App app;
+    double until, next;
+    Vector2 from, to;
+    bool isSwiping;
+
+    public TutorialPlayer(Scene scene)
+    {
+        app = scene.App;
+        app.Scheduler.Every(scene.Root, .01f, Act);
+    }
+
+    /// <summary>Seconds for which a finger stays on a stick, and seconds between two taps.</summary>
+    public float SwipeTime = 1.2f, Pause = .5f;
+
+    /// <summary>Whether it walks, learns and fights with the keys that the buttons show.</summary>
+    public bool UsesKeys;
+    public bool Skips;
+
+    /// <summary>Whether it never stops attacking once it has learned how.</summary>
+    public bool KeepsStriking;
+
+    /// <summary>All texts that it has read, in order.</summary>
+    public List<string> Heard { get; } = [];
+
+    void Act()
+    {
+        Listen();
+        Swipe();
+        foreach (var key in all) app.Keys.Up(key);
+        if (KeepsStriking && Heard.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
+        if (app.Time < next) return;
+        if (Skips && Seen("skipTutorialObj") is { } skip) Press(skip);
+        else if (UsesKeys && Press()) next = app.Time + Pause;
+        else if (Seen("hiddenBtn") is { } hole) Press(hole);
+        else if (Seen("nextBtn") is { } button) Press(button);
+        else if (Seen("lesson7") != null && Seen("step7Mask") == null) Begin(Seen("cameraCornerMove")!.Bounds.Middle, -200);
+        else if (Seen("paw") is { } paw) Begin(paw.Parent!.Find("way").Bounds.Position, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
+        else if (Array.Find(pointed, pair => Seen(pair.Paw) != null).Button is { } shown) Press(Seen(shown)!);
+        else if (Seen("arrow") != null) Begin(Seen("DPadInner")?.Bounds.Middle ?? from, 150);
+        else if (Seen("lesson3") != null || Seen("tipsObj") != null) Press(Seen("Atk0")!);
+    }
+
+    Node? Seen(string id) => app.Stage.Root.FindAll<Node>(id).Find(node => node.IsShown);
+
+    void Listen()
+    {
+        string? line = Seen("tipsTxt") is Widget tip ? tip.Text : Seen("contentText") is Widget lesson ? lesson.Text : null;
+        if (line != null && Heard.LastOrDefault() != line) Heard.Add(line);
+    }
+
+    bool Press()
+    {
+        Key? key = Seen("lesson1") != null ? Key.D1 : Seen("lesson4") != null ? Key.Q : Seen("handMoveLeft") != null ? Key.Left
+            : Seen("lesson2") != null || Seen("arrow") != null ? Key.Right : Seen("lesson3") != null || Seen("tipsObj") != null ? Key.Space : null;
+        if (key is { } found) app.Keys.Down(found);
+        return key is not (null or Key.Left or Key.Right);
+    }
+
+    void Press(Node button)
+    {
+        next = app.Time + Pause;
+        app.Stage.Pointer(Tap, TouchPhase.Down, button.Bounds.Middle * app.Stage.PixelsPerUnit);
+        app.Stage.Pointer(Tap, TouchPhase.Up, button.Bounds.Middle * app.Stage.PixelsPerUnit);
+    }
+
+    void Begin(Vector2 at, float way)
+    {
+        if (isSwiping) return;
+        isSwiping = true;
+        from = at;
+        to = at + new Vector2(way, 0);
+        until = app.Time + SwipeTime;
+        app.Stage.Pointer(Stick, TouchPhase.Down, at * app.Stage.PixelsPerUnit);
+    }
+
+    void Swipe()
+    {
+        if (!isSwiping) return;
+        float share = 1 - (float)(until - app.Time) / SwipeTime;
+        app.Stage.Pointer(Stick, share < 1 ? TouchPhase.Move : TouchPhase.Up, Vector2.Lerp(from, to, Math.Min(1, share * 4)) * app.Stage.PixelsPerUnit);
+        isSwiping = share < 1;
+    }
+}

@@ -1,0 +1,78 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Ranks;
+using Velmora.Client.Rewards;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Rewards;
+
+[Trait("Needs", "server")]
+public sealed class RewardAnimationTests
+{
+    static UserManager Player => UserManager.Instance;
+
+    [Fact]
+    public void Coins_from_a_gift_are_counted_when_they_reach_the_balance() => TestDevice.Play(async device =>
+    {
+        await device.GivePlayer((Account account) => account.coin = 100);
+        device.Show(new MainMenu());
+        device.Screen.Run(.5f, .05f);
+        var home = device.Screen.App.Scenes.All[^1];
+        var purse = home.Root.Find<Widget>("coinTxt");
+        Assert.Equal("100", purse.Text);
+        RewardFlight.Unwrap(home, RewardInfo.Coins(50), home.Root.Bounds.Middle);
+        await device.GivePlayer((Account account) => account.coin = 150);
+        device.Screen.Run(1, .05f);
+        Assert.Equal(("100", true), (purse.Text, device.IsShown("wrapped")));
+        device.Screen.Run(2.5f, .05f);
+        Assert.Equal(("150", false), (purse.Text, device.IsShown("wrapped")));
+
+        Panel.GetOrCreate<ClaimRewardsView>(home).Show(RewardInfo.Coins(30));
+        await device.GivePlayer((Account account) => account.coin = 180);
+        device.Screen.Run(2, .05f);
+        Assert.Equal("150", purse.Text);                                    // the player is still looking at the reward
+        device.Tap("confirm");
+        device.Screen.Run(2, .05f);
+        Assert.Equal("180", purse.Text);
+    });
+
+    [Fact]
+    public void New_level_is_celebrated_once_when_no_panel_covers_the_home_screen() => TestDevice.Play(async device =>
+    {
+        Player.isCompletedNoviceGuidance = true;
+        device.Show(new MainMenu());
+        var present = Panel.GetOrCreate<SignInView>(device.Screen.App.Scenes.All[^1]);
+        await device.Until(() => present.IsOpen);
+        await device.GivePlayer((Experience experience) => experience.xpLevel = 4);
+        device.Screen.Run(1, .05f);
+        Assert.False(device.IsShown("newLevel"));
+        present.Close();
+        await device.Until(() => device.IsShown("newLevel"));
+        var home = device.Screen.App.Scenes.All[^1];
+        Assert.Equal("4", home.Root.Find<Widget>("number").Text);
+        var page = Panel.GetOrCreate<QualifyingView>(home);
+        page.Open();                                                        // it covers what only celebrates
+        Assert.Contains(page.Widgets, home.Root.Children.SkipWhile(static child => child.Name != "newLevel"));
+        page.Close();
+        await device.Until(() => !device.IsShown("newLevel"));
+
+        device.Show(new MainMenu());
+        device.Screen.Run(3, .05f);
+        Assert.False(device.IsShown("newLevel"));
+    });
+
+    [Fact]
+    public void Balance_that_loads_at_the_start_plays_no_sound() => TestDevice.Play(async device =>
+    {
+        await device.GivePlayer((Account account) => account.coin = 100);
+        await device.Restart(async next =>
+        {
+            next.Show(new MainMenu());
+            var purse = next.Screen.App.Scenes.All[^1].Root.Find<Widget>("coinTxt");
+            bool rings = false;
+            next.IsOffline = false;
+            await next.Press("confirmLabel");                               // "try again"
+            await next.Until(() => (rings |= purse.Scale > 1) || purse.Text == "100");
+            Assert.False(rings);
+        }, isOffline: true);
+    });
+}

@@ -1,0 +1,65 @@
+using Velmora.Client.Shop;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Shop;
+
+/// <summary>A signed-in player with a means of payment. Pauses are a thousand times shorter.</summary>
+sealed class PaymentTester(TestDevice device)
+{
+    /// <summary>Whether the player has paid and the server doesn't know all of it yet.</summary>
+    volatile bool isPaying;
+
+    public TestDevice Device => device;
+
+    /// <summary>Whether the player pays when asked to.</summary>
+    public bool Pays { get; set; } = true;
+
+    /// <summary>Called when the player has paid and nothing has come of it yet.</summary>
+    public Action Paid { get; set; } = static () => { };
+
+    public static void Run(IapMode mode, SimulatorBehaviour manner, Func<PaymentTester, Task> play, bool isUnreliable = false) => TestDevice.Run(async device =>
+    {
+        var (tester, shipped) = (new PaymentTester(device), Cloud.Edition);
+        Cloud.Edition = shipped with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");                       // no day may end during the test
+        (PaymentSimulator.Manner, PaymentChannel.Wait, PaymentSimulator.Ask) = (manner, tester.Pass, _ => Task.FromResult(tester.isPaying = tester.Pays));
+        device.Answered = request => tester.isPaying &= request.Name is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop));
+        await tester.Enter();
+        await play(tester);
+    }, isUnreliable);
+
+    /// <summary>The real pauses are long enough for any payment, so this waits for it, too.</summary>
+    async Task Pass(int milliseconds)
+    {
+        await Task.Delay(Math.Max(1, milliseconds / 1000));                 // clock: the client's own pauses, a thousand times shorter
+        await Wait.Until(() => !isPaying);
+    }
+
+    async Task Enter()
+    {
+        Assert.True(await device.Enter());
+        device.Screen.Root.Attach(new MenuManager());
+        device.Screen.App.OpenWebPage = page => _ = Pay(page);
+    }
+
+    /// <summary>Pays in the browser, which covers the client in the meantime.</summary>
+    async Task Pay(string page)
+    {
+        using var browser = new HttpClient();
+        device.Screen.App.IsActive = false;
+        Assert.True((await browser.GetAsync(page)).IsSuccessStatusCode);
+        for (int clicks = Pays ? 2 : 0; clicks > 0; clicks--) Assert.True((await browser.PostAsync(page, null)).IsSuccessStatusCode);
+        if (Pays) Paid();
+        device.Screen.App.IsActive = true;
+    }
+
+    /// <summary>Ends the client wherever it is, and starts it again.</summary>
+    public async Task Restart()
+    {
+        if (PaymentChannel.Current is StoreIAP store) store.Connect(null);
+        await device.SignIn.SignOut();
+        await Enter();
+    }
+
+    public Task<string?> Buy(string key) => PaymentChannel.Current.Buy(PaymentChannel.Current.Products.First(product => product.Key == key), key);
+}

@@ -1,0 +1,73 @@
+using Velmora.Engine.Tests.Toy;
+
+namespace Velmora.Engine.Tests.Navigation;
+
+public class PathfindingTests
+{
+    sealed class Legs : GameSystem, ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
+    {
+        public int Corners;
+        public bool HasArrived;
+
+        public void OnNavMeshMoveAgent(Frame frame, EntityRef entity, FpVec2 direction) =>
+            frame.Get<Transform2D>(entity).Position += direction * 4 * frame.DeltaTime;
+
+        public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags, ref bool resetAgent)
+        {
+            if (flags == WaypointFlags.Target) HasArrived = true;
+            else Corners++;
+        }
+    }
+
+    [Fact]
+    public void Pathfinding_leads_a_unit_around_a_wall_to_its_target()
+    {
+        var legs = new Legs();
+        using var frame = new Yard(new NavigationSystem(), legs).NewFrame();
+        var unit = Yard.Put(frame, 2, 2, Fp.Half);
+        frame.Add(unit, new NavMeshPathfinder());
+        frame.Get<NavMeshPathfinder>(unit).SetTarget(frame, new(18, 2));
+        var input = new TickInput();
+        Fp highest = 0;
+        for (int i = 0; i < 600 && !legs.HasArrived; i++)
+        {
+            frame.Step(input, verified: true);
+            var at = frame.Get<Transform2D>(unit).Position;
+            Assert.False(at.X > (Fp)9.1 && at.X < (Fp)10.9 && at.Y < (Fp)6.9, $"went through the wall at {at}");
+            highest = FpMath.Max(highest, at.Y);
+        }
+        Assert.True(legs.HasArrived);
+        Assert.Equal(2, legs.Corners);
+        Assert.InRange(highest.ToDouble(), 6.9, 7.3);      // no further up than the corner
+    }
+
+    [Fact]
+    public void Pathfinding_takes_the_shorter_way_around_an_obstacle()
+    {
+        FpVec2[] corners =
+        [
+            new(-3, 0), new(3, 0), new(3, 1), new(-3, 1), new(-3, 5), new(3, 5), new(3, 6), new(-3, 6),
+            new(-2, 1), new(-2, 5), new(2, 1), new(2, 5),
+        ];
+        var finder = new PathFinder(new(corners, [[0, 1, 2, 3], [4, 5, 6, 7], [3, 8, 9, 4], [10, 2, 5, 11]], [0, 0, 0, 0]));
+        foreach (int side in (int[])[-1, 1])
+        {
+            var goal = new FpVec2(-side * (Fp)0.1, (Fp)5.5);
+            Assert.Equal(new FpVec2(2 * side, 1), finder.NextCorner(new(side * Fp.Half, Fp.Half), ref goal, 0));
+        }
+    }
+
+    /// <summary>A modified client can send any target.</summary>
+    [Fact]
+    public void Pathfinding_to_a_target_far_outside_leads_to_the_edge_of_the_map()
+    {
+        using var frame = new Yard(new NavigationSystem()).NewFrame();
+        Fp[] numbers = [5, 100_000, int.MaxValue, Fp.FromRaw(long.MaxValue), Fp.FromRaw(long.MinValue)];
+        foreach (var (x, y) in numbers.SelectMany(x => numbers.Select(y => (x, y))))
+        {
+            var corner = frame.Navigation.NextCorner(new(2, 2), new(x, y));
+            Assert.InRange(corner.X.ToDouble(), 0, 20);
+            Assert.InRange(corner.Y.ToDouble(), 0, 20);
+        }
+    }
+}

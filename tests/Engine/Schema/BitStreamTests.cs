@@ -1,0 +1,44 @@
+using Velmora.Engine.Tests.Toy;
+
+namespace Velmora.Engine.Tests.Schema;
+
+public class BitStreamTests
+{
+    [Fact]
+    public void BitStream_reads_what_it_has_written_including_null_texts()
+    {
+        foreach (string? name in (string?[])["喵", "", null])
+        {
+            var back = BitStream.Read(new ToyPlayer { Name = "old" }, BitStream.Write(new ToyPlayer { Name = name, Strength = -7 }));
+            Assert.Equal((name, -7), (back.Name, back.Strength));
+        }
+    }
+
+    [Fact]
+    public void BitStream_rejects_data_that_are_too_long_or_end_too_early()
+    {
+        Assert.Throws<InvalidDataException>(() => BitStream.Write(new ToyPlayer { Name = new('x', 9000) }));
+        byte[] written = BitStream.Write(new ToyPlayer { Name = "cat" });
+        Assert.Throws<InvalidDataException>(() => BitStream.Read(new ToyPlayer(), written.AsSpan(0, 4)));
+        Assert.Throws<InvalidDataException>(() => BitStream.Read(new Numbers(), BitStream.Write(new ToyPlayer { Strength = -1 })));
+    }
+
+    sealed class Numbers : IWire
+    {
+        public AssetRef<Asset>[] List = [];
+
+        public void Serialize(BitStream stream) => stream.Serialize(ref List);
+    }
+
+    [Theory]
+    [InlineData(31, true)]
+    [InlineData(32, false)]
+    public void QString64_holds_31_units_and_truncates_longer_texts_only_on_request(int units, bool fits)
+    {
+        string text = new('a', units);
+        if (fits) Assert.Equal(text, new QString64(text).ToString());
+        else Assert.Contains("String is too long", Assert.Throws<ArgumentException>(() => new QString64(text)).Message);
+        Assert.Equal(new string('a', 30), QString64.Cut(new string('a', 30) + "🐈").ToString());
+        Assert.Equal("", QString64.Cut(null).ToString());
+    }
+}

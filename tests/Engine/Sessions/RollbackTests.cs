@@ -1,0 +1,265 @@
+using Velmora.Engine.Tests.Toy;
+
+namespace Velmora.Engine.Tests.Sessions;
+
+/// <summary>All clients have the same match, whatever the network does.</summary>
+public class RollbackTests
+{
+    const int Ticks = 20_000;
+
+    [Fact]
+    public void Rollbacks_leave_the_match_unchanged()
+    {
+        var random = new Random(5);
+        using var drill = new RollbackDrill(ToyWorld.Setup(1), 12, 2, ToyWorld.Anything);
+        using var straight = ToyWorld.Setup(1).FirstFrame();
+        var input = new TickInput();
+        for (int tick = 1; tick <= 3000; tick++)
+        {
+            for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.Anything(random, slot);
+            drill.RunTick(input);
+            straight.Step(input, verified: true);
+            Assert.True(drill.Frame.Checksum() == straight.Checksum(), $"tick {tick}: {drill.Frame.Difference(straight)}");
+        }
+    }
+
+    [Fact]
+    public void Clients_on_a_bad_network_see_the_same_match_as_without_a_network()
+    {
+        var rules = new ToyWorld();
+        var relay = new Relay(rules);
+        var sums = new List<ulong>[ToyWorld.Players];
+        var clients = new RelaySession[ToyWorld.Players];
+        int shown = 0, cancelled = 0;
+        for (int i = 0; i < clients.Length; i++)
+        {
+            var random = new Random(i);
+            var mine = sums[i] = [];
+            var link = new SimulatedLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);      // the first client's settings apply
+            clients[i] = new(link, settings => ToyWorld.Setup(settings[0]), i)
+            {
+                PollInput = slot => ToyWorld.Anything(random, slot).Input,
+            };
+            clients[i].TickClosed += frame => mine.Add(frame.Checksum());
+            clients[i].Events.Subscribe<EventBorn>(this, _ => shown++, _ => cancelled++);
+        }
+
+        var others = new Random(77);
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Close();
+            for (int i = 0; i < clients.Length; i++)
+            {
+                var wish = ToyWorld.Anything(others, i);
+                if (wish.Command != null) clients[i].SendCommand(i, wish.Command);
+                if (wish.Record != null) clients[i].SendRecord(i, wish.Record);
+                clients[i].Update(1 / 60.0);
+            }
+        }
+        for (int i = 0; i < 600; i++) foreach (var client in clients) client.Update(1 / 60.0);
+
+        using var straight = ToyWorld.Setup(9).FirstFrame();
+        var input = new TickInput();
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], input);
+            straight.Step(input, verified: true);
+            ulong sum = straight.Checksum();
+            foreach (var mine in sums) Assert.Equal(sum, mine[tick]);
+        }
+        // Each client got every birth event once, apart from the cancelled ones.
+        Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), shown - cancelled);
+        Assert.True(cancelled > 0);
+        foreach (var client in clients) client.Dispose();
+    }
+
+    /// <summary>
+    /// New input belongs to the first tick of a rendered frame, which is also the
+    /// first one to be late. Now and then, the client's machine freezes.
+    /// </summary>
+    [Theory]
+    [InlineData(1, 1, 0.0)]
+    [InlineData(4, 8, 0.0)]
+    [InlineData(4, 12, 0.03)]
+    public void Player_input_arrives_in_time_at_a_low_frame_rate(int fewest, int max, double delay)
+    {
+        const int Pause = 200, Stall = 100, Absent = 60;       // rendered frames between two freezes; ticks; ticks
+        var relay = new Relay(new ToyWorld());
+        var random = new Random(4);
+        UInt128 press = 0;
+        using var client = new RelaySession(new SimulatedLink(relay, [1], 2, delay, jitter: delay / 3), settings => ToyWorld.Setup(settings[0]), 0)
+        {
+            PollInput = _ => (press, press = 0).Item1,
+        };
+        int pressed = 0, pictures = 0;
+        while (relay.Log.Count < Ticks)
+        {
+            int ticks = ++pictures % Pause == 0 ? Stall : random.Next(fewest, max + 1);
+            for (int i = 0; i < ticks; i++) relay.Close();
+            if (pictures % Pause > 5 && press == 0) press = (UInt128)(++pressed % 250 + 1);
+            client.Update(ticks / 60.0);
+        }
+        var seen = new TickInput();
+        UInt128 last = 0;
+        int arrived = 0, away = 0;
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], seen);
+            if (seen.Slots[0].Input != last && seen.Slots[0].Input != 0) arrived++;
+            if (seen.Slots[0].Flags == SlotTick.NotPresent) away++;
+            last = seen.Slots[0].Input;
+        }
+        Assert.True(arrived > pressed * .9, $"{arrived} of {pressed} presses have arrived");
+        Assert.InRange(away, 1, pictures / Pause * (Stall - Absent + 20));
+    }
+
+    [Fact]
+    public void Other_clients_predict_new_input_before_its_tick_closes()
+    {
+        const int Presses = 100, Pause = 20;
+        var relay = new Relay(new ToyWorld());
+        int pressed = 0;
+        using var player = Enter(0, () => pressed);
+        using var other = Enter(1, () => 0);
+        var foreseen = new HashSet<ToyInput>();
+        for (int tick = 0; tick < Presses * Pause; tick++)
+        {
+            if (tick % Pause == 0) pressed++;
+            relay.Close();
+            player.Update(1 / 60.0);
+            other.Update(1 / 60.0);
+            var seen = Pressed(other.Predicted);
+            if (!seen.Equals(Pressed(other.Verified))) foreseen.Add(seen);
+        }
+        Assert.InRange(foreseen.Count, Presses * .9, Presses);
+
+        RelaySession Enter(int slot, Func<int> press) =>
+            new(new SimulatedLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
+        static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
+    }
+
+    /// <summary>
+    /// Inputs are sent ahead of their ticks, but commands aren't. Still, a command must not come before the inputs that preceded it, and
+    /// the player has to see its effect at once.
+    /// </summary>
+    [Theory]
+    [InlineData(0.0)]
+    [InlineData(0.02)]
+    [InlineData(0.1)]
+    public void Inputs_and_commands_of_a_player_take_effect_in_their_order(double delay)
+    {
+        const int Presses = 50, Pause = 30;
+        var relay = new Relay(new ToyWorld());
+        int step = 0, foreseen = 0;
+        using var player = new RelaySession(new SimulatedLink(relay, [1], 3, delay), settings => ToyWorld.Setup(settings[0]), 0)
+            { PollInput = _ => (UInt128)step };
+        for (int tick = -200; tick < Presses * Pause; tick++)         // first, the client has to find out how far ahead it must be
+        {
+            relay.Close();
+            if (tick > 0 && tick % Pause == 0)
+            {
+                player.SendCommand(0, new BirthCommand { Count = ++step });
+                int before = player.Predicted.Globals<ToyGlobals>().Born;
+                player.Update(1 / 60.0);
+                player.Update(1 / 60.0);
+                if (player.Predicted.Globals<ToyGlobals>().Born >= before + step) foreseen++;
+            }
+            else player.Update(1 / 60.0);
+        }
+        var seen = new TickInput();
+        int found = 0;
+        for (int tick = 0; tick < relay.Log.Count; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], seen);
+            if (seen.Slots[0].Command is not BirthCommand birth) continue;
+            Assert.Equal(++found, birth.Count);
+            Assert.Equal((UInt128)birth.Count, seen.Slots[0].Input);
+        }
+        Assert.InRange(found, Presses - 1, Presses);
+        Assert.InRange(foreseen, Presses * .9, Presses);
+    }
+
+    /// <summary>New input is sent in three packets in a row. If it stays the same, there are fewer packets.</summary>
+    [Fact]
+    public void Client_sends_new_input_three_times_and_few_packets_without_any()
+    {
+        var pace = new InputSendPacer();
+        Assert.Equal("...x...x...x", Packets(0, 12));
+        Assert.Equal("xxx...x...x.", Packets(1, 12));
+        Assert.Equal("x", Packets(2, 1));
+        Assert.Equal("xxx...x", Packets(3, 7));
+
+        string Packets(int input, int pictures) => string.Concat(Enumerable.Range(0, pictures).Select(_ =>
+        {
+            pace.AddTime(1 / 60.0);
+            pace.Add((UInt128)input);
+            return pace.ShouldSend() ? 'x' : '.';
+        }));
+    }
+
+    [Fact]
+    public void Saved_frame_and_recording_restore_the_match()
+    {
+        var random = new Random(3);
+        var setup = ToyWorld.Setup(4);
+        using var session = new LocalSession(setup, 0, 1, 2)
+        {
+            PollInput = slot => ToyWorld.Anything(random, slot).Input,
+        };
+        for (int tick = 0; tick < 500; tick++)
+        {
+            if (tick % 20 == 0) session.SendRecord(tick % 3, new ToyPlayer { Name = "cat", Strength = tick });
+            session.RunTick();
+        }
+
+        using var loaded = setup.NewFrame();
+        loaded.Load(session.Verified.Save());
+        Assert.Null(session.Verified.Difference(loaded));
+        Assert.Equal(FrameDumper.Dump(session.Verified), FrameDumper.Dump(loaded));
+
+        using var file = new MemoryStream();
+        session.Recording.Save(file, [1, 2, 3]);
+        file.Position = 0;
+        using var replay = new ReplaySession(setup, TickLog.Load(file, setup.Rules, out var config));
+        while (!replay.IsOver) replay.RunTick();
+        Assert.Equal([1, 2, 3], config);
+        Assert.Equal(session.Verified.Checksum(), replay.Verified.Checksum());
+
+        var input = new TickInput();
+        session.Verified.Step(input, verified: true);
+        loaded.Step(input, verified: true);
+        Assert.Equal(session.Verified.Checksum(), loaded.Checksum());
+        loaded.Globals<ToyGlobals>().Bumps++;
+        Assert.StartsWith("globals.Bumps", session.Verified.Difference(loaded));
+    }
+
+    /// <summary>Clients that catch up, and replays that jump ahead, get all lasting events, but not the others.</summary>
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void Lasting_events_are_delivered_even_while_fast_forwarding(bool isReplay)
+    {
+        const int past = 3000;
+        var relay = new Relay(new ToyWorld());
+        for (int tick = 0; tick < past; tick++) relay.Close();
+        Session session = isReplay ? new ReplaySession(ToyWorld.Setup(1), relay.Log)
+            : new RelaySession(new SimulatedLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
+        using var _ = session;
+        int counted = 0, late = 0, born = 0;
+        session.Events.Subscribe<EventCounted>(this, _ => (counted, late) = (counted + 1, late + (session.IsFastForwarding ? 1 : 0)));
+        session.Events.Subscribe<EventBorn>(this, _ => born++);
+        if (session is ReplaySession replay)
+        {
+            replay.JumpTo(0.5);
+            for (int i = 0; i < 10 && replay.Progress < 0.5; i++) replay.Update(0);
+            Assert.Equal((past / 2, past / 2, 0), (counted, late, born));
+            replay.JumpTo(0.1);                     // it can't jump back
+            replay.Update(0.1);
+            Assert.Equal(past / 2 + 6, replay.Verified.Tick);
+            replay.JumpTo(1);
+        }
+        for (int i = 0; i < 40; i++) session.Update(1 / 60.0);
+        Assert.Equal((past, past), (session.Verified.Tick, counted));
+        Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} birth events were delivered");
+    }
+}

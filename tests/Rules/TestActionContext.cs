@@ -1,0 +1,60 @@
+using System.Text.Json;
+
+namespace Velmora.Rules.Tests;
+
+/// <summary>
+/// A player's rows, for testing rules without a server. The player's own rows and shared ones are set by class:
+/// <code>
+/// var player = new TestBooks { [Account.Class] = new { coin = 500 } };
+/// Assert.Equal(200, player.Do(new TakeDailyGift()).Count);        // and player.Coins, or player.Own&lt;Gear&gt;().keyCount
+/// Assert.Equal(Refused.Already, player.Refuses(new TakeDailyGift()));
+/// </code>
+/// </summary>
+sealed class TestActionContext
+{
+    readonly Dictionary<string, Row[]> rows = [];
+
+    public TestActionContext()
+    {
+        this[Account.Class] = new { };
+        this[Prices.Class] = new { heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["悟空"] = 8888 } };
+    }
+
+    /// <summary>The server's time, in UTC.</summary>
+    public DateTime Now { get; set; } = new(2027, 1, 1, 12, 0, 0);
+
+    public Random Chance { get; set; } = new(1);
+
+    public object this[string name] { set => SetAll(name, [value]); }
+
+    public void SetAll(string name, IEnumerable<object> all) =>
+        rows[name] = [.. all.Select((value, i) => new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
+
+    /// <summary>Loads a row from the game's data, such as <c>data/online/season.json</c>.</summary>
+    public void Load(string name, string file) =>
+        rows[name] = [new(new(name, "", 0, 0,
+            JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file)),
+                Edition.JsonOptions)!))];
+
+    public Row Row(string name) => rows.GetValueOrDefault(name)?[0] ?? Velmora.Online.Row.Empty(name);
+
+    public T Get<T>() where T : class, IRow, new() => Row(T.Class).Copy().As<T>();
+
+    public int Coins => Get<Account>().coin;
+
+    public T Apply<T>(PlayerAction<T> deed) => Apply(deed.Classes, deed.Apply);
+
+    /// <summary>Runs a rule that only the server uses.</summary>
+    public T Apply<T>(string[] classes, Func<ActionContext, T> rule)
+    {
+        var context = new ActionContext(Now, Chance,
+            ((string[])[Account.Class, Prices.Class, .. classes]).Distinct()
+                .SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
+        var got = rule(context);
+        foreach (var row in context.ChangedRows) rows[row.Class] = [row.Copy()];
+        return got;
+    }
+
+    /// <returns>the reason, one of <see cref="CloudError"/></returns>
+    public int GetRefusal<T>(PlayerAction<T> deed) => Assert.Throws<CloudException>(() => Apply(deed)).Code;
+}

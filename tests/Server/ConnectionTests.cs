@@ -1,0 +1,270 @@
+using System.Collections.Concurrent;
+using System.Net;
+using System.Net.Sockets;
+
+namespace Velmora.Server.Tests;
+
+public sealed class ConnectionTests
+{
+    [Fact]
+    public async Task Clients_spread_over_known_servers_and_stay_on_one_that_responds()
+    {
+        await using var server = await TestServer.Start();
+        Uri[] both = [server.Address, new($"http://localhost:{server.Address.Port}")];
+        var starts = await Task.WhenAll(Enumerable.Range(0, 40).Select(_ => new Connection(both).GetAddress()));
+        Assert.Equal(2, starts.Distinct().Count());
+
+        await using var mimi = new Connection(both)
+        {
+            FailoverTimeout = TimeSpan.FromMilliseconds(50), ProbeTimeout = Wait.Timeout, RequestTimeout = Wait.Timeout,
+            Interceptor = async (envelope, send) =>
+            {
+                if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // clock: only this request is slow, ten times the timeout
+                return await send();
+            }
+        };
+        await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        var (before, broken) = (await mimi.GetAddress(), false);
+        mimi.Reconnected += () => broken = true;
+        await mimi.Request(new FindPlayers("nobody"));
+        Assert.Equal((before, false), (await mimi.GetAddress(), broken));
+    }
+
+    [Fact]
+    public async Task Lost_or_duplicated_requests_take_effect_once()
+    {
+        await using var server = await TestServer.Start();
+        int sent = 0;
+        await using var mimi = new Connection(server.Address)
+        {
+            RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(50),
+            Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
+        };
+        await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        for (int i = 0; i < 20; i++)
+            await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        Assert.Equal(20, await mimi.Request(new CountRows(new(PlayerMail.Class))));
+    }
+
+    /// <summary>For example a laptop has changed its network: nobody closes the old connection, and the system retries on it for long.</summary>
+    [Fact]
+    public async Task Client_replaces_a_dead_connection_within_seconds()
+    {
+        const int Soon = 20;
+        await using var server = await TestServer.Start();
+        using var door = new TcpListener(IPAddress.Loopback, 0);
+        door.Start();
+        var lines = new ConcurrentQueue<TaskCompletionSource>();
+        _ = Answer();
+        await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}")) { RequestTimeout = Wait.Timeout };
+        await player.SignIn(DeviceKey.Create(), isNew: true);
+        // The server sends a heartbeat every second over a good connection, which measures time: on a slow machine these seconds are longer as well.
+        int seconds = 0;
+        await using var neighbour = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
+            ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0 };
+        await neighbour.SignIn(DeviceKey.Create(), isNew: true);
+        int before = lines.Count;
+        seconds = 0;
+        foreach (var line in lines) line.SetResult();
+        await Wait.Until(() => lines.Count > before);
+        Assert.InRange(seconds, 0, Soon);
+        Assert.NotNull(await player.Request(new AskRegions()));
+
+        async Task Answer()
+        {
+            while (true)
+            {
+                var (here, there, death) = (await door.AcceptTcpClientAsync(), new TcpClient(), new TaskCompletionSource());
+                await there.ConnectAsync(IPAddress.Loopback, server.Address.Port);
+                lines.Enqueue(death);
+                _ = Carry(here.GetStream(), there.GetStream(), death.Task);
+                _ = Carry(there.GetStream(), here.GetStream(), death.Task);
+            }
+        }
+
+        static async Task Carry(NetworkStream from, NetworkStream to, Task death)
+        {
+            var bytes = new byte[4096];
+            while (await from.ReadAsync(bytes) is > 0 and var count)
+                if (!death.IsCompleted) await to.WriteAsync(bytes.AsMemory(0, count));
+        }
+    }
+
+    [Fact]
+    public async Task Long_series_of_searches_doesnt_delay_a_purchase()
+    {
+        await using var server = await TestServer.Start();
+        var isBought = new TaskCompletionSource();
+        await using var mimi = new Connection(server.Address)
+        {
+            RequestTimeout = Wait.Timeout,
+            Interceptor = async (envelope, send) =>
+            {
+                if (envelope.Name == nameof(FindRows)) await isBought.Task;
+                return await send();
+            }
+        };
+        await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        var list = Enumerable.Range(0, 100).Select(i => mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", $"{i}")))).ToArray();
+        await mimi.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
+        isBought.SetResult();
+        await Task.WhenAll(list);
+    }
+
+    [Fact]
+    public async Task Change_is_repeated_until_its_outcome_is_known()
+    {
+        await using var server = await TestServer.Start();
+        var (isSilent, asked) = (false, 0);
+        await using var mimi = new Connection(server.Address)
+        {
+            RequestTimeout = TimeSpan.FromSeconds(4),
+            Interceptor = async (envelope, send) =>
+            {
+                if (envelope.Name == nameof(SaveRows)) Interlocked.Increment(ref asked);
+                var response = await send();
+                return isSilent ? throw new IOException("the answer is lost") : response;
+            }
+        };
+        await Wait.Until(async () =>                // a busy server may need longer than the timeout
+        {
+            try { await mimi.SignIn(DeviceKey.Create(), isNew: true); }
+            catch (CloudException late) when (late.Code == CloudError.NoResponse) { }
+            return mimi.SignedIn != null;
+        });
+        isSilent = true;
+        var purchase = mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        Assert.Equal(CloudError.NoResponse, (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))))).Code);
+        int given = Volatile.Read(ref asked);
+        await Wait.Until(() => Volatile.Read(ref asked) > given + 1);
+        Assert.False(purchase.IsCompleted);
+        isSilent = false;
+        Assert.NotNull((await purchase)[0]);
+        Assert.Equal(1, (await server.Sql<int>($"select count(*) from record where class = '{PlayerMail.Class}'")).Single());
+
+        await server.Stop();
+        // A change may still be sent until the connection is known to be dead.
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))));
+        Assert.Equal(CloudError.NoResponse,
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] })))).Code);
+    }
+
+    [Fact]
+    public async Task Session_survives_a_restart_and_ends_at_sign_out()
+    {
+        await using var server = await TestServer.Start();
+        var connection = server.Connect();
+        using var key = DeviceKey.Create();
+        await Assert.ThrowsAsync<CloudException>(() => connection.SignIn(key));
+        var user = await connection.SignIn(key, isNew: true);
+        await server.Restart();
+        Assert.Empty(await connection.Request(new FindRows(new(PlayerMail.Class))));
+        string session = connection.SignedIn!.Session;
+        await connection.SignOut();
+        Assert.Equal(CloudError.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() => connection.Request(new FindRows(new(PlayerMail.Class))))).Code);
+        await Assert.ThrowsAsync<CloudException>(() => connection.Request(new ResumeSession(session)));
+        Assert.Equal(user, await connection.SignIn(key));
+    }
+
+    [Fact]
+    public async Task Players_stay_signed_in_when_the_database_fails_briefly()
+    {
+        await using var server = await TestServer.Start();
+        int tries = 0;
+        Connection Enter() => new(server.Address)
+        {
+            RequestTimeout = Wait.Timeout,
+            Interceptor = (_, send) =>
+            {
+                Interlocked.Increment(ref tries);
+                return send();
+            }
+        };
+        await using var mimi = Enter();
+        await using var tom = Enter();
+        Connection[] players = [mimi, tom];
+        foreach (var player in players) await player.SignIn(DeviceKey.Create(), isNew: true);
+        // From now on only one session can be resumed: the database refuses the others.
+        long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
+        await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
+        await server.Restart();
+        var asked = players.Select(p => p.Request(new CountRows(new(PlayerMail.Class)))).ToArray();
+        await Task.WhenAny(asked);
+        int before = tries;
+        await Wait.Until(() => tries > before + 1);                 // the other client keeps trying
+        _ = Assert.Single(asked, a => a.IsCompletedSuccessfully);
+        await server.Sql<int>("drop index trouble");
+        await Task.WhenAll(asked);
+    }
+
+    [Fact]
+    public async Task Device_signs_in_again_when_its_session_has_expired()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await server.Sql<int>("delete from record where class = '_Session' returning 1");
+        await server.Restart();
+        await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        Assert.Equal(user, mimi.SignedIn!.User);
+        Assert.Equal(1, await mimi.Request(new CountRows(new(PlayerMail.Class))));
+    }
+
+    [Fact]
+    public async Task Old_sessions_and_responses_are_deleted_at_the_next_start()
+    {
+        await using var server = await TestServer.Start();
+        for (int i = 0; i < 2; i++)
+        {
+            await using var connection = (await server.Enter()).Item1;
+            await connection.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        }
+        await server.Sql<int>("""
+            update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1
+            """);
+        await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
+        await server.Restart();
+        async Task<long> Left() => (await server.Sql<long>("select (select count(*) from record where class = '_Session') + (select count(*) from answer)"))[0];
+        await Wait.Until(async () => await Left() <= 2);
+        Assert.Equal(2, await Left());
+    }
+
+    [Fact]
+    public async Task Sign_in_signature_is_valid_once_and_only_for_the_called_address()
+    {
+        await using var server = await TestServer.Start();
+        var connection = server.Connect();
+        using var key = DeviceKey.Create();
+        string challenge = await connection.Request(new AskChallenge());
+        await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://friend:1")), true)));
+        await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true)));
+        await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey([1, 2], [], true)));
+    }
+
+    [Fact]
+    public async Task Repeated_challenge_request_leaves_the_first_challenge_valid()
+    {
+        await using var server = await TestServer.Start();
+        var connection = server.Connect();
+        using var key = DeviceKey.Create();
+        string challenge = await connection.Request(new AskChallenge());
+        await connection.Request(new AskChallenge());
+        await connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true));
+        Assert.NotEqual(challenge, await connection.Request(new AskChallenge()));
+    }
+
+    [Fact]
+    public async Task Platform_user_has_the_same_account_on_every_device()
+    {
+        await using var server = await TestServer.Start();
+        var users = new List<User>();
+        foreach (var name in (string[])["咪咪", "咪咪", "Tom"])
+        {
+            var device = server.Connect();
+            using var key = DeviceKey.Create();
+            users.Add((await device.SignIn(key, "tap", new() { ["openid"] = name })).User);
+            Assert.Equal(users[^1], await device.SignIn(key));
+        }
+        Assert.Equal((users[0], false), (users[1], users[1].IsAnonymous));
+        Assert.NotEqual(users[0].Id, users[2].Id);
+    }
+}

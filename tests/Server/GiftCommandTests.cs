@@ -1,0 +1,58 @@
+using Velmora.Sim;
+
+namespace Velmora.Server.Tests;
+
+public sealed class GiftCommandTests
+{
+    static string Find(string name) => new HeroAndSkinNames(new(DataFolder.Find())).Find(name);
+
+    [Theory]
+    [InlineData("圣女", "圣女")]
+    [InlineData("聖女", "圣女")]
+    [InlineData("lady halo", "圣女")]
+    [InlineData("Dama Halo", "圣女")]
+    [InlineData("圣女_1", "圣女_1")]
+    [InlineData("聖女 麗麗", "圣女_1")]
+    [InlineData("Lady Halo Lily", "圣女_1")]
+    [InlineData("Dama Halo Lírio", "圣女_1")]
+    public void Heroes_and_skins_are_found_by_their_names_in_all_languages(string name, string key) => Assert.Equal(key, Find(name));
+
+    [Fact]
+    public async Task Give_command_sends_mail_with_the_named_skin()
+    {
+        await using var server = await TestServer.Start();
+        await server.RunCommand("give", "everybody", "Lady Halo Lily", "Happy new year");
+        var letter = (await server.Sql<StoredRow>($"{StoredRow.SelectWhere} data->>'title' = 'Happy new year'")).Single().As<RewardForAllPlayers>();
+        Assert.Equal(new(RewardKind.Skin, 1, "圣女_1"), ClaimMailReward.GetReward(letter.ToMail()));
+    }
+
+    [Fact]
+    public async Task Limited_gift_code_keeps_half_for_accounts_that_have_played()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        await server.RunCommand("code", "FOUR", "300", "4", "2026-05-01");
+        await server.RunCommand("code", "ONE", "300", "1");
+        clock.Passed = TimeSpan.FromHours(35);                          // the day hasn't ended yet in the last time zone
+        var players = new List<Connection>();
+        async Task<int> Try(Connection player, string code = "FOUR") => (await player.Request(new RedeemGiftCode(code))).Error;
+        async Task<int> Enter(string code = "FOUR")
+        {
+            players.Add((await server.Enter()).Item1);
+            await players[^1].Request(new ComeIn());
+            return await Try(players[^1], code);
+        }
+        Assert.Equal((int[])[0, 0, 1, 1, 0], (int[])[await Enter(), await Enter(), await Enter(), await Enter(), await Enter("ONE")]);
+        foreach (var player in players) await server.Give(player.SignedIn!.User.Id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
+        Assert.Equal((int[])[0, 0, 100025], (int[])[await Try(players[2]), await Try(players[3]), await Try(players[4])]);
+        clock.Passed = TimeSpan.FromHours(37);
+        Assert.Equal(100008, await Try(players[4]));
+    }
+
+    [Theory]
+    [InlineData("Ladi Halo", "Lady Halo")]
+    [InlineData("lily", "Lady Halo Lily")]
+    [InlineData("圣士", "圣女")]
+    public void Unknown_hero_or_skin_name_suggests_similar_ones(string name, string meant) =>
+        Assert.Contains(meant, Assert.Throws<FormatException>(() => Find(name)).Message.Split(": ")[1].Split(", "));
+}

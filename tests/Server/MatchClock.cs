@@ -1,0 +1,64 @@
+using System.Diagnostics;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>
+/// The time of matches that run faster than real time. It only passes while their players are active: otherwise a player whom a busy machine delays
+/// for a second would be away for ten or twenty.
+/// </summary>
+/// <param name="speed">Match seconds per second.</param>
+sealed class MatchClock(double speed) : TimeProvider
+{
+    /// <summary>
+    /// Ticks of the clock in a match second. No more passes at once, or after each sign of life, so no player is away for longer than that.
+    /// </summary>
+    readonly long moment = (long)(Stopwatch.Frequency / speed);
+
+    readonly Lock turn = new();
+    long last, passed, until;
+    int players, coming;
+
+    public override long GetTimestamp()
+    {
+        lock (turn)
+        {
+            long now = base.GetTimestamp(), end = coming > 0 ? 0 : players > 0 ? Math.Min(now, until) : now;
+            passed += Math.Clamp(end - last, 0, moment);
+            last = now;
+            return passed;
+        }
+    }
+
+    /// <summary>Stops the time while a player enters the match, so that they miss nothing.</summary>
+    public async Task<T> WaitFor<T>(Func<Task<T>> player)
+    {
+        Change(() => coming++);
+        try { return await player(); }
+        finally { Change(() => (coming, players) = (coming - 1, players + 1)); }
+    }
+
+    public void AddPlayer() => Change(() => players++);
+
+    public void KeepRunning() => Change(() => until = last + moment);
+
+    /// <summary>Removes a player. Without any players the time passes by itself.</summary>
+    public void RemovePlayer() => Change(() => players--);
+
+    /// <summary>Lets the time pass only while this thread's loop runs, for players who play in it.</summary>
+    public async Task<T> Follow<T>(Task<T> players)
+    {
+        AddPlayer();
+        for (; !players.IsCompleted; await Task.Delay(4)) KeepRunning();           // clock: it is time itself
+        RemovePlayer();
+        return await players;
+    }
+
+    void Change(Action change)
+    {
+        lock (turn)
+        {
+            GetTimestamp();
+            change();
+        }
+    }
+}

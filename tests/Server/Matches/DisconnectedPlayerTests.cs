@@ -1,0 +1,156 @@
+using Velmora.Sim;
+using Velmora.Sim.Tests;
+using Velmora.Engine;
+using Velmora.Tools;
+using Player = Velmora.Server.Tests.Matches.ServerSimulationTests.Player;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>Connections break and clients crash at any moment of a match. Each player stays the same in it, and it counts for them.</summary>
+[Trait("Long", "")]
+public sealed class DisconnectedPlayerTests
+{
+    const int Haste = 10, PlayTime = 60, Pause = 60;
+
+    static readonly Sim.Content content = GameContent.Content;
+
+    /// <summary>Returns whether a player is away: each at another moment, from before the match begins to its end.</summary>
+    static bool IsAway(int seat, Frame frame) => (seat, frame.Global.Status, (int)frame.Global.GameTime) switch
+    {
+        (0, GamePlayStatus.Lobby, _) or (1, GamePlayStatus.Prepare, _) or (2, GamePlayStatus.Game, < 15) => true,
+        (3, GamePlayStatus.Game, >= 15 and < 30) or (4, GamePlayStatus.Game, >= 30 and < 45) or (5, GamePlayStatus.Game, >= 50) => true,
+        _ => false
+    };
+
+    /// <summary>Every mode that gives rewards, with all its players, and a room in which bots take the other seats.</summary>
+    public static TheoryData<MatchModeType, int> Matches()
+    {
+        var matches = new TheoryData<MatchModeType, int> { { MatchModeType.CreateRoom, 4 } };
+        foreach (var type in Enum.GetValues<MatchModeType>())
+            if (MatchMode.Of(type) is var mode && mode.Rewards.HasFlag(MatchRewards.Match)) matches.Add(type, mode.Seats - mode.MaxSpectators);
+        return matches;
+    }
+
+    [Theory, MemberData(nameof(Matches))]
+    public Task Player_who_was_away_keeps_side_name_heirlooms_and_reward(MatchModeType mode, int people) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(speed: Haste);
+        var heroes = content.Heroes.Where(static hero => hero.IsDrawn).ToArray();
+        var piece = content.Assets.All<InheritInfoAsset>().First();
+        var accounts = new Connection[people];
+        for (int i = 0; i < people; i++)
+        {
+            (accounts[i], var user) = await server.Enter();
+            await accounts[i].Request(new ComeIn());
+            await server.Give(user.Id, "UserForm",
+                new() { ["userName"] = "cat " + i, ["cash"] = 1000, ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
+            await server.Give<HeirloomInventory>(user.Id,
+                gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }], [new() { ids = [piece.PieceId] }]));
+        }
+        using var match = new TestedMatch(server, accounts, await TestMatchRoom.Of(accounts, mode), heroes);
+        await match.Play(isReadyAsked: MatchMode.Of(mode).Opponents == Opponents.Strangers);
+
+        for (int i = 0; i < people; i++)
+            if ((await match.Reward(i)).Result is var got && !(got.Coin > 0))
+                Assert.Fail($"player {i} has got {got}: {await server.GetOnlyRow<MatchResult>()}");
+        Assert.Equal(match.Frame.Checksum(), server.LastChecksum);
+        var result = await server.GetOnlyRow<MatchResult>();
+        for (int i = 0; i < people; i++)
+        {
+            var hero = result.Heroes.Single(hero => hero.UserId == accounts[i].SignedIn!.User.Id);
+            Assert.Equal(("cat " + i, MatchMode.Of(mode).Opponents == Opponents.Bots ? 0 : i % 2), (hero.Nickname, hero.Team));
+            Heirlooms.SumAttributes([piece.PieceId], [new() { id = piece.PieceId, level = i + 1 }],
+                new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+            var record = match.Frame.GetPlayerData(i)!;
+            Assert.Equal(Heirlooms.ApplyTo(record, worn), record);
+            Assert.Contains(record.HeroIndex, record.UnLockHero!);
+            if (i > 0) Assert.Equal(heroes[i].Index, record.HeroIndex);             // the first player was away during hero selection
+        }
+    }));
+
+    /// <summary>A match as its players play it, and as its ticks describe it.</summary>
+    sealed class TestedMatch(TestServer server, Connection[] accounts, EnterMatch[] seats, HeroInfo[] heroes) : IDisposable
+    {
+        readonly Player?[] players = new Player?[accounts.Length];
+        readonly Task<Player>?[] entering = new Task<Player>?[accounts.Length];
+        readonly RuntimePlayer?[] began = new RuntimePlayer?[accounts.Length];
+        readonly int[] spoken = new int[accounts.Length];
+        readonly TickInput tick = new();
+        string match = "";
+
+        public Frame Frame { get; private set; } = null!;
+
+        Task<Player> Enter(int seat) => Player.Enter(server, accounts[seat], seats[seat], heroes[seat]);
+
+        /// <param name="isReadyAsked">If false, the first player isn't there when the match begins.</param>
+        public async Task Play(bool isReadyAsked)
+        {
+            int first = isReadyAsked ? 0 : 1;
+            (await Task.WhenAll(Enumerable.Range(first, accounts.Length - first).Select(Enter))).CopyTo(players, first);
+            foreach (var player in players) player?.Say(isReady: true);
+            match = players[1]!.Link.Ticket.Match;
+            Frame = content.NewMatch(players[1]!.Link.Config).FirstFrame();
+            await Wait.Until(() =>
+            {
+                for (int seat = 0; seat < players.Length; seat++) Live(seat);
+                Follow();
+                return Frame.Global.Status == GamePlayStatus.Finished;
+            }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s", "the match ends");
+        }
+
+        /// <summary>Plays for a player, or keeps them away: some lose the connection for a while, the clients of others crash.</summary>
+        void Live(int seat)
+        {
+            bool isAway = IsAway(seat, Frame);
+            if (isAway && seat % 2 == 1 && players[seat] is { } gone)
+            {
+                gone.Link.ReserveSeat();
+                gone.Dispose();
+                (players[seat], entering[seat]) = (null, null);
+            }
+            if (isAway) return;
+            if (players[seat] == null && (entering[seat] ??= Enter(seat)).IsCompleted) players[seat] = entering[seat]!.GetAwaiter().GetResult();
+            if (players[seat] is not { } player) return;
+            player.Update();
+            if (Frame.Tick < spoken[seat] + Pause) return;
+            spoken[seat] = Frame.Tick;
+            var (status, time) = (Frame.Global.Status, Frame.Global.GameTime);
+            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } own && (own.IsBanPick || !Frame.Global.isBanPick))
+                player.Say(isReady: false);
+            if (status == GamePlayStatus.Game && time > PlayTime && Frame.GetPlayerData(seat)!.TeamID == 0)
+                player.Link.SendCommand(seat, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        }
+
+        void Follow()
+        {
+            if (players.OfType<Player>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log }) return;        // nobody is there
+            while (Frame.Tick < log.Count && Frame.Global.Status != GamePlayStatus.Finished)
+            {
+                log.Read(log[Frame.Tick], tick);
+                Frame.Step(tick, verified: true);
+                for (int seat = 0; seat < began.Length && Frame.Global.Status == GamePlayStatus.Game; seat++)
+                    Assert.Equal(began[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));          // no player's record changes during play
+            }
+        }
+
+        /// <summary>
+        /// Requests a player's reward, as the client does once the player is back. Meanwhile all players look at the fallen palace.
+        /// </summary>
+        public async Task<ActionResult<MatchOutcome>> Reward(int seat)
+        {
+            var reward = ServerSimulationTests.End(accounts[seat], match);
+            await Wait.Until(() =>
+            {
+                foreach (var player in players) player?.Update();
+                return reward.IsCompleted;
+            });
+            return await reward;
+        }
+
+        public void Dispose()
+        {
+            foreach (var player in players) player?.Dispose();
+            Frame?.Dispose();
+        }
+    }
+}

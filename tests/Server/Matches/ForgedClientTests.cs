@@ -1,0 +1,104 @@
+using Velmora.Sim;
+using Velmora.Sim.Tests;
+using Velmora.Engine;
+using Velmora.Tools;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>A forged client that sends whatever it likes. It can neither gain anything nor harm what others have trained and paid for.</summary>
+public sealed class ForgedClientTests
+{
+    static readonly Sim.Content content = GameContent.Content;
+
+    static HeroInfo Sold => content.Heroes.First(hero => hero.Price != null && hero.Skins.Length > 0);
+
+    [Fact]
+    public Task Match_uses_the_account_data_whatever_a_client_claims() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (liar, user) = await server.Enter();
+        var piece = content.Assets.All<InheritInfoAsset>().First();
+        await server.Give(user.Id, Account.Class, new() { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
+        await server.Give<HeirloomInventory>(user.Id,
+            gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }], [new(), new() { ids = [piece.PieceId] }]));
+        var seat = (await TestMatchRoom.Of([liar], MatchModeType.AIMatching))[0];
+        using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
+
+        var honest = new RuntimePlayer
+            { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName, HeroPrototype = Sold.Prototype, Lock = true };
+        Heirlooms.SumAttributes([piece.PieceId], [new() { id = piece.PieceId, level = 2 }],
+            new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+        var nobody = honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
+        var choice = new PlayerChoice { HeroIndex = Sold.Index, Lock = true };
+        (PlayerChoice Said, RuntimePlayer Right)[] records =
+        [
+            (choice with { Page = 1 }, Heirlooms.ApplyTo(honest, worn)),
+            (choice with { Page = 7 }, honest),                     // there are only two pages
+            (choice with { Page = -1 }, honest),
+            (choice with { Skin = 1 }, honest),                     // never bought
+            (choice with { Skin = int.MinValue }, honest),
+            (choice with { HeroIndex = 5000 }, nobody),
+            (choice with { HeroIndex = content.Heroes.Last(hero => hero.Price != null && hero != Sold).Index }, nobody),
+        ];
+        foreach (var (said, right) in records)
+        {
+            link.SendRecord(0, said);
+            var heard = await Next(link);
+            Assert.Contains(Sold.Index, heard.UnLockHero!);
+            Assert.Equal(right with { UnLockHero = null, AvatrUrl = "" }, heard with { UnLockHero = null });
+        }
+    }));
+
+    /// <summary>Operators may change the free heroes at any moment.</summary>
+    [Fact]
+    public Task Hero_that_was_free_when_the_match_began_stays_available() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (player, _) = await server.Enter();
+        await Free(Sold.HeroName);
+        using var link = await NetworkLink.Enter(player, (await TestMatchRoom.Of([player], MatchModeType.AIMatching))[0], new MatchRules());
+        await Free("somebody else");
+        link.SendRecord(0, new PlayerChoice { HeroIndex = Sold.Index, Lock = true });
+        Assert.Equal((Sold.Index, true), await Next(link) is var heard ? (heard.HeroIndex, heard.Lock) : default);
+
+        Task Free(string hero)
+        {
+            string prices = $$"""{"heroPrice":{"{{Sold.HeroName}}":10},"limitedHeroExemption":{"{{hero}}":1} }""";
+            return server.Sql<int>($"update record set updated = updated + 1, data = '{prices}' where class = 'HeroPriceList' returning 1");
+        }
+    }));
+
+    /// <summary>The forged client only takes its seat and never enters the game.</summary>
+    [Fact]
+    public Task Called_off_match_ends_even_if_a_player_has_no_account_data() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(speed: 8);
+        var ((honest, user), (liar, _)) = (await server.Enter(), await server.Enter());
+        await honest.Request(new ComeIn());
+        using var link = await NetworkLink.Enter(honest, (await TestMatchRoom.Of([honest, liar], MatchModeType.Matching))[0], new MatchRules());
+        var tick = new TickInput();
+        await Wait.Until(async () =>
+        {
+            link.Update(.01);
+            while (link.Receive(tick)) { }
+            link.Flush();
+            return (await server.GetOnlyRow<RunningMatch>()).IsDecided;
+        }, what: "it has ended");
+        Assert.Equal([user.Id], await server.Sql<string>($"select owner from record where class = '{Suspension.Class}'"));
+    }));
+
+    /// <summary>Returns the next record of the player that reaches the match.</summary>
+    static async Task<RuntimePlayer> Next(NetworkLink link)
+    {
+        var (tick, heard) = (new TickInput(), default(RuntimePlayer));
+        await Wait.Until(() =>
+        {
+            link.Update(.004);
+            while (heard == null && link.Receive(tick))
+                if (link.Next > 2) heard = tick.Slots[0].Record as RuntimePlayer;               // the server writes the one in the first tick
+            link.Flush();
+            return heard != null;
+        });
+        return heard!;
+    }
+}

@@ -1,0 +1,436 @@
+using System.Runtime.CompilerServices;
+using System.Text.Json;
+using Velmora.Sim;
+using Velmora.Sim.Tests;
+using Velmora.Engine;
+using Velmora.Tools;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>Matches whose end the players don't decide: the server simulates them, whatever becomes of the players.</summary>
+[Trait("Long", "")]
+public sealed class ServerSimulationTests
+{
+    const int Haste = 20, Begun = 60 * 60;
+
+    /// <summary>A player who chooses a hero and can send anything else.</summary>
+    internal sealed class Player(MatchClock time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
+    {
+        /// <summary>
+        /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even when the test stands still for a moment.
+        /// </summary>
+        const int Ahead = 120, Step = 20;
+
+        /// <summary>The player holds the attack button, so as not to be idle.</summary>
+        static readonly UInt128 attack = Unsafe.BitCast<Input, UInt128>(new() { curPressedSkillId = 4 });
+
+        readonly TickInput closed = new();
+        int tick;
+        bool isOver;
+
+        public Connection Account => account;
+        public NetworkLink Link => link;
+        public string Id => account.SignedIn!.User.Id;
+
+        /// <summary>The last record of the player that has reached the match, except for the one in its first tick.</summary>
+        public RuntimePlayer? Heard { get; private set; }
+
+        public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) => server.MatchTime.WaitFor(async () =>
+        {
+            var link = await NetworkLink.Enter(account, seat, new MatchRules());
+            await Wait.Until(() =>
+            {
+                link.Update(0);                 // connects again if it fails
+                return !link.IsReconnecting;
+            });
+            return new Player(server.MatchTime, account, link, hero);
+        });
+
+        public void Say(bool isReady) =>
+            link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady, Lock = !isReady });
+
+        public void Update()
+        {
+            time.KeepRunning();
+            link.Update(.004);
+            while (link.Receive(closed))
+                if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record) Heard = record;
+            for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick += Step) link.SendInput(link.Ticket.Slot, tick, attack);
+            link.Flush();
+        }
+
+        public void Dispose()
+        {
+            if (isOver) return;
+            isOver = true;
+            link.Dispose();
+            time.RemovePlayer();
+        }
+    }
+
+    static Task Play(Player[] players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
+    {
+        if (until()) return true;
+        foreach (var player in players) player.Update();
+        return false;
+    }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.DisconnectReason}", what);
+
+    /// <summary>Starts a match without a time limit for players with 1000 tickets each.</summary>
+    /// <param name="late">How many of them aren't ready.</param>
+    /// <param name="comes">False: those don't even come.</param>
+    static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count, int late = 0, bool comes = true)
+    {
+        var server = await TestServer.Start(speed: Haste);
+        var accounts = new List<Connection>();
+        for (int i = 0; i < count; i++)
+        {
+            accounts.Add((await server.Enter()).Item1);
+            await server.Give(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
+        }
+        var content = GameContent.Content;
+        var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
+        var seats = await TestMatchRoom.Of(accounts, mode, rules: content.Fingerprint);
+        // All at once, because they have a second and a half to be ready.
+        int first = comes ? 0 : late;
+        var players = await Task.WhenAll(
+            accounts.Skip(first).Select((account, i) => Player.Enter(server, account, seats[first + i], heroes[(first + i) % heroes.Length])));
+        for (int i = 0; i < players.Length; i++)
+        {
+            players[i].Say(isReady: first + i >= late);
+            if (late == 0) players[i].Say(isReady: false);             // locks the hero
+        }
+        return (server, players);
+    }
+
+    static Task<ActionResult<MatchOutcome>> End(Player player) => End(player.Account, player.Link.Ticket.Match);
+
+    internal static async Task<ActionResult<MatchOutcome>> End(Connection account, string match)
+    {
+        ActionResult<MatchOutcome>? done = null;
+        await Wait.Until(async () =>
+        {
+            try { done = await account.Request(new GetMatchOutcome(match)); }
+            catch (CloudException later) when (later.Code == CloudError.TryLater) { }
+            return done != null;
+        });
+        return done!;
+    }
+
+    /// <param name="comeBack">The players return and then leave for good. Otherwise nobody returns.</param>
+    [Theory]
+    [InlineData(false, true)]
+    [InlineData(true, true)]
+    [InlineData(true, false)]
+    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool restarts, bool comeBack) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        var (server, players) = await Begin(MatchModeType.Qualifying, 2);
+        await using var _ = server;
+        foreach (var player in players) await server.Give(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
+        await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
+        using var data = new DataCopy(DataFolder.Find());
+        data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");       // an update after the match has begun
+        var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
+        if (!comeBack)
+        {
+            // They play until the server is gone, however long that takes, because a minute of the match is three seconds here.
+            var away = new HashSet<Player>();
+            await Play(players, () =>
+            {
+                away.UnionWith(players.Where(static p => p.Link.IsReconnecting));
+                return away.Count == players.Length;
+            });
+            foreach (var player in players)
+            {
+                player.Link.ReserveSeat();
+                player.Dispose();
+            }
+        }
+        await restart;
+        if (comeBack)
+        {
+            if (restarts) await Play(players, () => players.All(p => p.Link.Log.Count > 2 * Begun));
+            foreach (var player in players) player.Dispose();
+        }
+        foreach (var player in players)
+        {
+            var first = await End(player);
+            Assert.Equal(first.Result, (await End(player)).Result);
+        }
+
+        // One player has lost a star. The other gets one, unless both had left on their own.
+        var stars = new List<int>();
+        foreach (var player in players)
+        {
+            var rank =
+                new Row((await player.Account.Request(new FindRows(new RowQuery(PlayerRank.Class).Where("userId", player.Id)))).Single()).As<PlayerRank>();
+            stars.Add(rank.stars);
+        }
+        Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
+    }));
+
+    /// <summary>The player was offline when play began, and all other seats belong to bots.</summary>
+    /// <param name="isPaid">False if a bot has played for some minutes: nobody can tell whose fault that was, so the player counts as idle.</param>
+    [Theory]
+    [InlineData(MatchModeType.Solo, 1, true)]
+    [InlineData(MatchModeType.CreateRoom, 1, true)]
+    [InlineData(MatchModeType.Solo, 3, false)]
+    public Task Late_player_keeps_side_and_name_and_the_match_counts(MatchModeType mode, int minutes, bool isPaid) =>
+        Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(speed: Haste);
+        Connection[] accounts = [(await server.Enter()).Item1, (await server.Enter()).Item1];
+        foreach (var account in accounts) await account.Request(new ComeIn());
+        var seats = await TestMatchRoom.Of(accounts, mode);
+        var heroes = GameContent.Content.Heroes.Where(hero => hero.Price == null).ToArray();
+        using var early = await Player.Enter(server, accounts[0], seats[0], heroes[0]);
+        early.Say(isReady: false);
+        await Play([early], () => early.Link.Log.Count > minutes * Begun);
+        using var late = await Player.Enter(server, accounts[1], seats[1], heroes[1]);
+        late.Say(isReady: false);
+        await Play([early, late], () => late.Link.Log.Count > minutes * Begun + Begun * 2 / 3);
+        early.Link.SendCommand(early.Link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        var end = End(late);
+        await Play([early, late], () => end.IsCompleted);
+        var (got, rows) = await end;
+        Assert.Equal((isPaid, isPaid), (got.Coin > 0, got.Xp > 0));
+        Assert.Equal(1, new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>().totalField);
+        Assert.True(new Row((await late.Account.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId",
+            late.Id)))).Single()).As<MatchHistoryEntry>().isWin);
+        var result = await server.GetOnlyRow<MatchResult>();
+        Assert.Equal([(early.Id, 0), (late.Id, 1)],
+            result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => (hero.UserId, hero.Team))
+                .OrderBy(static seat => seat.Team));
+    }));
+
+    /// <summary>The restarted client doesn't know yet what the player has chosen.</summary>
+    [Fact]
+    public Task Player_keeps_hero_and_heirlooms_after_a_client_crash() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(speed: Haste);
+        var (account, user) = await server.Enter();
+        var content = GameContent.Content;
+        var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
+        InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
+        await server.Give(user.Id, HeirloomInventory.Class,
+            new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
+        Heirlooms.SumAttributes([piece.PieceId], owned, new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+        var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
+        using (var before = await Player.Enter(server, account, seat, hero))
+        {
+            before.Link.SendRecord(0, new PlayerChoice { HeroIndex = hero.Index, Page = 1, Lock = true });
+            await Play([before], () => before.Link.Log.Count > Begun);
+            before.Link.ReserveSeat();
+        }
+        using var after = await Player.Enter(server, account, seat, hero);
+        after.Link.SendRecord(0, new PlayerChoice());
+        await Play([after], () => after.Heard != null && after.Link.Log.Count > Begun * 5 / 4);
+
+        using var frame = content.NewMatch(after.Link.Config).FirstFrame();
+        var tick = new TickInput();
+        for (int i = 0; i < after.Link.Log.Count; i++)
+        {
+            after.Link.Log.Read(after.Link.Log[i], tick);
+            frame.Step(tick, verified: true);
+        }
+        var held = frame.GetPlayerData(0)!;
+        Assert.Equal((GamePlayStatus.Game, hero.Index), (frame.Global.Status, held.HeroIndex));
+        Assert.Equal(Heirlooms.ApplyTo(held, worn), held);
+    }));
+
+    [Fact]
+    public Task Hero_selection_works_while_accounts_cannot_be_read() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (account, _) = await server.Enter();
+        await account.Request(new ComeIn());
+        var hero = GameContent.Content.Heroes.First(static hero => hero.Price == null);
+        using var player = await Player.Enter(server, account, (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], hero);
+        int said = 0;
+        while (player.Heard == null)
+        {
+            await Play([player], () => !player.Link.IsReconnecting);
+            await server.Sql<int>("alter table record rename to away");
+            player.Update();                            // reads what has happened meanwhile
+            said = player.Link.Log.Count;
+            player.Say(isReady: false);
+            // On a busy machine the connection may break, and a new one needs the accounts.
+            await Play([player], () => player.Heard != null || player.Link.IsReconnecting);
+            await server.Sql<int>("alter table away rename to record");
+        }
+        Assert.Equal((hero.Index, true), (player.Heard.HeroIndex, player.Heard.Lock));
+        Assert.InRange(player.Link.Log.Count - said, 1, 10 * RelayPackets.TicksPerSecond);
+    }));
+
+    /// <summary>Also if the player closes the client and leaves it to the others. A player may refuse while another one has yet to answer.</summary>
+    [Theory]
+    [InlineData("says no")]
+    [InlineData("waits")]
+    [InlineData("leaves")]
+    [InlineData("never comes")]
+    public Task Player_who_wasnt_ready_for_a_match_is_suspended(string how) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        var (server, players) = await Begin(MatchModeType.Matching, 2, late: how == "says no" ? 2 : 1, comes: how != "never comes");
+        await using var _ = server;
+        if (how == "says no") players[0].Link.SendCommand(players[0].Link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
+        await Play(players, () => players.All(p => p.Heard != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
+        foreach (var player in players) player.Dispose();
+        (string Owner, string Data, long At)[] suspended = [];
+        await Wait.Until(async () =>
+            (suspended = await server.Sql<(string, string, long)>($"select owner, data, updated from record where class = '{Suspension.Class}'")).Length > 0);
+        var row = new Row(new(Suspension.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(suspended.Single().Data)!));
+        Assert.Equal((false, 1), (suspended[0].Owner == players[^1].Id, row.As<Suspension>().suspensionCount));
+        Assert.InRange(row.As<Suspension>().SecondsLeft(Beijing.FromUtc(DateTimeOffset.FromUnixTimeMilliseconds(suspended[0].At).UtcDateTime)), 1, 60);
+        var battles = await server.Sql<StoredRow>($"{StoredRow.SelectFrom<MatchStatistics>()} order by owner");
+        Assert.All(battles, row => Assert.Equal(row.Owner == suspended[0].Owner ? 0 : 1, row.As<MatchStatistics>().calledOff));
+    }));
+
+    /// <summary>The server has a minute to return: nobody should be told that a match was lost which is recorded a moment later.</summary>
+    [Fact]
+    public async Task Match_that_was_lost_with_its_server_is_settled_after_a_minute()
+    {
+        var clock = new Clock(runs: true);
+        await using var server = await TestServer.Start(clock);
+        var (mimi, user) = await server.Enter();
+        await mimi.Request(new ComeIn());
+        foreach (string match in (string[])["m", "n"]) await server.InsertSeat(match, user.Id);
+        byte[] config = new RuntimeConfig().ToByteArray();
+        await server.InsertRow("m", new("gone", "", 0, [], config, []));
+        await server.InsertRow("n", new("gone", "", 0, [], config, [], IsDecided: true, IsLost: true));
+        var awaited = mimi.Request(new GetMatchOutcome("m"));
+        for (int i = 0; i < 2; i++) Assert.Equal(new(), (await mimi.Request(new GetMatchOutcome("n"))).Result);
+        Assert.False(awaited.IsCompleted);
+        clock.Passed = TimeSpan.FromMinutes(1);
+        Assert.Equal(new(), (await awaited).Result);
+        Assert.Equal([false, false], await Finished());
+
+        // Another server has continued it after all.
+        await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0],
+            [new(new(0, 1), 0, "", user.Id, 0, 0, 1, default, 0, 0, [], IsRemote: true)], [new(user.Id, true, true, false, 0, 0)]));
+        Assert.Equal([false, true], await Finished());
+
+        async Task<IEnumerable<bool>> Finished() =>
+            (await mimi.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id))))
+                .Select(static row => new Row(row).As<MatchHistoryEntry>().isFinish).Order();
+    }
+
+    /// <summary>The first matches cost no credit, because players are learning. Leaving all of them must not extend that.</summary>
+    [Fact]
+    public async Task Player_who_leaves_every_match_loses_credit_after_the_first_ones()
+    {
+        const int Learning = 6, Six = 6;
+        await using var server = await TestServer.Start();
+        var (stays, leaves) = (await server.Enter(), await server.Enter());
+        foreach (var one in (Connection[])[stays.Item1, leaves.Item1]) await one.Request(new ComeIn());
+        for (int i = 0; i <= Learning; i++)
+        {
+            Assert.Equal(FairPlay.FullCredit, await Credit());
+            await server.End(new($"m{i}", MatchModeType.Matching, 600, 0, [15, 6],
+                [.. Enumerable.Range(0, Six).Select(n => new HeroResult(new(n, 1), n / 3, "", n == 0 ? stays.Item2.Id : n == 1 ? leaves.Item2.Id : "", 0, 0, 1,
+                    new Score { HangUpTime = n == 1 ? 500 : 0 }, 0, 0, [], IsRemote: true))],
+                [new(stays.Item2.Id, true, true, false, 0, 0), new(leaves.Item2.Id, true, false, false, 0, 0)]));
+        }
+        Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
+
+        async Task<int> Credit() =>
+            new Row((await leaves.Item1.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId", leaves.Item2.Id)))).Single()).As<Credit>()
+                .creditScore;
+    }
+
+    /// <summary>The connection may have failed on the way there, and the others have played alone.</summary>
+    [Fact]
+    public async Task Player_who_never_came_to_a_match_can_enter_the_game()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await server.InsertSeat("m", user.Id);
+        await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0], [], []));
+        await mimi.Request(new ComeIn());
+    }
+
+    [Fact]
+    public async Task Stake_in_a_lost_match_is_refunded_once()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await mimi.Request(new ComeIn());
+        await server.InsertRow("runs", new("", "", 0, [], [], []));
+        foreach (string match in (string[])["lost", "runs"]) await server.InsertSeat(match, user.Id, paid: 100);
+        for (int i = 0; i < 2; i++)
+            Assert.Equal(100, new Row((await mimi.Request(new ComeIn())).Own.Single(row => row.Class == Account.Class)).As<Account>().cash);
+    }
+
+    /// <summary>The player has paid 500, and the match knows of 200.</summary>
+    [Fact]
+    public async Task Stake_that_reached_the_match_too_late_is_refunded()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await server.Give(user.Id, (Account account) => account.cash = 1000);
+        await server.InsertSeat("m", user.Id);
+        await mimi.Request(new Raise("m", 500));
+        await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
+            [.. Enumerable.Range(0, 6)
+                .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))],
+                [new(user.Id, true, true, false, 0, 0)]));
+        var (got, rows) = await mimi.Request(new GetMatchOutcome("m"));
+        // The player gets 480 out of the pot and has paid 200 into it.
+        Assert.Equal((280, 1000 + 280), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
+    }
+
+    /// <summary>The player keeps changing the hero, and pays into the pot meanwhile.</summary>
+    [Fact]
+    public Task No_choice_or_raise_is_lost_when_a_client_sends_many_at_once() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        const int Choices = 150, Stake = 200;
+        var (server, players) = await Begin(MatchModeType.LadderMatching, 1);
+        await using var running = server;
+        using var player = players[0];
+        await player.Account.Request(new Raise(player.Link.Ticket.Match, Stake));
+        for (int i = 0; i < Choices; i++) player.Say(isReady: false);
+        player.Link.SendCommand(player.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = Stake });
+        await Play(players, () => player.Link.Log.Count > Begun);
+        var (tick, choices, raised) = (new TickInput(), 0, 0);
+        for (int i = 1; i < player.Link.Log.Count; i++)
+        {
+            player.Link.Log.Read(player.Link.Log[i], tick);
+            if (tick.Slots[0].Record != null) choices++;
+            if (tick.Slots[0].Command is RaiseCommand raise) raised += raise.RaiseCount.FloorToInt;
+        }
+        Assert.Equal((Choices + 2, Stake), (choices, raised));
+    }));
+
+    /// <summary>Some commands make heroes invincible, end a match or give coins. The pot contains what was paid, also during the match.</summary>
+    [Fact]
+    public Task Forged_commands_dont_change_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        var (server, players) = await Begin(MatchModeType.LadderMatching, 6);
+        await using var running = server;
+        var (liar, honest) = (players[0], players[1]);
+        int slot = liar.Link.Ticket.Slot, said = 0;
+        IWire[] lies =
+        [
+            new PracticeSettingCommand { IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true, IsAiDisable = true },
+            new NoviceGuidanceCommand(), new StartImmediately(),
+            new RaiseCommand { RaiseCount = 500 }, new RaiseCommand { RaiseCount = 1000 }
+        ];
+        await honest.Account.Request(new Raise(honest.Link.Ticket.Match, 200));
+        await Play(players, () =>
+        {
+            if (liar.Link.Log.Count / 300 >= said)
+            {
+                liar.Link.SendCommand(slot, tick: 0, lies[said++ % lies.Length]);
+                honest.Link.SendCommand(honest.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = 200 });
+            }
+            return players.All(p => p.Link.Log.Count > 3 * Begun);
+        });
+        await Assert.ThrowsAsync<CloudException>(() => liar.Account.Request(new Raise(liar.Link.Ticket.Match, -500)));
+        var (stranger, _) = await server.Enter();
+        await Assert.ThrowsAsync<CloudException>(() => stranger.Request(new GetMatchOutcome(liar.Link.Ticket.Match)));
+        foreach (var player in players) player.Dispose();
+        await End(honest);
+        var result = await server.GetOnlyRow<MatchResult>();
+        Assert.True(result.GameTime > 180, $"it ended after {result.GameTime}");
+        Assert.All(result.Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 200 : 0, hero.Raise));
+        Assert.All(result.GetScoresFor("").Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 300 : 100, hero.Stake));
+    }));
+}

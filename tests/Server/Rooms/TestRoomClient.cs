@@ -1,0 +1,135 @@
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>Players in rooms, whose clients write all their events into one log.</summary>
+sealed class TestRoomClients : IAsyncDisposable
+{
+    readonly List<TestRoomClient> all = [];
+
+    public List<string> Log { get; } = [];
+
+    /// <summary>Rooms that were named by the server. The log shows their number.</summary>
+    public List<string> Rooms { get; } = [];
+
+    public Task<TestRoomClient> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Create(), Connect(servers));
+
+    /// <summary>Signs in and connects two players.</summary>
+    public async Task<(TestRoomClient Mimi, TestRoomClient Tom)> Pair(Uri server)
+    {
+        var (mimi, tom) = (await Enter("Mimi", server), await Enter("Tom", server));
+        mimi.Connect();
+        tom.Connect();
+        await Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        return (mimi, tom);
+    }
+
+    /// <summary>Signs in and connects several players at once, each to their own servers.</summary>
+    public async Task<TestRoomClient[]> Gather(int count, Func<int, Uri[]> servers)
+    {
+        var come = await Task.WhenAll(Enumerable.Range(0, count).Select(i => Enter("cat" + i, servers(i))));
+        foreach (var client in come) client.Connect();
+        await Until(() => come.All(c => c.Client.IsConnected));
+        return come;
+    }
+
+    /// <summary>Starts the client of a player again.</summary>
+    public Task<TestRoomClient> Restart(TestRoomClient client, params Uri[] servers) => Enter(client.Name, client.Key, Connect(servers));
+
+    static Connection Connect(Uri[] servers) => new(servers) { RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMinutes(1) };
+
+    public async Task<TestRoomClient> Enter(string name, DeviceKey key, Connection connection)
+    {
+        var user = (await connection.SignIn(key, "test", new() { ["openid"] = name }, name)).User;
+        await connection.Request(new ComeIn());
+        var client = new TestRoomClient(this, name, connection, user.Id) { Key = key };
+        lock (all) all.Add(client);
+        return client;
+    }
+
+    /// <summary>Lets time pass for all players until the condition is true.</summary>
+    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.Until(() =>
+    {
+        if (condition()) return true;
+        foreach (var client in all.ToArray()) client.Client.DispatchEvents();
+        return false;
+    }, () => string.Join('\n', Log), what);
+
+    public async ValueTask DisposeAsync()
+    {
+        foreach (var client in all)
+        {
+            await client.Connection.DisposeAsync();
+            client.Key.Dispose();
+        }
+    }
+}
+
+sealed class TestRoomClient : IRoomListener
+{
+    readonly TestRoomClients cats;
+
+    public TestRoomClient(TestRoomClients clients, string name, Connection connection, string id)
+    {
+        this.cats = clients;
+        Name = name;
+        Connection = connection;
+        Id = id;
+        Client = new(connection, this);
+    }
+
+    public string Name { get; }
+    public required DeviceKey Key { get; init; }
+    public Connection Connection { get; }
+    public string Id { get; }
+    public RoomClient Client { get; }
+    public Room Room => Client.CurrentRoom!;
+    public IReadOnlyList<FoundPlayer> Found { get; private set; } = [];
+    public IReadOnlyList<RoomEntry> Listed { get; private set; } = [];
+    public int PlayersInAll { get; private set; }
+
+    public void Connect(string region = "eu", string rules = "")
+    {
+        Assert.True(Client.Connect(new("velmora", "web", rules, region)));
+        Client.UserId = Id;
+    }
+
+    void Note(string what) => cats.Log.Add($"{Name}: {what}");
+
+    string Call(string room)
+    {
+        if (!Guid.TryParse(room, out _)) return room;
+        if (!cats.Rooms.Contains(room)) cats.Rooms.Add(room);
+        return "room " + (cats.Rooms.IndexOf(room) + 1);
+    }
+
+    static string Text(Properties set) => string.Join(' ', set.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
+
+    public void OnConnected() { }
+    public void OnConnectedToMaster() => Note("ready");
+    public void OnDisconnected(DisconnectCause cause) => Note("disconnected, " + cause);
+    public void OnRegionListReceived(IReadOnlyList<Region> regions) => Note("regions " + string.Join(' ', regions.Select(r => r.Code)));
+    public void OnJoinedLobby() => Note("looks at the list");
+    public void OnLeftLobby() => Note("looks away");
+    public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
+    {
+        Listed = rooms;
+        foreach (var room in rooms)
+            Note($"list: {Call(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
+    }
+    public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => PlayersInAll = lobbies.Sum(l => l.PlayerCount);
+    public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Found = players;
+    public void OnCreatedRoom() => Note("makes the room");
+    public void OnCreateRoomFailed(int code, string message) => Note("can't make the room, " + (JoinFailure)code);
+    public void OnJoinedRoom() =>
+        Note($"is in {Call(Room.Name)} with "
+            + $"{string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
+    public void OnJoinRoomFailed(JoinFailure code, string message) => Note("can't join, " + code);
+    public void OnJoinRandomFailed(int code, string message) => Note("finds no room, " + (JoinFailure)code);
+    public void OnLeftRoom() => Note("is out");
+    public void OnPlayerEnteredRoom(RoomPlayer player) => Note($"{player.NickName} comes");
+    public void OnPlayerLeftRoom(RoomPlayer player) => Note($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "drops out" : "goes")}");
+    public void OnMasterClientSwitched(RoomPlayer master) => Note($"{master.NickName} is master");
+    public void OnRoomPropertiesUpdate(Properties changed) => Note("room " + Text(changed));
+    public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => Note($"{player.NickName} {Text(changed)}");
+}

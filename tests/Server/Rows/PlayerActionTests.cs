@@ -1,0 +1,70 @@
+using System.Collections.Concurrent;
+
+namespace Velmora.Server.Tests.Rows;
+
+public sealed class PlayerActionTests
+{
+    /// <summary>With PostgreSQL the devices are connected to different machines.</summary>
+    [Fact]
+    public async Task Changed_rows_reach_all_devices_of_their_player_and_nobody_else()
+    {
+        await using var machines = await ServerProcesses.Start();
+        using var key = DeviceKey.Create();
+        await using Connection one = machines.All[0].Connect(), other = machines.All[^1].Connect(), stranger = machines.All[0].Connect();
+        string player = (await one.SignIn(key, isNew: true)).Id;
+        await other.SignIn(key, isNew: false);
+        await stranger.SignIn(DeviceKey.Create(), isNew: true);
+        foreach (var device in (Connection[])[one, other, stranger]) await device.Request(new ComeIn());
+        ConcurrentQueue<RowsNotice> first = [], second = [], strangers = [];
+        one.Subscribe<RowsNotice>(first.Enqueue);
+        other.Subscribe<RowsNotice>(second.Enqueue);
+        stranger.Subscribe<RowsNotice>(strangers.Enqueue);
+
+        var gift = await one.Request(new ClaimDailyCoins());
+        await Assert.ThrowsAsync<CloudException>(() => other.Request(new ClaimDailyCoins()));
+        await Wait.Until(() => (first.Count, second.Count) == (1, 1));
+        var builds = await other.Request(new SaveRows(new RowChange(PlayerSettings.Class) { Set = new Fields { [nameof(PlayerSettings.preparation)] = new { } },
+            InitialFields = [] }));
+        await Wait.Until(() => (first.Count, second.Count) == (2, 2));
+        foreach (var sent in (ConcurrentQueue<RowsNotice>[])[first, second])
+            Assert.Equal([(player, Account.Class, gift.Rows.Single().Updated), (player, PlayerSettings.Class, builds[0]!.Updated)],
+                sent.Select(static notice => (notice.Player, notice.Rows.Single().Class, notice.Rows.Single().Updated)));
+        Assert.Empty(strangers);
+    }
+
+    /// <summary>They all know the same, and press at the same moment.</summary>
+    [Fact]
+    public async Task What_a_player_does_on_eight_devices_at_once_is_done_once()
+    {
+        await using var server = await TestServer.Start();
+        using var key = DeviceKey.Create();
+        var devices = Enumerable.Range(0, 8).Select(_ => server.Connect()).ToArray();
+        string accountId = (await devices[0].SignIn(key, isNew: true)).Id;
+        foreach (var device in devices[1..]) await device.SignIn(key, isNew: false);
+        await devices[0].Request(new ComeIn());
+        await server.Give(accountId, PetInfo.Class,
+            new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5, count = PetHomeRules.ReturnedWithLetter }, money = 130 } } });
+
+        await Once(new GivePocketMoney(0, 100, Had: 130));
+        await Once(new OpenCatLetter(0, Left: 5));
+        await Once(new RollDice(From: 0, Multiple: 20));
+        await server.Give(accountId, (PetInfo home) => home.draw = 1);
+        await Once(new DrawCard(new bool[5]));
+        await Once(new ClaimDailyCoins());
+
+        async Task Once<T>(PlayerAction<T> deed)
+        {
+            int done = 0;
+            await Task.WhenAll(devices.Select(async device =>
+            {
+                try
+                {
+                    await device.Request(deed);
+                    Interlocked.Increment(ref done);
+                }
+                catch (CloudException refusal) { Assert.Equal((CloudError.AlreadyDone, deed), (refusal.Code, deed)); }
+            }));
+            Assert.Equal((1, deed), (done, deed));
+        }
+    }
+}

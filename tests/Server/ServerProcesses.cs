@@ -1,0 +1,115 @@
+using System.Diagnostics;
+using System.Text;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>A server that runs as a separate program, so that it can be killed.</summary>
+sealed class ServerProcess(string database, int port) : IDisposable
+{
+    readonly List<string> log = [];
+    Process? process;
+    TaskCompletionSource<string> complaint = new();
+
+    /// <summary>The first line that the server has written to its error output.</summary>
+    public Task<string> FirstError => complaint.Task;
+
+    /// <summary>The entries of the server's log, without their details.</summary>
+    public string[] Log
+    {
+        get
+        {
+            lock (log) return [.. log.Where(static line => line[0] != ' ')];
+        }
+    }
+
+    public Uri Address { get; } = new($"http://127.0.0.1:{port}");
+
+    public async Task Start()
+    {
+        string[] place = database.Contains('=') ? [] : ["--database", database];
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"),
+            ["--port", $"{port}", "--host", "127.0.0.1", "--stand-ins", .. place])
+        {
+            RedirectStandardOutput = true, RedirectStandardError = true
+        };
+        if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
+        var (faults, first) = (new StringBuilder(), complaint = new());
+        process = Process.Start(start)!;
+        process.ErrorDataReceived += (_, line) =>
+        {
+            faults.AppendLine(line.Data);
+            if (line.Data == null) return;
+            lock (log) log.Add(line.Data);
+            first.TrySetResult(line.Data);
+        };
+        process.BeginErrorReadLine();
+        string? said = await process.StandardOutput.ReadLineAsync();
+        if (said == null) await process.WaitForExitAsync();
+        Assert.True(said?.Contains("listens"), $"the server doesn't start: {said}{faults}");
+    }
+
+    /// <summary>Ends the server as an operator does.</summary>
+    public async Task End()
+    {
+        Signal("TERM");
+        await Wait.For(process!.WaitForExitAsync());
+    }
+
+    public Connection Connect() => new(Address) { RequestTimeout = Wait.Timeout };
+
+    /// <summary>Lets the server hang or continue. Its connections stay open meanwhile.</summary>
+    public void Hang(bool hangs) => Signal(hangs ? "STOP" : "CONT");
+
+    void Signal(string name)
+    {
+        using var kill = Process.Start("kill", ["-" + name, $"{process!.Id}"]);
+        kill.WaitForExit();
+    }
+
+    public void Dispose()
+    {
+        process?.Kill();            // like kill -9, without time to shut down
+        process?.WaitForExit();
+        process?.Dispose();
+        process = null;
+    }
+}
+
+/// <summary>The servers of a database: two with PostgreSQL, one with SQLite.</summary>
+sealed class ServerProcesses : IAsyncDisposable
+{
+    TestServer storage = null!;
+
+    public ServerProcess[] All { get; private set; } = [];
+
+    public string Database => storage.Database;
+
+    public static async Task<ServerProcesses> Start()
+    {
+        var machines = new ServerProcesses { storage = await TestServer.Start() };
+        await machines.storage.Stop();
+        machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1)
+            .Select(_ => new ServerProcess(machines.storage.Database, TestServer.FreePort()))];
+        foreach (var machine in machines.All) await machine.Start();
+        return machines;
+    }
+
+    /// <summary>Breaks all connections to the database at the same moment.</summary>
+    public async Task LoseDatabase()
+    {
+        try
+        {
+            await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
+        }
+        catch (Npgsql.NpgsqlException) { }
+    }
+
+    /// <summary>Returns all addresses. Players with different numbers begin with different ones.</summary>
+    public Uri[] From(int player) => [.. Enumerable.Range(0, All.Length).Select(i => All[(player + i) % All.Length].Address)];
+
+    public async ValueTask DisposeAsync()
+    {
+        Array.ForEach(All, m => m.Dispose());
+        await storage.DisposeAsync();
+    }
+}

@@ -1,0 +1,143 @@
+using Velmora.Engine;
+
+namespace Velmora.Sim.Tests;
+
+public sealed class TargetSelectionTests : IDisposable
+{
+    readonly Arena arena = new();
+
+    public void Dispose() => arena.Dispose();
+
+    Frame Frame => arena.Frame;
+
+    EntityRef Wounded(EntityRef unit, int health)
+    {
+        arena.Unit(unit).BaseStats.Health.Value = health;
+        return unit;
+    }
+
+    EntityRef Found(EntityRef owner, SkillShot shot)
+    {
+        arena.Run();   // searches use the positions from the start of the tick
+        return FoundNow(owner, shot);
+    }
+
+    /// <summary>Searches without running a tick, which would reset hiding and held buttons.</summary>
+    EntityRef FoundNow(EntityRef owner, SkillShot shot)
+    {
+        shot.GetClosestTarget(Frame, owner, 0, true, out var target, BehaviorConditions.EnemyTeam);
+        return target;
+    }
+
+    [Fact]
+    public void Units_are_sorted_by_health_then_by_distance()
+    {
+        var (a, b, c) = (Wounded(arena.Minion(1, 1), 500), Wounded(arena.Minion(1, 5), 200), Wounded(arena.Minion(1, 3), 500));
+        arena.Unit(b).BaseStats.Health.MaxValue = 4000;
+        var units = new List<EntityRef> { c, a, b };
+        units.HealthPercentSort(Frame, FpVec2.Zero);
+        Assert.Equal([b, a, c], units);
+        units.HealthValueSort(Frame, new(5, 0));
+        Assert.Equal([b, c, a], units);
+        units.DistanceSort(Frame, new(4, 0));
+        Assert.Equal([c, b, a], units);
+    }
+
+    [Fact]
+    public void Sorting_equally_distant_units_always_gives_the_same_order()
+    {
+        var (a, b, c) = (arena.Minion(1, 2), arena.Minion(1, 1), arena.Minion(1, -2));
+        var units = new List<EntityRef> { a, b, c };
+        units.DistanceSort(Frame, FpVec2.Zero);
+        Assert.Equal([b, c, a], units);
+    }
+
+    [Fact]
+    public void Basic_attack_prefers_heroes_then_the_weakest_unit_in_range()
+    {
+        var hero = arena.Hero(0);
+        var shot = new SkillShot { Type = AbilityType.Attack, IsOrdinaryAttack = true, AttackRange = 3, ViewRange = 8 };
+        var far = arena.Hero(1, 6);
+        Assert.Equal(far, Found(hero, shot));
+        var minion = Wounded(arena.Minion(1, 2), 900);
+        Assert.Equal(minion, Found(hero, shot));
+        var weak = Wounded(arena.Minion(1, -2), 100);
+        Assert.Equal(weak, Found(hero, shot));
+        var tower = arena.Tower(1, 0, (Fp)2.5);
+        Assert.Equal(tower, Found(hero, shot));
+        Assert.NotEqual(tower, Found(hero, shot with { IsOrdinaryAttack = false }));
+        var near = arena.Hero(3, 0, (Fp)(-3.5));
+        Assert.Equal(near, Found(hero, shot));
+        Assert.Equal(weak, Found(hero, shot with { Type = AbilityType.Skill_1, IsOrdinaryAttack = false }));
+
+        arena.Unit(near).Invisible.IsInvisible = true;
+        Assert.Equal(tower, FoundNow(hero, shot));
+        arena.Unit(hero).InputInfo.IsAttackMinion = true;
+        Assert.Equal(weak, FoundNow(hero, shot));
+        arena.Unit(hero).InputInfo.IsAttackTowerBase = true;
+        Assert.Equal(tower, FoundNow(hero, shot));
+    }
+
+    [Fact]
+    public void Minions_attack_minions_first_and_tanks_attack_towers()
+    {
+        var minion = arena.Minion(0);
+        arena.Hero(1, 1);
+        var opponent = arena.Minion(1, 3);
+        var tower = arena.Tower(1, 4);
+        Assert.True(AutoAbility.GetClosestTarget(Frame, minion, 6, out var target));
+        Assert.Equal(opponent, target);
+        arena.Unit(minion).MinionType = MinionType.Tank;
+        AutoAbility.GetClosestTarget(Frame, minion, 6, out target);
+        Assert.Equal(tower, target);
+    }
+
+    [Theory]
+    [InlineData(34, true)]
+    [InlineData(35, false)]
+    public void Tower_targets_an_enemy_that_has_just_hit_a_hero(int ago, bool isHunted)
+    {
+        EntityRef friend = arena.Hero(0, 1), tower = arena.Tower(0), minion = arena.Minion(1, 2), opponent = arena.Hero(1, 4);
+        arena.Run(60);
+        ref var unit = ref arena.Unit(opponent);
+        (unit.AttackingHeroTarget, unit.AttackingHeroFrame) = (friend, Frame.Tick - ago);
+        var attack = new AutoAbility { Range = 8 };
+        Assert.True(attack.Update(Frame, tower, Frame.Get<Abilities>(tower), out var target));
+        Assert.Equal(isHunted ? opponent : minion, target);
+    }
+
+    [Fact]
+    public void Automatic_attacks_search_for_targets_only_every_few_ticks()
+    {
+        var minion = arena.Minion(0);
+        var opponent = arena.Minion(1, 2);
+        var attack = new AutoAbility { Range = 6 };
+        var abilities = new Abilities { ScheduleInterval = 6 };
+        int found = 0;
+        for (int i = 0; i < 12; i++)
+        {
+            arena.Run();
+            attack.Target = EntityRef.None;
+            if (!attack.Update(Frame, minion, abilities, out _)) continue;
+            Assert.Equal(opponent, attack.Target);
+            Assert.Equal(minion.Index % 6, Frame.Tick % 6);
+            found++;
+        }
+        Assert.Equal(2, found);
+    }
+
+    [Fact]
+    public void Area_skill_that_needs_a_hero_waits_until_one_is_inside()
+    {
+        var hero = arena.Hero(0);
+        arena.Minion(1, 4);
+        var opponent = arena.Hero(1, 6);
+        var area = new RangeSkill
+            { Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true, Position = new(4, 0), Direction = new(1, 0) };
+        var abilities = Frame.Get<Abilities>(hero);
+        Assert.False(area.Update(Frame, hero, abilities, out _));
+        (area.Enabled, area.Position) = (true, new(5, 0));
+        Assert.True(area.Update(Frame, hero, abilities, out var target));
+        Assert.Equal((opponent, new FpVec2(6, 0)), (target, area.Position));
+    }
+}

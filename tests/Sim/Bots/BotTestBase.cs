@@ -1,0 +1,61 @@
+using Velmora.Engine;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>Base class with heroes that bots can control, and a table of their damage.</summary>
+public abstract class BotTestBase : IDisposable
+{
+    static readonly string[] Events =
+        ["OnGank", "OnCollectiveRetreat", "OnAvoidAttackTower", "OnDamageFromHero", "OnDamageFromMinion", "OnTagAttack", "OnTagDefend"];
+
+    protected BotTestBase()
+    {
+        Frame.Assets.Add("mind", new BotGraph([new() { Name = "Idle" }], 0, Events, ["Target", "DefendTime"]));
+        Frame.Assets.Add("damage", new AiHeroConfig
+        {
+            Heros = [new() { Name = "cat", DamageAttack = 100, DamageSkill1 = 300, DamageSkill2 = 50, DamageSkill3 = 50 },
+                new() { Name = "kitten", DamageAttack = 10 }],
+        });
+        foreach (string name in (string[])["cat", "kitten"]) Frame.Assets.Add("player/" + name, new PlayerInfo { HeroName = name });
+    }
+
+    protected Arena Arena { get; } = new();
+    protected Frame Frame => Arena.Frame;
+
+    public void Dispose() => Arena.Dispose();
+
+    /// <summary>Creates a hero with all skills ready, of which the first is learnt.</summary>
+    protected EntityRef Hero(int slot, Fp x = default, Fp y = default, string name = "cat")
+    {
+        var hero = Arena.Hero(slot, x, y);
+        Frame.Get<PlayerData>(hero).Info = new(AssetId.Of("player/" + name));
+        Frame.Add(hero, new AiConfig { AiHeroConfig = new(AssetId.Of("damage")) });
+        Frame.Add<HFSMAgent>(hero);
+        HFSM.Init(Frame, hero, new(AssetId.Of("mind")));
+        Arena.Unit(hero).InputInfo.Skill1Level = 1;
+        Skill(hero, AbilityType.Attack, 4);
+        for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++) Skill(hero, skill, 6);
+        return hero;
+    }
+
+    /// <summary>Gives a hero an ability with a range.</summary>
+    protected ref Ability Skill(EntityRef hero, AbilityType type, Fp range)
+    {
+        var all = Frame.Open(Frame.Get<Abilities>(hero).Abilitys);
+        int at = 0;
+        while (at < all.Count && all[at].Type != type) at++;
+        ref var ability = ref at < all.Count ? ref all[at] : ref all.Add(new() { Type = type });
+        (ability.TimeControl.Time, ability.State) = (0, AbilityState.Ready);
+        ability.Data.SkillShot.AttackRange = ability.Data.SkillShot.ViewRange = range;
+        return ref ability;
+    }
+
+    /// <summary>Returns the events that a bot has received since the last call.</summary>
+    protected string TakeEvents(EntityRef hero)
+    {
+        ref int heard = ref Frame.Get<HFSMAgent>(hero).Heard;
+        string all = string.Join(' ', Events.Where((_, i) => (Frame.Get<HFSMAgent>(hero).Heard >> i & 1) != 0));
+        heard = 0;
+        return all;
+    }
+}

@@ -1,0 +1,70 @@
+using Velmora.Engine;
+
+namespace Velmora.Sim.Tests;
+
+/// <summary>Base class with a hero, an enemy four units to the right, and skill objects that a test defines.</summary>
+public abstract class SkillObjectTestBase : IDisposable
+{
+    readonly Prototypes prototypes;
+    readonly int errors = Log.Errors;
+    int written;
+
+    protected SkillObjectTestBase()
+    {
+        prototypes = new(Frame.Assets);
+        (Hero, Opponent) = (Arena.Hero(0), Arena.Hero(1, 4));
+        Write("ball", "");
+    }
+
+    protected Arena Arena { get; } = new();
+    protected Frame Frame => Arena.Frame;
+    protected EntityRef Hero { get; }
+    protected EntityRef Opponent { get; }
+
+    public void Dispose()
+    {
+        Arena.Dispose();
+        Assert.Equal(errors, Log.Errors);
+    }
+
+    /// <summary>Defines a skill object with a radius of 0.5, and its behaviours and effects in JSON.</summary>
+    protected void Write(string name, string behaviors, string effects = "", string more = "") => prototypes.Add(name, $$"""
+        { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
+          "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1, "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
+        """);
+
+    /// <summary>Defines a skill object, and returns the name that it has been given.</summary>
+    protected string DefineObject(string behaviors, string effects)
+    {
+        string name = $"object {++written}";
+        Write(name, behaviors, effects);
+        return name;
+    }
+
+    /// <summary>Spawns a skill object. Its owner is the hero unless another one is given.</summary>
+    protected EntityRef Shoot(string name, EntityRef target = default, FpVec2 direction = default, SkillObject order = default) =>
+        (order with { Owner = order.Owner.IsNone ? Hero : order.Owner, Target = target, Direction = direction, EquipmentEffectBonus = 1 })
+            .Spawn(Frame, new(AssetId.Of(name)));
+
+    protected ref ItemData Item(EntityRef entity) => ref Frame.Get<ItemData>(entity);
+    protected FpVec2 At(EntityRef entity) => Arena.Position(entity);
+    protected Fp GetHealthLost(EntityRef unit) => 1000 - Arena.Unit(unit).BaseStats.Health.Value;
+
+    /// <summary>Returns the skill objects that meet a condition, or all of them.</summary>
+    protected List<EntityRef> Objects(Func<ItemData, bool>? isMeant = null)
+    {
+        var found = new List<EntityRef>();
+        foreach (var entity in Frame.With<ItemData>())
+            if (isMeant?.Invoke(Item(entity)) ?? true) found.Add(entity);
+        return found;
+    }
+
+    /// <summary>Allows a difference of 0.01, because the rules only calculate with 16 fractional bits.</summary>
+    protected static void AssertNear(double expected, Fp actual) => Assert.InRange(actual.ToDouble(), expected - 0.01, expected + 0.01);
+
+    protected static void AssertNear(double x, double y, FpVec2 actual)
+    {
+        AssertNear(x, actual.X);
+        AssertNear(y, actual.Y);
+    }
+}

@@ -1,0 +1,367 @@
+using System.Runtime.CompilerServices;
+using Velmora.Engine;
+using Velmora.Trials;
+
+namespace Velmora.Sim.Tests.Movement;
+
+public class HeroWalkingTests
+{
+    const byte Up = 1, Left = 46, Down = 91, Right = 136;
+
+    [Theory]
+    [InlineData(Up, 0, 1)]
+    [InlineData(Left, -1, 0)]
+    [InlineData(Down, 0, -1)]
+    [InlineData(Right, 1, 0)]
+    public void Hero_walks_in_a_straight_line_if_the_stick_is_held_straight(byte stick, int x, int y)
+    {
+        using var arena = new Arena();
+        var hero = arena.Hero(0);
+        arena[0].Direction = stick;
+        arena.RunSeconds(3);
+        var position = arena.Position(hero);
+        double along = (position.X * x + position.Y * y).ToDouble(), aside = (position.X * y - position.Y * x).ToDouble();
+        Assert.InRange(along, 11.7, 12);
+        Assert.InRange(aside / along, -0.004, 0.004);
+    }
+
+    [Fact]
+    public void Hero_walks_around_a_tower()
+    {
+        using var arena = new Arena();
+        var hero = arena.Hero(0, -5, (Fp)0.1);
+        var tower = arena.Tower(1);
+        arena[0].Direction = Right;
+        double nearest = 9;
+        for (int tick = 0; tick < 240; tick++)
+        {
+            arena.Run();
+            nearest = Math.Min(nearest, FpVec2.Distance(arena.Position(hero), arena.Position(tower)).ToDouble());
+        }
+        Assert.True(arena.Position(hero).X > 4, $"the hero got to {arena.Position(hero)}");
+        Assert.InRange(nearest, 1.25 + 0.2, 1.25 + 0.5);
+    }
+
+    [Fact]
+    public void Hero_slides_along_a_wall()
+    {
+        using var arena = new Arena(blocks: Arena.Rectangle(10, 1, 0, 3));
+        var hero = arena.Hero(0, -5);
+        arena[0].Direction = 158;      // right and up, 44 degrees
+        arena.RunSeconds(2.5);
+        var position = arena.Position(hero);
+        Assert.InRange(position.Y.ToDouble(), 1.3, 1.7);
+        Assert.InRange(position.X.ToDouble(), 3, 5);
+    }
+
+    /// <summary>A hero alone on the game's map.</summary>
+    sealed class Stroll : IDisposable
+    {
+        readonly TickInput input = new();
+        readonly Frame frame;
+        readonly EntityRef hero;
+        AiConfig bot;
+
+        public Stroll(int speed)
+        {
+            var content = GameContent.Content;
+            var config = content.NewConfig();
+            config.MatchModeType = MatchModeType.Practice;
+            frame = content.NewMatch(config).FirstFrame();
+            foreach (var unit in frame.All())
+                if (frame.Has<CharacterData>(unit) && frame.Get<CharacterData>(unit).Type is not (UnitType.Tower or UnitType.Base)) frame.Destroy(unit);
+            frame.Disable<LobbySystem>();
+            frame.Enable<GameplaySystems>();
+            frame.Global.Status = GamePlayStatus.Game;
+            hero = frame.Create(content.Heroes[0].Prototype);
+            frame.Remove<AiConfig>(hero);
+            frame.Remove<HFSMAgent>(hero);
+            frame.Get<PlayerData>(hero).Player = PlayerRef.Of(0);
+            frame.Get<CharacterData>(hero).BaseStats.Speed = new() { Value = speed, MaxValue = 10 };
+        }
+
+        public ref FpVec2 Position => ref frame.Get<Transform2D>(hero).Position;
+        public bool IsGround(FpVec2 place) => frame.Map.Walls.IsGround(place);
+
+        public bool IsWay(FpVec2 place) => frame.Navigation.Nearest(place) == place;
+        public FpVec2 WayTo(FpVec2 goal) => AIUtils.GetDirectionTo(frame, hero, goal);
+
+        /// <summary>Sets the time to half a second before a gate begins to open.</summary>
+        /// <returns>position of the gate</returns>
+        public FpVec2 OpenSoon(int which)
+        {
+            var gates = new List<EntityRef>();
+            foreach (var entity in frame.With<MovablePassage>()) gates.Add(entity);
+            frame.Global.GameTime = -Fp.Half
+                + (frame.Get<MovablePassage>(gates[which]).Type == MovableType.Secret ? frame.LanePaths.OpenSecretTime : frame.LanePaths.OpenGankTime);
+            return frame.Get<Transform2D>(gates[which]).Position;
+        }
+
+        public void Walk(byte stick)
+        {
+            frame.Get<CharacterData>(hero).BaseStats.Health.Value = 1000;
+            input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { Direction = stick });
+            frame.Step(input, true);
+        }
+
+        /// <summary>Holds the stick for four seconds, and checks that the hero isn't moved back and forth.</summary>
+        /// <param name="from">tick from which turns count</param>
+        public void WalkSteadily(FpVec2 start, byte stick, int from)
+        {
+            FpVec2 before = Position = start, step = default;
+            int turns = 0;
+            for (int tick = 0; tick < 240; tick++)
+            {
+                Walk(stick);
+                var next = Position - before;
+                if (tick > from && FpVec2.Dot(next, step) < 0) turns++;
+                (before, step) = (Position, next);
+            }
+            Assert.True(turns < 2, $"from {start} with the stick at {stick} the hero comes to {Position} and turns {turns} times");
+        }
+
+        /// <summary>Walks as a bot does.</summary>
+        public void Walk(FpVec2 way)
+        {
+            AIUtils.Walk(frame, hero, ref bot, way);
+            Walk(bot.Input.Direction);
+        }
+
+        public void Dispose() => frame.Dispose();
+    }
+
+    [Fact]
+    public void Closed_gate_stops_a_hero_who_turns_aside_at_the_last_moment()
+    {
+        using var stroll = new Stroll(speed: 6);
+        stroll.Position = new((Fp)(-27.5), (Fp)(-0.3));
+        foreach (byte stick in (byte[])[120, 62, 96, 96])
+            for (int tick = 0; tick < 20; tick++)
+            {
+                stroll.Walk(stick);
+                Assert.False(stroll.Position.X > (Fp)(-25.3) && stroll.Position.Y < (Fp)(-1.1), $"the hero is behind the gate, at {stroll.Position}");
+            }
+    }
+
+    /// <summary>At hedges, corners and towers the hero slides along or stands still.</summary>
+    [Fact]
+    public void Hero_pushing_against_an_obstacle_doesnt_tremble()
+    {
+        using var stroll = new Stroll(speed: 4);
+        var random = new Random(1);
+        byte[] straight = [Up, Left, Down, Right];
+        for (int walks = 0; walks < 80; walks++)
+        {
+            FpVec2 start;
+            do start = new(random.Next(-60, 60), random.Next(-14, 16));
+            while (!stroll.IsGround(start));
+            byte stick = walks % 2 == 0 ? straight[random.Next(4)] : (byte)random.Next(1, 181);
+            stroll.WalkSteadily(start, stick, from: 180);
+        }
+    }
+
+    /// <summary>The hero pushes into the corner, and each wall deflects it towards the other.</summary>
+    [Theory]
+    [InlineData(-35, 23)]
+    [InlineData(13, 163)]
+    public void Hero_pushing_into_a_corner_doesnt_swing_between_its_walls(int x, byte stick)
+    {
+        using var stroll = new Stroll(speed: 6);
+        for (int i = 0; i < 10; i++) stroll.WalkSteadily(new(x + i * (Fp)0.1, 11), stick, from: 0);
+    }
+
+    /// <summary>The direction keeps changing slightly, as it does next to a team mate who moves.</summary>
+    [Fact]
+    public void Bot_stands_still_if_it_cant_get_any_farther()
+    {
+        const int Pushes = 120, Shift = 3;
+        using var stroll = new Stroll(speed: 4);
+        var random = new Random(1);
+        for (int push = 0; push < Pushes; push++)
+        {
+            FpVec2 start;
+            do start = new(random.Next(-60, 60), random.Next(-14, 16));
+            while (!stroll.IsWay(start));
+            FpVec2 before = stroll.Position = start, step = default;
+            int stick = random.Next(1 + Shift, 181 - Shift), turns = 0;
+            for (int tick = 0; tick < 300; tick++)
+            {
+                stroll.Walk(Input.ConvertDirectionGet((byte)(stick + (tick / 6 % 2 == 0 ? Shift : -Shift))));
+                var next = stroll.Position - before;
+                if (tick > 240 && FpVec2.Dot(next, step) < 0) turns++;
+                (before, step) = (stroll.Position, next);
+            }
+            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, the bot turns {turns} times in a second at {stroll.Position}");
+        }
+    }
+
+    /// <summary>The tower deflects the bot towards the team mate, and the team mate sends it back.</summary>
+    [Fact]
+    public void Bot_between_a_tower_and_a_team_mate_stands_still()
+    {
+        using var arena = new Arena();
+        arena.Tower(0);
+        var hero = arena.Hero(0, -2, -1);
+        arena.Hero(2, (Fp)(-2.46));
+        arena.Run();
+        FpVec2 before = arena.Position(hero), step = default;
+        var bot = new AiConfig();
+        int turns = 0;
+        for (int tick = 0; tick < 240; tick++)
+        {
+            AIUtils.Walk(arena.Frame, hero, ref bot, AIUtils.SteerAroundTeammates(arena.Frame, hero, new((Fp)0.73, (Fp)0.68)));
+            arena[0] = bot.Input;
+            arena.Run();
+            var next = arena.Position(hero) - before;
+            if (FpVec2.Dot(next, step) < 0) turns++;
+            (before, step) = (arena.Position(hero), next);
+        }
+        Assert.True(turns < 3, $"the bot turns {turns} times, at {before}");
+    }
+
+    /// <summary>The hero walks as close to the gate as it can, and enters the hidden path once the gate is open.</summary>
+    [Fact]
+    public void Hero_doesnt_run_back_and_forth_at_a_gate_that_is_opening()
+    {
+        var random = new Random(1);
+        for (int walks = 0; walks < 24; walks++)
+        {
+            using var stroll = new Stroll(speed: 4);
+            var gate = stroll.OpenSoon(walks % 4);
+            FpVec2 start;
+            do start = gate + new FpVec2((Fp)(random.NextDouble() * 4 - 2), (Fp)(random.NextDouble() * 4 - 2));
+            while (!stroll.IsWay(start));
+            FpVec2 goal = new(start.X < gate.X ? gate.X + 6 : gate.X - 6, gate.Y), before = stroll.Position = start, step = default;
+            int turns = 0;
+            for (int tick = 0; tick < 600 && FpVec2.Distance(stroll.Position, goal) > 1; tick++)
+            {
+                stroll.Walk(Input.ConvertDirectionSet(stroll.WayTo(goal)));
+                var next = stroll.Position - before;
+                if (FpVec2.Dot(next, step) < 0) turns++;
+                (before, step) = (stroll.Position, next);
+            }
+            Assert.True(turns < 2, $"from {start} to {goal} the hero turns {turns} times");
+        }
+    }
+
+    /// <summary>The gate of the upper hidden path is just opening. Heroes can already get in, although no path leads there yet.</summary>
+    [Theory]
+    [InlineData(-41, 5, false)]         // in a tower
+    [InlineData(-21, 10, false)]        // behind the hedge, next to that path
+    [InlineData(-21, 12, true)]
+    public void Hero_left_by_a_leap_where_nobody_can_walk_is_soon_moved_out(int x, int y, bool stays)
+    {
+        using var stroll = new Stroll(speed: 4);
+        stroll.OpenSoon(0);
+        for (int tick = 0; tick < 60; tick++) stroll.Walk(0);
+        FpVec2 place = stroll.Position = new(x, y);
+        for (int tick = 0; tick < 20; tick++) stroll.Walk(0);
+        Assert.Equal((stays, !stays), (stroll.Position == place, stroll.IsWay(stroll.Position)));
+    }
+
+    [Fact]
+    public void Hero_inside_a_wall_can_walk_out()
+    {
+        using var arena = new Arena(blocks: Arena.Rectangle(2, 2));
+        var hero = arena.Hero(0, 1);
+        arena[0].Direction = Right;
+        arena.RunSeconds(1);
+        Assert.True(arena.Position(hero).X > 3, $"the hero got to {arena.Position(hero)}");
+    }
+
+    [Theory]
+    [InlineData(0, -1)]
+    [InlineData(-39.5, -39.5)]      // straight at a wall
+    public void Push_moves_a_hero_once_and_doesnt_turn_it(double x, double to)
+    {
+        using var arena = new Arena();
+        var hero = arena.Hero(0, (Fp)x);
+        ref var controller = ref arena.Frame.Get<KCC>(hero);
+        controller.FaceRight = true;
+        controller.Force = new(-60, 0);
+        arena.Run(5);
+        Assert.Equal(to, arena.Position(hero).X.ToDouble(), 2);
+        Assert.True(controller.FaceRight);
+    }
+
+    [Fact]
+    public void Bush_hides_a_hero_until_an_enemy_enters_it()
+    {
+        using var arena = new Arena();
+        arena.Bush(5, 0);
+        EntityRef hero = arena.Hero(0, 3), opponent = arena.Hero(1, 5, 5);
+        bool IsHidden(EntityRef unit) => arena.Unit(unit).Invisible.IsInvisible;
+
+        arena[0].Direction = Right;
+        arena.RunSeconds(0.5);
+        arena[0].Direction = 0;
+        Assert.True(arena.Unit(hero).InTheGrass);
+        Assert.False(IsHidden(hero));
+        arena.RunSeconds(0.5);
+        Assert.True(IsHidden(hero));
+
+        arena[1].Direction = Down;
+        arena.RunSeconds(1.2);
+        arena[1].Direction = 0;
+        Assert.False(IsHidden(hero) || IsHidden(opponent));
+        arena[1].Direction = Up;
+        arena.RunSeconds(0.8);
+        Assert.False(IsHidden(hero));
+        arena.RunSeconds(1.2);
+        Assert.True(IsHidden(hero));
+    }
+
+    [Fact]
+    public void Dead_enemy_in_a_bush_doesnt_reveal_a_hero()
+    {
+        using var arena = new Arena();
+        arena.Bush(5, 0);
+        EntityRef hero = arena.Hero(0, 5), opponent = arena.Hero(1, 5, (Fp)0.5);
+        arena.Hit(opponent, EntityRef.None, 5000);
+        arena.RunSeconds(2);
+        Assert.True(arena.Unit(hero).Invisible.IsInvisible);
+    }
+
+    /// <summary>Two paths to the target, through a hidden path or over a lawn, are almost equally long, and the target keeps moving.</summary>
+    [Theory]
+    [InlineData(-0.55, 12.25, -3.12, 4.99)]
+    [InlineData(-23.45, 12.25, -17.64, 6.26)]
+    [InlineData(-38.01, 5.45, -34.56, 4.78)]
+    [InlineData(-35.24, 7.8, -34.8125, 3.875)]
+    public void Unit_following_a_moving_target_doesnt_run_back_and_forth(double fromX, double fromY, double toX, double toY)
+    {
+        using var arena = new TestArena(GameContent.Content);
+        var frame = arena.Frame;
+        frame.Enable<NavigationSystem>();
+        for (int gate = 1; gate <= 2; gate++) frame.Navigation.SetRegion(gate, true);
+        var walker = frame.Create();
+        frame.Add(walker, new Transform2D { Position = new((Fp)fromX, (Fp)fromY) });
+        frame.Add(walker, new NavMeshPathfinder());
+        for (int tick = 0; tick < 600; tick++)
+        {
+            ref var way = ref frame.Get<NavMeshPathfinder>(walker);
+            way.SetTarget(frame, new((Fp)(toX + tick % 2 * 0.03), (Fp)toY));
+            arena.Run();
+            if (!way.IsActive) return;
+            ref var position = ref frame.Get<Transform2D>(walker).Position;
+            position += (way.Waypoint - position).Normalized * 4 * frame.DeltaTime;
+        }
+        Assert.Fail($"after 10 s the unit is still at {frame.Get<Transform2D>(walker).Position}");
+    }
+
+    /// <summary>Includes the outermost corners, and places just behind a tower or a hedge.</summary>
+    [Fact]
+    public void Walking_distance_between_two_places_is_the_same_in_both_directions()
+    {
+        using var arena = new TestArena(GameContent.Content);
+        var ways = arena.Frame.Navigation;
+        for (int gate = 1; gate <= 2; gate++) ways.SetRegion(gate, true);
+        FpVec2[] places = [.. Enumerable.Range(-75, 130).SelectMany(x => Enumerable.Range(-3, 17).Select(y => ways.Nearest(new(x, y)))).Distinct()];
+        foreach (var goal in places.Where((_, i) => i % 60 == 0))
+            foreach (var start in places)
+            {
+                Fp there = AIUtils.GetWalkingDistance(arena.Frame, start, goal), back = AIUtils.GetWalkingDistance(arena.Frame, goal, start);
+                Assert.True(FpMath.Abs(there - back) < 2, $"from {start} to {goal} it is {there}, and {back} back");
+            }
+    }
+}

@@ -1,0 +1,178 @@
+using System.Diagnostics;
+using System.Net;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Honest players at the IP address from which others attack. They go on as usual, one of them far away from the server, and each action is timed.
+/// </summary>
+sealed class HonestPlayers : IAsyncDisposable
+{
+    /// <summary>The IP address of these players and of the attackers.</summary>
+    public static readonly IPAddress Address = new([10, 255, 0, 1]);
+
+    /// <summary>Number of accounts that begin quick matches in turn, because no player does that all the time.</summary>
+    const int Guests = 12;
+
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
+
+    readonly Uri server;
+
+    /// <summary>
+    /// Several connections, so that none sends more requests than a normal client. Otherwise it would wait because of the quota of the IP address.
+    /// </summary>
+    readonly Connection near, far, saver;
+    readonly List<Connection> guests = [];
+    readonly Dictionary<string, List<double>> took = [];
+    readonly Dictionary<string, long> begun = [];
+    readonly List<string> refused = [];
+    readonly List<Task> all = [];
+    readonly ProfanityFilter words = ProfanityFilter.Read(DataFolder.Find());
+    TaskCompletionSource told = new();
+    bool isOver;
+    long asked;
+
+    HonestPlayers(Uri server)
+    {
+        this.server = server;
+        near = new(server) { ForwardedFor = Address, RequestTimeout = patience };
+        saver = new(server) { ForwardedFor = Address, RequestTimeout = patience };
+        far = new(server)
+        {
+            ForwardedFor = Address, RequestTimeout = patience, Interceptor = static async (_, send) =>
+            {
+                await Task.Delay(LatencyProxy.Way);
+                var response = await send();
+                await Task.Delay(LatencyProxy.Way);
+                return response;
+            }
+        };
+    }
+
+    Connection[] Everybody => [near, far, saver, .. guests];
+
+    /// <summary>Account ID of one of these players, to whom strangers can write.</summary>
+    public string Player => near.SignedIn!.User.Id;
+
+    public static async Task<HonestPlayers> Enter(Uri server)
+    {
+        var home = new HonestPlayers(server);
+        for (int i = 0; i < Guests; i++) home.guests.Add(new(server) { ForwardedFor = Address, RequestTimeout = patience });
+        foreach (var one in home.Everybody)
+        {
+            await one.SignIn(DeviceKey.Create(), isNew: true);
+            await one.Request(new ComeIn());
+        }
+        await home.Begin();
+        return home;
+    }
+
+    async Task Begin()
+    {
+        string her = near.SignedIn!.User.Id;
+        await near.Request(new AskFriendship(far.SignedIn!.User.Id));
+        await far.Request(new AnswerFriendRequest((await far.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        far.Subscribe<FriendNotification>(notice =>
+        {
+            if (notice.Event == FriendEvent.PresenceChanged && notice.Friend.User.Id == her) told.TrySetResult();
+        });
+        await far.Request(new SetPresence(true, []));                   // only online friends are notified
+        // The client does this with all texts that it shows.
+        near.Subscribe<MessageNotification>(notification => words.HasBannedWord(notification.Message.Text));
+        await near.Request(new OpenChat());
+        string room = RoomProperties.NewName();
+        var client = Tricks.Guest(near);
+        await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room, Options: OfFriends));
+        var key = DeviceKey.Create();
+        await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience }) await first.SignIn(key, isNew: true);
+
+        Live("saving", .4, _ => Save(saver));
+        Live("saving from far away", .5, _ => Save(far));
+        Live("notifying a friend", 1, async i =>
+        {
+            told = new();
+            await near.Request(new SetPresence(true, new() { ["status"] = $"{i}" }));
+            await told.Task.WaitAsync(patience);
+        });
+        Live("returning to a room", 1, async _ =>
+        {
+            await near.Request(new LeaveRoom(client, room, KeepsSeat: true));
+            await near.Request(new SeekRoom(client, ++asked, JoinMethod.Rejoin, room));
+        });
+        Live("signing in", 1, async _ =>
+        {
+            await using var device = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience };
+            await device.SignIn(key);
+        });
+        Live("beginning a quick match", 5, async i =>
+        {
+            var one = guests[i % Guests];
+            var own = Tricks.Guest(one);
+            await one.Request(new SeekRoom(own, ++asked, JoinMethod.Create, RoomProperties.NewName(), Options: OfFriends));
+            var found = await one.Request(new SeekRoom(own, ++asked, JoinMethod.Match, Match: new((int)MatchModeType.Matching)));
+            await one.Request(new EnterMatch(own, found.Name));
+            await one.Request(new LeaveRoom(own, found.Name, KeepsSeat: false));
+        });
+    }
+
+    static RoomOptions OfFriends => new(3)
+    {
+        IsVisible = false, PlayerTtl = 60_000, EmptyRoomTtl = 60_000,
+        Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching } }
+    };
+
+    static Task Save(Connection who) =>
+        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = new Fields { ["coin"] = 1 } }));
+
+    /// <param name="pause">seconds between two runs</param>
+    void Live(string what, double pause, Func<int, Task> act)
+    {
+        took[what] = [];
+        all.Add(Go());
+
+        async Task Go()
+        {
+            for (int i = 0; !isOver; i++)
+            {
+                long start = begun[what] = Stopwatch.GetTimestamp();
+                try
+                {
+                    await act(i);
+                    took[what].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+                }
+                catch (Exception exception) when (exception is CloudException or TimeoutException) { refused.Add($"{what}: {exception.Message}"); }
+                begun.Remove(what);
+                await Task.Delay(TimeSpan.FromSeconds(pause));
+            }
+        }
+    }
+
+    /// <summary>
+    /// Returns the median time of each action since the last call, in milliseconds, including
+    /// actions that aren't finished, and the rejected requests.
+    /// </summary>
+    public (Dictionary<string, double> Half, string[] Refused) Count()
+    {
+        var half = new Dictionary<string, double>();
+        foreach (var (what, times) in took)
+        {
+            if (begun.TryGetValue(what, out long start) && Stopwatch.GetElapsedTime(start).TotalMilliseconds is var now
+                && (times.Count == 0 || now > times.Max()))
+                times.Add(now);
+            times.Sort();
+            if (times.Count > 0) half[what] = times[times.Count / 2];
+            times.Clear();
+        }
+        string[] all = [.. refused];
+        refused.Clear();
+        return (half, all);
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        isOver = true;
+        await Task.WhenAll(all);
+        foreach (var one in Everybody) await one.DisposeAsync();
+    }
+}

@@ -1,0 +1,168 @@
+using System.Diagnostics;
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Tools;
+
+/// <summary>Six accounts that play matches with each other as quickly as the rules allow. They only see verified ticks, as any client does.</summary>
+sealed class MatchGroup : IAsyncDisposable
+{
+    /// <summary>
+    /// Ticks between two actions of a player. Choices out of turn are ignored, so players repeat them. It is also the most ticks that they process at
+    /// once, so that they act before they see the end, even on a slow machine.
+    /// </summary>
+    const int TicksBetweenActions = 12;
+
+    /// <summary>Ticks that the players stay after the end. The match might not count for players who leave at once.</summary>
+    const int TicksAfterEnd = 180;
+
+    static readonly Lazy<Content> content = new(Content.Load);
+
+    readonly TickInput tick = new();
+    NetworkLink[] links = [];
+    int acted;
+
+    MatchGroup(Connection[] players) => Players = players;
+
+    public Connection[] Players { get; }
+
+    /// <summary>The match as the players see it.</summary>
+    public Frame Frame { get; private set; } = null!;
+
+    public string Match => links[0].Ticket.Match;
+
+    /// <summary>The leader's request to enter the match.</summary>
+    public EnterMatch Seat { get; private set; } = null!;
+
+    /// <summary>Number of signals that the players have received in this match.</summary>
+    public int Calls { get; private set; }
+
+    /// <summary>Whether the match has registered in time that all players are ready.</summary>
+    public bool IsReady => links.All(link => Frame.GetPlayerData(link.Ticket.Slot) is { IsConfirmStartGame: true });
+
+    public static async Task<MatchGroup> Enter(Func<Task<Connection>> enter)
+    {
+        Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];
+        foreach (var player in players) await player.Request(new ComeIn());
+        await Task.Run(static () => content.Value);                         // no match should wait for that
+        return new(players);
+    }
+
+    /// <param name="leader">the player for whom the match is opened; it changes, because an account can't open many</param>
+    /// <param name="coming">number of players who take their seat</param>
+    public async Task StartMatch(MatchModeType mode, int leader = 0, int coming = 6)
+    {
+        Leave();
+        (acted, Calls) = (-TicksBetweenActions, 0);
+        Connection[] all = [.. Players[leader..], .. Players[..leader]];
+        var seats = await TestMatchRoom.Of(all, mode);
+        Seat = seats[0];
+        var first = await NetworkLink.Enter(all[0], Seat, new MatchRules());
+        links = [first, .. await Task.WhenAll(Enumerable.Range(1, coming - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules())))];
+        Frame = content.Value.NewMatch(first.Config).FirstFrame();
+    }
+
+    /// <summary>
+    /// Begins a match, and plays until the heroes are chosen. On a busy machine the players may be
+    /// too late, and the match is called off; then they try again.
+    /// </summary>
+    public async Task BeginToPlay(MatchModeType mode, int leader = 0)
+    {
+        bool IsCalledOff() => Frame.Global.Status == GamePlayStatus.ConfirmStartGame && Frame.Global.GameTime >= Frame.Config.ConfirmTime;
+        do
+        {
+            await StartMatch(mode, leader);
+            await Play(() => Frame.Global.Status == GamePlayStatus.Game || IsCalledOff(), what: "the match begins");
+        }
+        while (IsCalledOff());
+    }
+
+    /// <param name="act">what each player does all the time; by default, they choose a hero and confirm</param>
+    public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null, [CallerArgumentExpression(nameof(until))] string what = "")
+    {
+        long before = Stopwatch.GetTimestamp();
+        await Wait.Until(() =>
+        {
+            double passed = Stopwatch.GetElapsedTime(before).TotalSeconds;
+            before = Stopwatch.GetTimestamp();
+            foreach (var link in links) link.Update(passed);
+            do
+            {
+                if (until()) return true;
+                Step(act ?? Choose);
+            }
+            while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
+            return false;
+        }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}", what);
+    }
+
+    void Step(Action<NetworkLink, int> act)
+    {
+        bool isTime = Frame.Tick >= acted + TicksBetweenActions;
+        if (isTime) acted = Frame.Tick;
+        for (int i = 0; i < links.Length; i++)
+        {
+            var link = links[i];
+            for (int seen = 0; seen < TicksBetweenActions && link.Receive(tick); seen++)
+                if (i == 0)
+                {
+                    Frame.Step(tick, verified: true);
+                    Calls += tick.Slots.Count(static slot => slot.Command is InputMessageCommand);
+                }
+            if (isTime) act(link, i);
+            link.Flush();
+        }
+    }
+
+    void Choose(NetworkLink link, int i)
+    {
+        var own = Frame.GetPlayerData(link.Ticket.Slot);
+        if (own is { Lock: true }) return;
+        var free = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
+        link.SendRecord(link.Ticket.Slot, new PlayerChoice
+            { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true }, IsConfirmStartGame = true });
+    }
+
+    /// <summary>Lets one side surrender, and all players see the end.</summary>
+    public async Task Surrender(int team)
+    {
+        foreach (var link in links.Where(link => Frame.GetPlayerData(link.Ticket.Slot)?.TeamID == team))
+            link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        await Play(() => Frame.Global.Status == GamePlayStatus.Finished);
+        int end = Frame.Tick;
+        await Play(() => links.All(link => link.Log.Count > end + TicksAfterEnd));
+    }
+
+    /// <summary>Returns what the match has brought its players, once the server has settled it.</summary>
+    public async Task<MatchOutcome[]> End()
+    {
+        string match = Match;
+        Leave();
+        return await Task.WhenAll(Players.Select(async player =>
+        {
+            MatchOutcome? got = null;
+            await Wait.Until(async () =>
+            {
+                try { got = (await player.Request(new GetMatchOutcome(match))).Result; }
+                catch (CloudException later) when (later.Code == CloudError.TryLater) { }
+                return got != null;
+            }, what: "the server has settled the match");
+            return got!;
+        }));
+    }
+
+    void Leave()
+    {
+        foreach (var link in links) link.Dispose();
+        links = [];
+        Frame?.Dispose();
+        Frame = null!;
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        Leave();
+        foreach (var player in Players) await player.DisposeAsync();
+    }
+}

@@ -1,0 +1,28 @@
+using System.Diagnostics;
+
+namespace Velmora.Tools;
+
+/// <summary>A child process that is killed when this process ends, for whatever reason.</summary>
+sealed class ChildProcess : IDisposable
+{
+    public ChildProcess(ProcessStartInfo start)
+    {
+        Process = Process.Start(start)!;
+        AppDomain.CurrentDomain.ProcessExit += End;
+    }
+
+    public Process Process { get; }
+
+    void End(object? sender, EventArgs e)
+    {
+        Process.Kill();             // has no effect if it has already ended
+        Process.WaitForExit();
+    }
+
+    public void Dispose()
+    {
+        AppDomain.CurrentDomain.ProcessExit -= End;
+        End(null, EventArgs.Empty);
+        Process.Dispose();
+    }
+}

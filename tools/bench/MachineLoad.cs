@@ -1,0 +1,38 @@
+using System.Diagnostics;
+
+namespace Velmora.Tools;
+
+/// <summary>Measures how busy the machine is: a fixed piece of work takes longer if other programs need the CPU.</summary>
+static class MachineLoad
+{
+    const int Pieces = 400, Steps = 200_000;
+
+    /// <summary>Above this value, measured times say little about the program.</summary>
+    public const double Busy = 1.25;
+
+    static double sum;
+    static int looks;
+
+    /// <summary>Average time of the work, compared with its fastest run.</summary>
+    public static double Delay => sum / Math.Max(1, looks);
+
+    public static void Look()
+    {
+        double all = 0, min = double.MaxValue;
+        for (int i = 0; i < Pieces; i++)
+        {
+            long start = Stopwatch.GetTimestamp();
+            Work();
+            double took = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+            (all, min) = (all + took, Math.Min(min, took));
+        }
+        (sum, looks) = (sum + all / Pieces / min, looks + 1);
+    }
+
+    static void Work()
+    {
+        uint x = 1;
+        for (int i = 0; i < Steps; i++) x = x * 1664525 + 1013904223;
+        if (x == 0) throw new UnreachableException();
+    }
+}

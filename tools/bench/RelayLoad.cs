@@ -1,0 +1,143 @@
+using System.Diagnostics;
+using LiteNetLib;
+using LiteNetLib.Utils;
+using Velmora.Engine;
+
+namespace Velmora.Tools;
+
+/// <summary>Hundreds of players in matches. They receive ticks and send input, but don't simulate the match.</summary>
+sealed class RelayLoad : IDisposable
+{
+    const int Threads = 4, InputTicksAhead = 3, InputsPerSecond = 12;
+
+    sealed class Player
+    {
+        readonly LiteNetManager net;
+        readonly NetDataWriter packet = new();
+        readonly LiteNetPeer relay;
+        readonly Random random = new();
+        InputSendPacer pace;
+        ulong input, number;
+
+        public int Ticks { get; private set; }
+
+        /// <summary>When the last tick arrived, and the longest gap between two ticks since the last count.</summary>
+        public long Newest = Stopwatch.GetTimestamp();
+        public TimeSpan Gap;
+        public int Counted;
+
+        public Player(string host, MatchTicket ticket)
+        {
+            var listener = new EventBasedLiteNetListener();
+            listener.NetworkReceiveEvent += (_, reader, way) =>
+            {
+                if (way != DeliveryMethod.Unreliable) pace.SendNow();
+                var kind = (FromRelay)reader.GetByte();
+                if (kind == FromRelay.AddressChallenge) number = reader.GetULong();
+                if (kind != FromRelay.Ticks) return;
+                int from = reader.GetInt();
+                reader.SkipBytes(1);
+                reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyInputBytes);
+                // Only counts the ticks. Each begins with two bytes that tell which slots follow, and longer parts begin with their length.
+                int before = Ticks;
+                if (from <= Ticks) Ticks = Math.Max(Ticks, from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
+                if (Ticks == before) return;
+                var pause = Stopwatch.GetElapsedTime(Newest);
+                if (pause > Gap) Gap = pause;
+                Newest = Stopwatch.GetTimestamp();
+            };
+            net = new(listener) { AutoRecycle = true };
+            net.StartInManualMode(0);
+            packet.Put(ticket.Pass);
+            packet.Put(0);
+            packet.Put(new byte[RelayPackets.SignatureBytes]);
+            relay = net.Connect(host, ticket.Port, packet);
+        }
+
+        static int Count(ReadOnlySpan<byte> ticks)
+        {
+            int count = 0;
+            for (int at = 0; at < ticks.Length; count++)
+            {
+                int changed = BitConverter.ToUInt16(ticks[at..]);
+                at += 2;
+                for (; changed != 0; changed &= changed - 1)
+                {
+                    int what = ticks[at++];
+                    at += (what & 1) * 16 + (what >> 1 & 1);
+                    for (int said = what >> 2; said != 0; said &= said - 1) at += 3 + BitConverter.ToUInt16(ticks[(at + 1)..]);
+                }
+            }
+            return count;
+        }
+
+        public void Update(float milliseconds)
+        {
+            net.PollEvents();
+            if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond) input++;
+            pace.AddTime(milliseconds / 1000);
+            pace.Add(input);
+            if (relay.ConnectionState == ConnectionState.Connected && pace.ShouldSend())
+            {
+                if (Ticks == 0) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
+                packet.Reset();
+                packet.Put((byte)ToRelay.Inputs);
+                packet.Put(Ticks);
+                for (int tick = Ticks + 1; tick <= Ticks + InputTicksAhead; tick++)
+                {
+                    packet.Put(tick);
+                    packet.Put(input);
+                    packet.Put(0UL);
+                }
+                relay.Send(packet, DeliveryMethod.Unreliable);
+            }
+            net.ManualUpdate(milliseconds);
+        }
+
+        public void Stop() => net.Stop();
+    }
+
+    readonly Player[] players;
+    readonly Thread[] threads;
+    volatile bool isOver;
+
+    public RelayLoad(string host, IEnumerable<MatchTicket> tickets)
+    {
+        players = [.. tickets.Select(ticket => new Player(host, ticket))];
+        threads = [.. Enumerable.Range(0, Threads).Select(i => new Thread(() => Play(i)) { IsBackground = true })];
+        foreach (var thread in threads) thread.Start();
+    }
+
+    /// <summary>Whether all players receive ticks.</summary>
+    public bool IsComplete => players.All(p => p.Ticks > RelayPackets.TicksPerSecond);
+
+    readonly Stopwatch counted = Stopwatch.StartNew();
+
+    /// <summary>Returns the ticks per second of the player who got the fewest, and the longest gap in milliseconds, since the last call.</summary>
+    public (double Ticks, double Gap) Count()
+    {
+        var felt = (players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds, players.Max(
+            static p => Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.Newest).TotalMilliseconds)));
+        counted.Restart();
+        foreach (var player in players) (player.Counted, player.Gap) = (player.Ticks, default);
+        return felt;
+    }
+
+    void Play(int own)
+    {
+        const float Picture = 1000f / RelayPackets.TicksPerSecond;
+        while (!isOver)
+        {
+            long start = Environment.TickCount64;
+            for (int i = own; i < players.Length; i += Threads) players[i].Update(Picture);
+            Thread.Sleep((int)Math.Max(0, Picture - (Environment.TickCount64 - start)));
+        }
+    }
+
+    public void Dispose()
+    {
+        isOver = true;
+        foreach (var thread in threads) thread.Join();
+        foreach (var player in players) player.Stop();
+    }
+}

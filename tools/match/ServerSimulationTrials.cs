@@ -1,0 +1,95 @@
+using Velmora.Server;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Short matches over a bad network: input arrives late, connections fall silent, clients restart, and bots take over and give back. The server
+/// simulates each match from the verified ticks alone, and must get the same result as the players, to the last checksum.
+/// </summary>
+sealed class ServerSimulationTrials(Sim.Content content, string folder)
+{
+    const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
+
+    static readonly MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
+
+    readonly SimulationSchedulers judges = new(Environment.ProcessorCount);
+
+    long ticks;
+    int hasFailed;
+
+    public int Run(int matches, int seed)
+    {
+        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, (seed, all) =>
+        {
+            if (Play(seed)) return;
+            all.Stop();
+            Interlocked.Exchange(ref hasFailed, 1);
+        });
+        if (hasFailed == 0) Console.WriteLine($"{matches} matches with {ticks} ticks had the same result for the server and all players");
+        return hasFailed;
+    }
+
+    bool Play(int seed)
+    {
+        var random = new Random(seed);
+        var mode = modes[random.Next(modes.Length)];
+        int seats = 2 * MatchMode.Of(mode).TeamSize, clients = random.Next(2, Math.Min(seats, MaxClients) + 1), givesUpAfter = random.Next(20, MaxSeconds);
+        var plan = MatchPlan.OfClients(content, seed, clients, seats, mode);
+        var relay = new Relay(new MatchRules());
+        var links = new SimulatedLink[clients];
+        var judged = new TaskCompletionSource<ulong>();
+        var referee = new ServerSimulation(judges, () => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ =>
+            judged.SetException(new InvalidOperationException("the match was called off")), judged.SetException) { Words = new("") };
+        using var crowd = new ClientGroup(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
+        for (int i = 0; i < clients; i++) Join(i);
+
+        while (!crowd.IsOver)
+        {
+            for (int tick = 0; tick < TicksPerFrame; tick++)
+            {
+                relay.Close();
+                referee.AddTicks(relay.Log);
+            }
+            if (random.Next(2000) == 0) Join(random.Next(clients));
+            if (random.Next(1000) == 0) links[random.Next(clients)].BreakFor(random.NextDouble() * 20);
+            crowd.Update((double)TicksPerFrame / MatchPlan.TickRate);
+        }
+        referee.FinishWithBots(relay.Log);
+        string? fault = crowd.Difference
+            ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End ? null : "the referee saw another end" : "the referee saw no end");
+        Interlocked.Add(ref ticks, relay.Log.Count);
+        if (fault == null) return true;
+        string kept = Path.Combine(folder, $"apart-{seed}.match");
+        using (var file = File.Create(kept)) relay.Log.Save(file, plan.Config.ToByteArray());
+        Console.Error.WriteLine($"match {seed} ({mode}): {fault}. Its ticks are saved in {kept}");
+        return false;
+
+        void Join(int i)
+        {
+            links[i] = new(relay, plan.Config.ToByteArray(), random.Next(), random.Next(10, 150) / 1000.0,
+                random.Next(0, 80) / 1000.0, random.Next(0, 20) / 100.0);
+            crowd.Join(i, content, links[i], i, new Quitter(new(random.Next(), plan.Records[i]!), givesUpAfter));
+        }
+    }
+
+    /// <summary>A random player who surrenders after some seconds of play, so that matches are short.</summary>
+    sealed class Quitter(RandomPlayer player, int after) : IPlayer
+    {
+        double time;
+        int frames;
+
+        public RuntimePlayer Record => player.Record;
+        public UInt128 NextInput() => player.NextInput();
+
+        public IWire? NextCommand() =>
+            time > after && frames++ % MatchPlan.TickRate == 0 ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
+
+        public RuntimePlayer? NextRecord(Frame frame)
+        {
+            time = frame.Global.GameTime.ToDouble();
+            return player.NextRecord(frame);
+        }
+    }
+}

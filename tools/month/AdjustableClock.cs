@@ -1,0 +1,17 @@
+namespace Velmora.Tools;
+
+/// <summary>The machine's clock, moved forward. Timestamps never go back, whatever the player's clock shows.</summary>
+sealed class AdjustableClock : TimeProvider
+{
+    public TimeSpan Ahead { get; set; }
+
+    public int Days => (int)Ahead.TotalDays;
+
+    /// <summary>Error of the player's clock.</summary>
+    public TimeSpan ClientError { get; set; }
+
+    public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + Ahead + ClientError;
+
+    /// <summary>Includes the time by which the clock was moved forward, so that timeouts end with the simulated day.</summary>
+    public override long GetTimestamp() => base.GetTimestamp() + (long)(Ahead.TotalSeconds * TimestampFrequency);
+}

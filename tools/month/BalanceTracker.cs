@@ -1,0 +1,73 @@
+using Velmora.Client;
+using Velmora.Client.Core;
+
+namespace Velmora.Tools;
+
+/// <summary>The balances that are checked.</summary>
+enum Currency { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfish }
+
+/// <summary>
+/// The balances that a player must have: those at the start, and all changes that the player was told. After a failed request, nobody knows whether
+/// the server has executed it. The client then loads the data again, and this class notes the balances that it finds.
+/// </summary>
+sealed class BalanceTracker
+{
+    public static readonly int Length = Enum.GetValues<Currency>().Length;
+
+    long[] sums = [];
+
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>Number of failed requests after which the balances were loaded again.</summary>
+    public int Doubts { get; private set; }
+
+    public bool HasBegun => sums.Length > 0;
+
+    public async Task Begin() => sums = await Read();
+
+    public void Note(Currency what, long change) => sums[(int)what] += change;
+
+    /// <summary>Takes over these balances from the server after a failed request.</summary>
+    public Task Resync(params Currency[] goods)
+    {
+        Doubts++;
+        return Follow(goods);
+    }
+
+    /// <summary>Takes over these balances from the server, because they change by themselves.</summary>
+    public async Task Follow(params Currency[] goods)
+    {
+        var now = await Read();
+        foreach (var what in goods) sums[(int)what] = now[(int)what];
+    }
+
+    /// <returns>one line for each balance that differs from the server's</returns>
+    public async Task<List<string>> Close()
+    {
+        var now = await Read();
+        return [.. Enum.GetValues<Currency>().Where(what => now[(int)what] != sums[(int)what])
+            .Select(what => $"{what}: {now[(int)what]} on the server instead of {sums[(int)what]}")];
+    }
+
+    /// <summary>Reads the balances from the server, not from the client's cache.</summary>
+    static async Task<long[]> Read()
+    {
+        await Store.WaitForWrites();
+        for (; ; await Task.Delay(500))
+        {
+            var (account, gear, home) = (await Find<Account>(), await Find<HeirloomInventory>(), await Find<PetInfo>());
+            if (account == null || gear == null || home == null) continue;
+            return
+            [
+                account.coin, account.voucher, account.cash, gear.keyCount, gear.infos.Sum(static piece => (long)piece.debris),
+                home.diamond, home.goldfish, home.silverfish
+            ];
+        }
+    }
+
+    static async Task<T?> Find<T>() where T : class, IRow, new()
+    {
+        var search = new RowQuery(T.Class).Where("userId", UserManager.Instance.ObjectId);
+        return await Cloud.OrDefault(() => Cloud.Connection.Request(new FindRows(search))) is [var row] ? new Row(row).As<T>() : null;
+    }
+}

@@ -1,0 +1,76 @@
+using Velmora.Client.Core;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Plays matches to their end with bots in place of all players. All clients would get the same result, so each match runs only once, as fast as
+/// possible, and all of its players get the last frame. The processes exchange matches as files.
+/// </summary>
+/// <param name="folder">a folder that all players share</param>
+sealed class MatchFinisher(string folder)
+{
+    const string Begun = ".begun", Unfinished = ".new";
+    const int PollMilliseconds = 100;
+
+    /// <summary>Called when a match begins; the match ends no earlier than the task.</summary>
+    public Func<Task> MinDuration { get; init; } = static () => Task.CompletedTask;
+
+    readonly SemaphoreSlim seats = new(Environment.ProcessorCount);
+
+    string Place(string match) => Path.Combine(folder, match);
+
+    // ---- used by the players' processes
+
+    /// <returns>whether this player is the first to hand over the match; then someone has to play it</returns>
+    public bool HandOver(string match, Session session)
+    {
+        try
+        {
+            using var file = new BinaryWriter(File.Open(Place(match) + Begun, FileMode.CreateNew));
+            byte[] settings = ((RuntimeConfig)session.Setup.Config).ToByteArray();
+            file.Write(settings.Length);
+            file.Write(settings);
+            file.Write(session.Verified.Save());
+            return true;
+        }
+        catch (IOException) when (File.Exists(Place(match) + Begun)) { return false; }
+    }
+
+    public async Task<Frame> WaitForEnd(string match, Session session)
+    {
+        while (!File.Exists(Place(match))) await Task.Delay(PollMilliseconds);
+        var last = session.Setup.NewFrame();
+        last.Load(await File.ReadAllBytesAsync(Place(match)));
+        return last;
+    }
+
+    // ---- used by the main process
+
+    /// <summary>An exception here ends the whole process. Otherwise, the players of this match would wait forever.</summary>
+    public async void PlayOut(string match)
+    {
+        var lasts = MinDuration();
+        await seats.WaitAsync();
+        try { await Task.Run(() => Run(Place(match))); }
+        finally { seats.Release(); }
+        await lasts;
+        File.Move(Place(match) + Unfinished, Place(match));
+    }
+
+    static void Run(string file)
+    {
+        using var begun = new BinaryReader(File.OpenRead(file + Begun));
+        using var kept = new RewindableMatch(GameData.Content.NewMatch(begun.ReadBytes(begun.ReadInt32())));
+        var frame = kept.Verified;
+        frame.Load(begun.ReadBytes((int)(begun.BaseStream.Length - begun.BaseStream.Position)));
+        kept.Begin();
+        var input = new TickInput();
+        foreach (ref var slot in input.Slots.AsSpan()) slot.Flags = SlotTick.NotPresent;
+        foreach (string breach in RecordingCheck.Run(kept, _ => input)) Console.WriteLine("BROKEN " + breach);
+        // Absent players count as idle, but here bots play for all of them.
+        foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
+        File.WriteAllBytes(file + Unfinished, frame.Save());
+    }
+}

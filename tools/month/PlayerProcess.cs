@@ -1,0 +1,86 @@
+using System.Diagnostics;
+using System.Text.Json;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// The process of a player in <c>velmora month</c>, as the main process sees it. The two exchange lines of text about what comes next.
+/// </summary>
+sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
+{
+    int round;
+    bool hasInvited;
+
+    /// <summary>Whether to print what the players do.</summary>
+    public static bool PrintsLog { get; set; }
+
+    /// <summary>Number of matches per day.</summary>
+    public required int Matches { get; init; }
+
+    /// <summary>The day on which the player leaves for a week.</summary>
+    public required int LeavesOn { get; init; }
+
+    /// <summary>The friend whom this player leads into the first match of the day, or whom this player follows.</summary>
+    public PlayerProcess? Follower { get; set; }
+    public PlayerProcess? Leader { get; set; }
+
+    /// <summary>The player's account ID, once it is known. Players can only enter a friend's room with an invitation.</summary>
+    readonly TaskCompletionSource<string> id = new(TaskCreationOptions.RunContinuationsAsynchronously);
+
+    public event Action? HasLeft;
+
+    public void Kill() => program.Kill();
+
+    /// <param name="others">all players who take part on this day</param>
+    public async Task Live(string day, PlayerProcess[] others)
+    {
+        (round, hasInvited) = (0, false);
+        Say($"{day} {(Follower != null ? $"{MonthPlayer.LeadsWord} {await Follower.id.Task}" : Leader != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord)}");
+        await Hear(MonthPlayer.DoneMark, others);
+        if (!hasInvited) Invite("");            // the friend mustn't wait any longer
+    }
+
+    public async Task<MonthReport> Close()
+    {
+        Say(MonthPlayer.EndWord);
+        var report = JsonSerializer.Deserialize<MonthReport>(await Hear(MonthPlayer.ReportMark, []))!;
+        await program.WaitForExitAsync();           // until then, it writes to its folder
+        return report;
+    }
+
+    void Say(string line) => program.StandardInput.WriteLine(line);
+
+    async Task<string> Hear(string mark, PlayerProcess[] others)
+    {
+        while (await program.StandardOutput.ReadLineAsync() is { } line)
+            if (line.StartsWith(mark)) return line[mark.Length..];
+            else if (line == MonthPlayer.HereMark) Gather(others);
+            else if (line.StartsWith(PlayerWithoutWindow.IdMark)) id.TrySetResult(line[PlayerWithoutWindow.IdMark.Length..]);
+            else if (line.StartsWith(MonthPlayer.MatchMark)) ends.PlayOut(line[MonthPlayer.MatchMark.Length..]);
+            else
+            {
+                if (line.StartsWith(PlayerWithoutWindow.RoomMark) && !hasInvited) Invite(line[PlayerWithoutWindow.RoomMark.Length..]);
+                if (PrintsLog) Console.WriteLine($"{number,3}  {line}");
+            }
+        Console.Error.WriteLine($"player {number}: the process has ended unexpectedly");
+        HasLeft?.Invoke();
+        return "";
+    }
+
+    void Invite(string room)
+    {
+        hasInvited = true;
+        Follower?.Say(room);
+    }
+
+    /// <summary>Lets the players begin as soon as all who play another match today are ready.</summary>
+    void Gather(PlayerProcess[] others)
+    {
+        lock (others)
+        {
+            round++;
+            PlayerProcess[] still = [.. others.Where(player => player.Matches >= round)];
+            if (still.All(player => player.round >= round)) foreach (var player in still) player.Say("");
+        }
+    }
+}

@@ -1,0 +1,90 @@
+using System.Net;
+using System.Net.Sockets;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// A proxy between a player and the server that can break the connection. It either falls silent,
+/// or closes all connections and rejects new ones for a while.
+/// </summary>
+sealed class BreakableProxy : IDisposable
+{
+    readonly TcpListener listener = new(IPAddress.Loopback, 0);
+    readonly HashSet<Socket> sockets = [];
+    readonly Uri server;
+    TaskCompletionSource? broken;
+    bool isSilent;
+
+    public BreakableProxy(Uri server)
+    {
+        this.server = server;
+        listener.Start();
+        _ = Answer();
+    }
+
+    public Uri Address => new($"http://{listener.LocalEndpoint}");
+
+    public async Task Break(TimeSpan time, bool isSilent)
+    {
+        var broken = new TaskCompletionSource();
+        (this.broken, this.isSilent) = (broken, isSilent);
+        if (!isSilent) CloseAll();
+        await Task.Delay(time);
+        this.broken = null;
+        broken.SetResult();
+    }
+
+    void CloseAll()
+    {
+        lock (sockets)
+            foreach (var end in sockets) end.Dispose();
+    }
+
+    async Task Answer()
+    {
+        try
+        {
+            while (true) _ = Pass(await listener.AcceptSocketAsync());
+        }
+        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }          // the run is over
+    }
+
+    async Task Pass(Socket player)
+    {
+        using var end = new Socket(SocketType.Stream, ProtocolType.Tcp);
+        Socket[] ends = [player, end];
+        lock (sockets) sockets.UnionWith(ends);
+        try
+        {
+            if (broken != null && !isSilent) return;
+            await end.ConnectAsync(server.Host, server.Port);
+            await Task.WhenAny(Forward(player, end), Forward(end, player));
+        }
+        catch (SocketException) { }                 // the server is down
+        finally
+        {
+            player.Dispose();
+            lock (sockets) sockets.ExceptWith(ends);
+        }
+    }
+
+    async Task Forward(Socket from, Socket to)
+    {
+        var bytes = new byte[16_384];
+        try
+        {
+            while (await from.ReceiveAsync(bytes) is > 0 and var count)
+            {
+                if (broken is { } until) await until.Task;
+                await to.SendAsync(bytes.AsMemory(0, count));
+            }
+        }
+        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
+    }
+
+    public void Dispose()
+    {
+        listener.Dispose();
+        CloseAll();
+    }
+}

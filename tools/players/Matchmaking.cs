@@ -1,0 +1,182 @@
+using System.Diagnostics;
+using Velmora.Client;
+using Velmora.Client.Core;
+using Velmora.Client.Heroes;
+using Velmora.Client.Lobby;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Tools;
+
+// The way from the menu into a match: friends, a search or a room of their own, the confirmation, and the choice of a hero.
+sealed partial class PlayerWithoutWindow
+{
+    /// <summary>The order in which the teams choose heroes: by step, a digit for each choosing player's team.</summary>
+    readonly SortedDictionary<int, string> choosingTeams = [];
+
+    /// <summary>Number of friends who return to their room after a match that was called off; 0 for all.</summary>
+    int returningFriends;
+
+    GamePlayStatus Status => session!.Verified.Global.Status;
+    int Slot => session!.LocalSlots[0];
+    bool IsWatching => session!.LocalSlots.Count == 0;
+    RuntimePlayer? Own => session!.Verified.GetPlayerData(Slot);
+
+    IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount).Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
+
+    /// <summary>
+    /// Waits for a match, wherever the player is, and whatever fails on the way. The leader of friends continues as soon as all are in the room.
+    /// </summary>
+    async Task FindMatch()
+    {
+        if (State is LobbyState.Home) await Set();
+        await Until(() =>
+        {
+            if (State is LobbyState.Home { Why: var reason })
+                throw new TimeoutException("returned to the menu: " + (reason == "" ? "no reason given" : reason));
+            if (State is LobbyState.CustomRoom && MenuManager.Room is { } own) Begin(own);
+            if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
+            if (Team > 1 && !Follows && !hasInvited)
+            {
+                hasInvited = true;
+                _ = Call(room);
+            }
+            if (Lobby.Team.CanStart && room.PlayerCount >= (returningFriends > 0 ? returningFriends : Team)
+                && (Follows || Team == 1 || room.Players.All(static player => player.Properties.Has(PlayerProperties.MatchesPlayed))))
+                Search(room);
+            return false;
+        }, "a match");
+    }
+
+    async Task Call(Online.Room room)
+    {
+        for (int called = 1; called < Team; called++)
+            if (await Friend() is { } friend)
+                // The other request makes sure that the server has received the invitation, even if the connection breaks right now.
+                while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
+                    || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null) await Task.Delay(1000);
+        Say(RoomMark + room.Name);
+    }
+
+    static LobbyState State => GameLobby.Instance.State;
+
+    /// <summary>Starts the search, at most every three seconds.</summary>
+    void Search(Online.Room room)
+    {
+        if (app.Time < nextSearch) return;
+        nextSearch = app.Time + 3;
+        Say($"searches with {room.PlayerCount} players in the room");
+        Lobby.Team.OnStartMatching();
+    }
+
+    double nextSearch;
+    bool hasInvited;
+
+    async Task Set()
+    {
+        var row = MatchMode.Of(mode);
+        requested = Stopwatch.GetTimestamp();
+        if (row.HasTeamRoom && Follows) Lobby.Follow((await Invitation())!, mode);
+        else if (row.Opponents == Opponents.Guests) await OpenRoom();
+        else Lobby.PlayGame((int)mode);
+        await Until(static () => State is not LobbyState.Home, "the lobby");
+    }
+
+    /// <summary>The first player opens a room. The others find it in the list, or by its access code.</summary>
+    async Task OpenRoom()
+    {
+        Lobby.PlayGame((int)mode);
+        if (mode == MatchModeType.CreateRoom)
+        {
+            await Until(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
+            if (!Follows) Lobby.CreateRoom(Key);
+            else if (Key == "0") Lobby.JoinRoom(Lobby.OpenRooms.First().Name);
+            else Lobby.JoinByKey(Key, "there is no room with this access code");
+        }
+        await Until(() => MenuManager.Room != null, "the room");
+        Lobby.IncompleteStartRequested += static begin => begin();
+    }
+
+    /// <summary>
+    /// Starts the match as soon as all players are in the room and have their sides. The current leader does it,
+    /// because the player who opened the room may have lost the connection.
+    /// </summary>
+    void Begin(Online.Room room)
+    {
+        bool areThere = room.PlayerCount >= Team
+            && room.Players.All(static player => !player.IsInactive && player.Properties.Has(PlayerProperties.Side)
+                && player.Properties.Get(PlayerProperties.Entrance) == TeamSelectEntrance.SetTeam);
+        if (!MenuManager.IsMaster || !areThere || app.Time < nextSearch) return;
+        nextSearch = app.Time + 3;
+        if (Team > 1 && Lobby.CountTeam(1) == 0) Lobby.SwitchTeam();
+        else if (IsClone && !room.Properties.Get(RoomProperties.AreClones)) Lobby.ChangeCloneState();
+        else
+        {
+            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
+            Lobby.StartGame();
+        }
+    }
+
+    /// <returns>false if a player didn't confirm, so that the match is called off</returns>
+    async Task<bool> Confirm()
+    {
+        if (IsWatching || Status != GamePlayStatus.ConfirmStartGame) return true;
+        var check = new ReadyCheck(Lobby, session!);
+        while (Status == GamePlayStatus.ConfirmStartGame && !check.IsOver)
+        {
+            if (session!.DisconnectReason is { } reason) throw new TimeoutException(reason);
+            check.Update();
+            if (!IsLate) check.Confirm();
+            await Task.Delay(1000 / FramesPerSecond);
+        }
+        if (!check.IsOver) return true;
+        IsLate = false;
+        returningFriends = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
+        Say(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm" : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
+        RunningMatches.Shutdown(session!);
+        session = null;
+        app.Scenes.Load(new Menu());
+        return false;
+    }
+
+    /// <summary>
+    /// Tries heroes until the match gives the player one, then locks it; where the teams choose in turns, when it is the player's turn. At first all
+    /// want the same one.
+    /// </summary>
+    async Task Pick()
+    {
+        await Until(static () => Lobby.Records != null, "a seat");
+        for (int hero = session!.Verified.Config.Seed; Status <= GamePlayStatus.Lobby && Own is not { Lock: true }; hero = chance.Next(GameData.Heroes.Length))
+        {
+            int mine = Own?.HeroIndex ?? -1, wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
+            if (session.Verified.Global.isBanPick && Own is not { IsBanPick: true }) await Task.Delay(100);
+            else if (GameData.Heroes[wanted].IsDrawn && HeroCollection.Owns(GameData.Heroes[wanted]) && Heroes?.Contains(wanted) != false)
+            {
+                Lobby.Records!.Choose(wanted, isLock: mine >= 0);
+                await Until(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby, "an answer of the match");
+            }
+        }
+        if (Own is not { Lock: true, HeroIndex: >= 0 and var chosen }) Say("couldn't lock his hero");
+        else if (!session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[chosen].HeroName}");
+    }
+
+    void NoteTurns(Frame frame)
+    {
+        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || choosingTeams.ContainsKey((int)frame.Global.BanPickStep)) return;
+        choosingTeams[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick).Select(p => p.TeamID));
+    }
+
+    /// <summary>Checks that no hero was chosen twice: within a team, and on the ladder in the whole match.</summary>
+    void TellHeroes()
+    {
+        bool isLadder = session!.Verified.Global.isBanPick;
+        if (isLadder) Say("order of teams: " + string.Join(' ', choosingTeams.Values));
+        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
+            throw new InvalidOperationException("the players of a team have different heroes");
+        if (!session.Verified.Config.IsClone
+            && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
+            throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} was chosen twice");
+        if (IsWatching) return;
+        Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");
+    }
+}

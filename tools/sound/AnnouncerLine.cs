@@ -1,0 +1,136 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>The settings of a speaker for one language.</summary>
+/// <param name="Small">how much smaller than an adult man; the speech gets faster and higher by this factor</param>
+/// <param name="Pitch">from 0 to 99</param>
+/// <param name="Range">how much the pitch of the voice varies, in percent</param>
+/// <param name="Speed">words per minute, before the voice is made smaller</param>
+/// <param name="Twin">volume of the second voice</param>
+/// <param name="Room">volume of the echo</param>
+sealed record Speaker(string Voice, double Small, int Pitch, int Range, int Speed, double Twin, double Room);
+
+/// <summary>
+/// A line of the announcer. A speech synthesizer speaks it slowly and in a low voice; playing it faster makes the speaker sound small. A second voice
+/// slightly behind, a bell and the echo of a hall make the announcer pompous.
+/// </summary>
+sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Sign, double Level)
+{
+    /// <summary>
+    /// Reads lines of the forms "speaker folder voice …", "sign name layers" and "name sign | text | text", with one text for each speaker.
+    /// </summary>
+    public static List<AnnouncerLine> Read(string file)
+    {
+        var lines = new List<AnnouncerLine>();
+        var speakers = new List<(string Folder, Speaker Speaker)>();
+        var signs = new Dictionary<string, Recipe>();
+        double level = -18;
+        var number = 0;
+        foreach (var raw in File.ReadLines(file))
+        {
+            var line = raw.Trim();
+            var where = $"{Path.GetFileName(file)}:{++number}";
+            if (line.Length == 0 || line[0] == '#') continue;
+            var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+            switch (words[0])
+            {
+                case "level": level = Pitch.Number(words[1]); break;
+                case "group": speakers.Clear(); break;
+                case "speaker":
+                    speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"), (int)Of(words, "range"),
+                        (int)Of(words, "speed"), Of(words, "twin"), Of(words, "room"))));
+                    break;
+                case "sign":
+                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5),
+                        line[(line.IndexOf(words[1]) + words[1].Length)..].Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries),
+                        where);
+                    break;
+                default:
+                    var texts = line.Split('|', StringSplitOptions.TrimEntries);
+                    if (texts.Length != speakers.Count + 1 || words.Length < 2 || !signs.TryGetValue(words[1], out var sign))
+                        throw new FormatException($"{where}: expected 'name sign | text | text' with a known sign and {speakers.Count} texts");
+                    for (var i = 0; i < speakers.Count; i++) lines.Add(new($"{speakers[i].Folder}/{words[0]}", texts[i + 1], speakers[i].Speaker, sign, level));
+                    break;
+            }
+        }
+        return lines;
+    }
+
+    static double Of(string[] words, string key) => Pitch.Number(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
+
+    public Audio Make()
+    {
+        var speech = Speak();
+        var bell = Sign.Layers.Length == 0 ? [] : Sign.Dry();
+        var start = bell.Length == 0 ? 0 : (int)(.26 * Audio.Rate);
+        var all = new double[start + speech.Length + Audio.Rate];
+        if (bell.Length > 0)
+        {
+            var sign = new Audio(bell);
+            sign.Scale(Math.Pow(10, (Sign.Level - Loudness.Momentary(sign)) / 20));
+            // fades the bell out when the speech begins
+            for (var i = 0; i < Math.Min(bell.Length, all.Length); i++)
+                all[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate)));
+        }
+        for (var i = 0; i < speech.Length; i++) all[start + i] += speech[i];
+        var wet = Echo.Of(all, .9);
+        for (var i = 0; i < all.Length; i++) all[i] += wet[i] * Speaker.Room;
+        return Mastering.Sound(all, Level);
+    }
+
+    double[] Speak()
+    {
+        var wav = Path.Combine(Path.GetTempPath(), Guid.NewGuid() + ".wav");
+        var text = $"<speak><prosody range=\"{Speaker.Range}%\">{System.Security.SecurityElement.Escape(Text)}</prosody></speak>";
+        Audio.Run("espeak-ng", "-m", "-v", Speaker.Voice, "-p", Speaker.Pitch.ToString(), "-s", Speaker.Speed.ToString(), "-w", wav, text);
+        var raw = Audio.Load(wav, out var rate).Channels[0];
+        File.Delete(wav);
+        int first = Array.FindIndex(raw, x => Math.Abs(x) > .01), last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
+        if (first < 0) throw new InvalidOperationException($"{Name}: the speech synthesizer returned silence");
+        raw = raw[Math.Max(0, first - 200)..Math.Min(raw.Length, last + 600)];
+
+        var step = Speaker.Small * rate / Audio.Rate;
+        var x = new double[(int)(raw.Length / step)];
+        for (var i = 0; i < x.Length; i++)
+        {
+            // vibrato
+            var t = i / (double)Audio.Rate;
+            x[i] = Between(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
+                + Speaker.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
+        }
+        Biquad.HighPass(190).Run(x);
+        Biquad.Peak(420, .9, -3).Run(x);
+        Biquad.Peak(2900, .8, 5).Run(x);
+        Biquad.Peak(6500, .8, 3).Run(x);
+        Squeeze(x);
+        var speech = new Audio(x);
+        speech.Scale(Math.Pow(10, (-20 - Loudness.Momentary(speech)) / 20));
+        return x;
+    }
+
+    /// <summary>Interpolates the wave between two samples, from eight samples on each side.</summary>
+    static double Between(double[] x, double at)
+    {
+        var whole = (int)Math.Floor(at);
+        double part = at - whole, sum = 0;
+        for (var k = -7; k <= 8; k++)
+        {
+            if (whole + k < 0 || whole + k >= x.Length) continue;
+            var t = k - part;
+            sum += x[whole + k] * (Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t)) * (.5 + .5 * Math.Cos(Math.PI * t / 8.5));
+        }
+        return sum;
+    }
+
+    /// <summary>Makes loud syllables quieter and quiet ones louder, so that players understand the line during a fight.</summary>
+    static void Squeeze(double[] x)
+    {
+        double level = 0;
+        var top = x.Max(Math.Abs);
+        for (var i = 0; i < x.Length; i++)
+        {
+            var now = Math.Abs(x[i]) / top;
+            level += (now - level) * (now > level ? .006 : .0006);
+            x[i] *= Math.Pow(Math.Max(level, .03), -.45);
+        }
+    }
+}

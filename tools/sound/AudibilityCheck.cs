@@ -1,0 +1,163 @@
+using Velmora.Client.Core;
+using Velmora.Client.Match;
+using Velmora.Screen;
+using Velmora.Screen.Sound;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+
+namespace Velmora.Tools.Sound;
+
+/// <summary>
+/// Measures whether the player of a hero can hear what matters in a fight. The client plays without a window, its sound library mixes into memory,
+/// and each kind of sound is mixed separately, so that it can be compared with the others.
+/// </summary>
+sealed class AudibilityCheck : IDisposable
+{
+    const float FrameSeconds = 1 / 60f;
+
+    /// <summary>Number of frames over which the ear sums up loudness: 400 ms.</summary>
+    const int MomentFrames = 24;
+
+    /// <summary>
+    /// Required difference in dB between important sounds and all others. It must be reached in
+    /// 90 % of cases, because it matters most in crowded fights.
+    /// </summary>
+    const double MinDifference = 6;
+
+    /// <summary>
+    /// The important sounds, and those that they are compared with. Sounds of the player's own hero and of damage to
+    /// it aren't compared with each other, because they often come together.
+    /// </summary>
+    static readonly (SoundKind Kind, string Name, SoundKind[] Others)[] important =
+    [
+        (SoundKind.Own, "the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
+        (SoundKind.Pain, "damage to the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
+        (SoundKind.Speech, "speech", [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own, SoundKind.Pain]),
+    ];
+
+    sealed class Stem
+    {
+        public readonly AudioDevice Output = AudioDevice.InMemory(Audio.Rate);
+        public readonly Dictionary<string, uint> Kept = [];
+        public readonly float[] Sound = new float[2 * Audio.Rate / 60];
+        public readonly Meter Meter = new();
+        public readonly List<int> Starts = [];
+    }
+
+    readonly Dictionary<SoundKind, Stem> stems = Enum.GetValues<SoundKind>().ToDictionary(static kind => kind, static _ => new Stem());
+    readonly Dictionary<AudioSource, (Stem Stem, uint Voice)> playing = [];
+    readonly List<string> faults = [];
+    readonly Audio? kept;
+    int picture;
+    float peak;
+
+    /// <param name="save">file for the recording, or null</param>
+    public static int Run(int seconds, int seed, string? save)
+    {
+        using var listening = new AudibilityCheck(save == null ? 0 : seconds);
+        for (int match = seed; listening.picture < seconds * 60; match++) listening.Play(match, seconds * 60);
+        if (save != null) listening.kept!.SaveWav(save);
+        return listening.Tell() ? 0 : 1;
+    }
+
+    AudibilityCheck(int kept) => this.kept = kept == 0 ? null : new(new double[kept * Audio.Rate], new double[kept * Audio.Rate]);
+
+    void Play(int seed, int end)
+    {
+        using var app = new App(silent: true) { Texts = { Language = "en" } };
+        LocalizationUtil.Use(app.Texts);
+        // all sounds are loaded first, because here time runs faster than files are read
+        app.Sound.Prepare(Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories).Select(NameOf)).Wait();
+        app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));       // no side of new players
+        while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
+        app.Sound.Listener = Hear;
+        while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)
+        {
+            app.Update(FrameSeconds);
+            Render();
+        }
+        app.Sound.Listener = null;
+        foreach (var source in playing.Keys.ToArray()) Hear(new(source, 0, 0, 0, Ends: true));
+    }
+
+    static string NameOf(string file)
+    {
+        string name = Path.ChangeExtension(Path.GetRelativePath(DataPath.Root, file), null).Replace('\\', '/');
+        return name.StartsWith("sounds/", StringComparison.Ordinal) ? name[7..] : name;
+    }
+
+    void Hear(VoiceSettings heard)
+    {
+        if (!playing.TryGetValue(heard.Source, out var known))
+        {
+            if (heard.Volume > 0) Begin(heard);
+        }
+        else if (!heard.Ends) known.Stem.Output.Set(known.Voice, heard);
+        else
+        {
+            known.Stem.Output.Stop(known.Voice);
+            playing.Remove(heard.Source);
+        }
+    }
+
+    void Begin(in VoiceSettings heard)
+    {
+        var (stem, clip) = (stems[heard.Source.Kind], heard.Source.Clip);
+        if (heard.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
+            faults.Add($"{At(picture)}: {clip} overlaps other speech");
+        if (!stem.Kept.TryGetValue(clip, out uint sound)) stem.Kept[clip] = sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
+        playing[heard.Source] = (stem, stem.Output.Start(sound, heard));
+        stem.Starts.Add(picture);
+    }
+
+    static string FileOf(string clip)
+    {
+        string common = Path.Combine(DataPath.Root, "sounds", clip + ".ogg");
+        return File.Exists(common) ? common : Path.Combine(DataPath.Root, clip + ".ogg");
+    }
+
+    void Render()
+    {
+        foreach (var stem in stems.Values)
+        {
+            stem.Output.Render(stem.Sound);
+            stem.Meter.Add(stem.Sound);
+        }
+        for (int i = 0; i < 2 * Audio.Rate / 60; i++)
+        {
+            float all = 0;
+            foreach (var stem in stems.Values) all += stem.Sound[i];
+            if (Math.Abs(all) > 1) faults.Add($"{At(picture)}: the mix clips");
+            peak = Math.Max(peak, Math.Abs(all));
+            if (kept != null) kept.Channels[i % 2][picture * (Audio.Rate / 60) + i / 2] = all;
+        }
+        picture++;
+    }
+
+    static string At(int picture) => $"{picture / 3600:00}:{picture / 60 % 60:00}";
+
+    bool Tell()
+    {
+        Console.WriteLine(FormattableString.Invariant($"{At(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
+        foreach (var (kind, stem) in stems)
+            Console.WriteLine(FormattableString.Invariant($"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
+        foreach (var (kind, name, rest) in important)
+        {
+            double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= picture).Select(start => Above(kind, rest, start)).Order()];
+            if (above.Length == 0) throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
+            double worst = above[above.Length / 10];
+            Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
+            if (worst < MinDifference) faults.Add(FormattableString.Invariant($"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
+        }
+        foreach (var fault in faults.Distinct().Take(20)) Console.WriteLine(fault);
+        return faults.Count == 0;
+    }
+
+    double Above(SoundKind kind, SoundKind[] rest, int start) =>
+        10 * Math.Log10((stems[kind].Meter.Power(start, MomentFrames) + 1e-9) / (rest.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9));
+
+    public void Dispose()
+    {
+        foreach (var stem in stems.Values) stem.Output.Dispose();
+    }
+}

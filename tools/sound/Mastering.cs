@@ -1,0 +1,67 @@
+namespace Velmora.Tools.Sound;
+
+/// <summary>The last steps for every sound: removes rumble, fades both ends, and sets the loudness with some headroom for peaks.</summary>
+static class Mastering
+{
+    const double Ceiling = -3;
+
+    public static Audio Sound(double[] data, double level)
+    {
+        Biquad.HighPass(45).Run(data);
+        var peak = data.Max(Math.Abs);
+        if (peak == 0) throw new FormatException("silence");
+        var last = Array.FindLastIndex(data, x => Math.Abs(x) > peak * .0025);
+        // starts with a few milliseconds of silence, because compression spreads a hit into the time before it
+        var audio = new Audio([.. new double[Audio.Rate / 250], .. data[..Math.Min(data.Length, last + Audio.Rate / 50)], .. new double[Audio.Rate / 500]]);
+        Ends(audio, .0015, Math.Min(.05, audio.Length * .3 / Audio.Rate));
+        Level(audio, level, Loudness.Momentary);
+        return audio;
+    }
+
+    public static void Ends(Audio audio, double rise, double fall)
+    {
+        int a = (int)(rise * Audio.Rate), b = (int)(fall * Audio.Rate);
+        foreach (var x in audio.Channels)
+        {
+            for (var i = 0; i < a; i++) x[i] *= .5 - .5 * Math.Cos(Math.PI * i / a);
+            for (var i = 0; i < b; i++) x[^(i + 1)] *= .5 - .5 * Math.Cos(Math.PI * i / b);
+        }
+    }
+
+    /// <summary>Brings a sound to its loudness. Peaks that would be too high are turned down smoothly instead of being cut off.</summary>
+    public static void Level(Audio audio, double level, Func<Audio, double> measure)
+    {
+        for (var round = 0; round < 12; round++)
+        {
+            var miss = level - measure(audio);
+            audio.Scale(Math.Pow(10, miss / 20));
+            var over = Loudness.TruePeak(audio) - Ceiling;
+            if (Math.Abs(miss) < .05 && over <= 0) return;
+            if (over > 0) Bend(audio, Math.Pow(10, (Ceiling - .1) / 20));
+        }
+    }
+
+    /// <summary>Lowers the gain around each peak, with a soft fade before and after it.</summary>
+    static void Bend(Audio audio, double ceiling)
+    {
+        var reach = Audio.Rate / 200;
+        var gain = new double[audio.Length];
+        for (var i = 0; i < gain.Length; i++) gain[i] = Math.Min(1, ceiling / Math.Max(1e-9, audio.Channels.Max(c => Math.Abs(c[i])) * 1.02));
+        var low = new double[gain.Length];
+        for (var i = 0; i < low.Length; i++)
+        {
+            low[i] = 1;
+            for (int k = Math.Max(0, i - reach), end = Math.Min(low.Length - 1, i + reach); k <= end; k++) low[i] = Math.Min(low[i], gain[k]);
+        }
+        double sum = 0;
+        int half = reach;
+        for (int i = -half; i < low.Length; i++)
+        {
+            sum += At(i + half) - At(i - half - 1);
+            if (i >= 0)
+                foreach (var c in audio.Channels) c[i] *= (sum + 2 * half + 1 - Width(i)) / (2 * half + 1);
+        }
+        double At(int i) => i < 0 || i >= low.Length ? 0 : low[i];
+        int Width(int i) => Math.Min(low.Length - 1, i + half) - Math.Max(0, i - half) + 1;
+    }
+}

@@ -1,0 +1,96 @@
+using System.Text.RegularExpressions;
+
+namespace Velmora.Tools.Sound;
+
+/// <summary>Measures the finished sound files as players hear them, after compression.</summary>
+static partial class SoundFileCheck
+{
+    /// <summary>Small speakers can't play frequencies below this, in Hz. A sound may lose this many dB there.</summary>
+    const double SmallSpeakerHz = 250, MaxLoss = 5;
+
+    /// <summary>
+    /// The highest loudness of each kind of sound, as in the table in README.md. Frequent sounds are no louder
+    /// than an attack, and only speech and music are louder than a triumph.
+    /// </summary>
+    const double MaxFrequent = -24.5, MaxRare = -20.5, MaxSpeech = -17.5, MinSpeech = -18.5;
+
+    const string Heavy = "sounds/hits/PhysicalHeavy.ogg", Light = "sounds/hits/PhysicalLight.ogg";
+
+    [GeneratedRegex("/(announcer|signals)/")] private static partial Regex IsSpoken();
+    [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")] private static partial Regex IsOften();
+
+    sealed record Row(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
+        double Last, double Centre, double Seam, double Lost, long Bytes);
+
+    public static bool Files(string root, string word)
+    {
+        var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
+            .Order().ToArray();
+        if (files.Length == 0) throw new FormatException($"there is no sound with \"{word}\" in its path");
+        var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
+        Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
+        foreach (var r in rows)
+            Console.WriteLine($"{r.Name,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} {r.Lost,6:0.0}  "
+                + $"{Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
+        foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Name)))
+            Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, "
+                + $"peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
+        Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
+        bool isHeavyWeak = rows.FirstOrDefault(static r => r.Name == Heavy) is { } heavy && rows.FirstOrDefault(static r => r.Name == Light) is { } light
+            && heavy.Loud - heavy.Lost <= light.Loud - light.Lost;
+        if (isHeavyWeak) Console.WriteLine("HEAVY: on small speakers, a heavy hit isn't louder than a light one");
+        return !isHeavyWeak && !rows.SelectMany(Faults).Any();
+    }
+
+    static IEnumerable<string> Faults(Row r)
+    {
+        if (r.Peak > -1) yield return "PEAK";
+        if (Math.Abs(r.Dc) > .002) yield return "DC";
+        if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
+        if (r.Channels == 1 && r.Lost > MaxLoss) yield return "DEEP";
+        bool isSpoken = IsSpoken().IsMatch(r.Name);
+        if (r.Loud > (isSpoken || r.Channels > 1 ? MaxSpeech : IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare)) yield return "LOUD";
+        if (isSpoken && r.Loud < MinSpeech) yield return "SOFT";
+        if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
+    }
+
+    static Row Measure(string root, string file)
+    {
+        var path = Path.Combine(root, file);
+        var audio = Audio.Load(path, out _);
+        var x = audio.Channels[0];
+        return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate,
+            audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),
+            Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), LostOnSmall(audio), new FileInfo(path).Length);
+    }
+
+    static double LostOnSmall(Audio audio)
+    {
+        if (audio.Channels.Length > 1) return 0;
+        double all = Loudness.Momentary(audio);
+        Biquad.HighPass(SmallSpeakerHz).Run(audio.Channels[0]);
+        return all - Loudness.Momentary(audio);
+    }
+
+    /// <summary>Returns how far the wave jumps from the end to the beginning, compared with its usual steps near there.</summary>
+    static double Seam(double[] x)
+    {
+        const int near = 2000;
+        var usual = 1e-6;
+        for (var i = 1; i < near; i++) usual += Math.Pow(x[i] - x[i - 1], 2) + Math.Pow(x[^i] - x[^(i + 1)], 2);
+        return Math.Abs(x[0] - x[^1]) / Math.Sqrt(usual / (2 * near));
+    }
+
+    /// <summary>Returns the average frequency, estimated from the steepness of the wave.</summary>
+    static double Centre(double[] x)
+    {
+        double turn = 0, all = 1e-12;
+        for (var i = 1; i < x.Length; i++)
+        {
+            var d = x[i] - x[i - 1];
+            turn += d * d;
+            all += x[i] * x[i];
+        }
+        return Audio.Rate / Math.PI * Math.Asin(Math.Min(1, Math.Sqrt(turn / all) / 2));
+    }
+}

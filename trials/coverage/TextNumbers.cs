@@ -1,0 +1,79 @@
+using System.Globalization;
+using System.Text.Json;
+using System.Text.RegularExpressions;
+using Velmora.Sim;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// Numbers in the description of an equipment skill or passive, for a hero of level 10: 8 % is 0.08, and "40 to 82" is 67. Cases must use
+/// all of them, and every duration in the text must be observed.
+/// </summary>
+sealed partial class TextNumbers
+{
+    const double Grown = 9 / 14.0;
+
+    static readonly JsonDocumentOptions lenient = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    static readonly Lazy<Dictionary<string, string>> texts = new(static () =>
+        File.ReadLines(Path.Combine(DataFolder.Find(), "texts", "game.tsv")).Select(static line => line.Split('\t')).Where(static row => row.Length > 2)
+            .DistinctBy(static row => row[0]).ToDictionary(static row => row[0], static row => row[2]));
+    static readonly Lazy<JsonDocument> skills = new(static () =>
+        JsonDocument.Parse(File.ReadAllText(Path.Combine(DataFolder.Find(), "equipment", "skills.json")), lenient));
+
+    readonly List<double> numbers = [], seconds = [];
+    readonly HashSet<int> asked = [];
+    readonly List<Measures> measures = [];
+
+    // Times after "within", "above" and "After" are conditions, not durations.
+    [GeneratedRegex(@"(?<given>(within|above|After) [\d.]+ s\b)|(?<seconds>[\d.]+) s\b|(?<from>\d+(\.\d+)?)(%? to (?<to>[\d.]+))?(?<share>%?)")]
+    private static partial Regex Claims { get; }
+
+    TextNumbers(string text)
+    {
+        Text = text;
+        foreach (Match claim in Claims.Matches(text))
+        {
+            if (claim.Groups["given"].Success) continue;
+            if (claim.Groups["seconds"].Success) seconds.Add(Number(claim, "seconds"));
+            else
+            {
+                double from = Number(claim, "from"), to = claim.Groups["to"].Success ? Number(claim, "to") : from;
+                numbers.Add((from + (to - from) * Grown) / (claim.Groups["share"].Length > 0 ? 100 : 1));
+            }
+        }
+    }
+
+    public static TextNumbers Of(Content content, EquipSkillName skill, int commodity)
+    {
+        string passive = skills.Value.RootElement.GetProperty(skill.ToString()).GetProperty("Passive").GetString()!;
+        string name = content.Assets.All<CommodityInfo>().First(info => info.Index == commodity).Name;
+        return new(texts.Value.GetValueOrDefault(name + passive + "描述") ?? texts.Value[passive + "描述"]);
+    }
+
+    /// <summary>Reads the description of a hero's passive.</summary>
+    public static TextNumbers Of(HeroInfo hero) => new(SkillTextCheck.TextOf(hero, SkillTextCheck.Passive));
+
+    public string Text { get; }
+
+    /// <summary>Returns measurements for another scene.</summary>
+    public Measures Look()
+    {
+        measures.Add(new());
+        return measures[^1];
+    }
+
+    public double this[int place]
+    {
+        get
+        {
+            asked.Add(place);
+            return numbers[place];
+        }
+    }
+
+    public IEnumerable<string> Unproved =>
+        Enumerable.Range(0, numbers.Count).Where(place => !asked.Contains(place)).Select(place => $"{numbers[place]:0.##}")
+            .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time))).Select(static time => $"{time:0.##} s"));
+
+    static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
+}

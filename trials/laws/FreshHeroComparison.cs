@@ -1,0 +1,70 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// Compares a hero with a new one that has the same level, heirlooms and equipment. If their stats differ, something in the match has
+/// changed them for good.
+/// </summary>
+sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
+{
+    /// <summary>Tolerated difference. Stats with a cap depend slightly on the order of changes.</summary>
+    static readonly Fp Rounding = (Fp)0.01;
+
+    readonly Frame frame = Empty(setup);
+    readonly Dictionary<string, CharacterStats> known = [];
+
+    static Frame Empty(MatchSetup setup)
+    {
+        var frame = setup.FirstFrame();
+        foreach (var entity in frame.All()) frame.Destroy(entity);
+        frame.Disable<LobbySystem>();
+        frame.Enable<GameplaySystems>();
+        return frame;
+    }
+
+    CharacterStats StatsOf(TrackedHero tracked)
+    {
+        var prototype = tracked.Frame.Get<View>(tracked.Entity).Prototype;
+        var pieces = tracked.Frame.Open(tracked.Frame.Get<Inventory>(tracked.Entity).Items);
+        var record = tracked.Frame.GetPlayerData(tracked.Slot);
+        string key = $"{prototype.Id} {tracked.Now.Level} {record?.UserId}";
+        foreach (ref var piece in pieces) key += $" {piece.Index}";
+        if (known.TryGetValue(key, out var stats)) return stats;
+
+        if (record != null) frame.SetPlayerData(tracked.Slot, record);
+        HeroCreation.CreateHero(frame, prototype, tracked.Slot, tracked.Now.TeamID, false, 0, default, default);
+        var hero = HeroMovementSystem.GetHeroEntity(frame, tracked.Slot);
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        while (unit.Level < tracked.Now.Level) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
+        foreach (ref var piece in pieces)
+            if (piece.Index != Inventory.Empty) frame.Get<Inventory>(hero).Add(frame, hero, piece.Index);
+        stats = known[key] = unit.BaseStats;
+        foreach (var entity in frame.All()) frame.Destroy(entity);
+        frame.Step(new(), verified: true);   // frees the destroyed entities
+        return stats;
+    }
+
+    /// <summary>Returns the first stat that differs, without the effects that are active on the hero, or null.</summary>
+    public string? Difference(TrackedHero tracked)
+    {
+        var (mine, his) = (tracked.Now.BaseStats, StatsOf(tracked));
+        foreach (var loan in tracked.Witness.AttachedEffects)
+            if (loan.To == tracked.Entity && loan.Effect.Field == EffectData.STATS)
+                CharacterData.DeApply(ref mine.Of(loan.Effect.Stats.Type), loan.Effect.Stats);
+        foreach (var member in Shape.Of<CharacterStats>().Members)
+        {
+            if (member.Shape.Type != typeof(StatsData)) continue;
+            StatsData a = *(StatsData*)((byte*)&mine + member.At), b = *(StatsData*)((byte*)&his + member.At);
+            bool comesAndGoes = member.Name is nameof(mine.Health) or nameof(mine.Energy) or nameof(mine.Shield) or nameof(mine.MagicShield);
+            if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
+                return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
+            if (member.Name != nameof(mine.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
+                return $"the maximum of {member.Name} is {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
+        }
+        return null;
+    }
+
+    public void Dispose() => frame.Dispose();
+}

@@ -1,0 +1,137 @@
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>An effect on a unit that ends with its skill object.</summary>
+/// <param name="Left">remaining time in seconds</param>
+readonly record struct AttachedEffect(EntityRef Item, EntityRef To, EffectData Effect, Fp Left)
+{
+    public bool IsMark => Effect.Field == EffectData.MARK;
+    public bool IsShield => Effect.Field == EffectData.STATS && Effect.Stats.Type == StatsType.Shield;
+}
+
+/// <summary>Observes a match. After each tick it provides the heroes and the events of that tick.</summary>
+sealed class MatchObserver
+{
+    readonly RewindableMatch kept;
+    readonly List<Action> forget = [];
+    readonly HashSet<EntityRef> gone = [];
+    readonly HashSet<(Law, int)> broken = [];
+    readonly int errors = Log.Errors;
+
+    public MatchObserver(RewindableMatch kept)
+    {
+        this.kept = kept;
+        (HealthChanges, Stuns, Payments, Kills, Votes) = (
+            Collect<EventChangesHealth>(), Collect<EventStunned>(), Collect<EventAddCoin>(), Collect<EventKillMessage>(), Collect<EventSurrender>());
+        Look();
+    }
+
+    public Frame Frame => kept.Verified;
+    public FreshHeroComparison FreshHeroComparison => kept.FreshHeroComparison;
+
+    public bool IsAway(int slot) => (Frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
+
+    /// <summary>Returns the input that a player has sent for the last tick; none while they are absent.</summary>
+    public Input GetSentInput(int slot) =>
+        kept.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input } ? Unsafe.BitCast<UInt128, Input>(input) : default;
+
+    public List<TrackedHero> Cats { get; } = [];
+
+    /// <summary>Events of the last tick.</summary>
+    public List<EventChangesHealth> HealthChanges { get; }
+    public List<EventStunned> Stuns { get; }
+    public List<EventAddCoin> Payments { get; }
+    public List<EventKillMessage> Kills { get; }
+    public List<EventSurrender> Votes { get; }
+
+    /// <summary>Active effects on units, before the last tick and after it.</summary>
+    public List<AttachedEffect> PreviousAttachedEffects { get; private set; } = [];
+    public List<AttachedEffect> AttachedEffects { get; private set; } = [];
+
+    /// <summary>Skill objects whose owner has left the match, by the unit that they are on.</summary>
+    public Dictionary<EntityRef, EntityRef> Orphaned { get; } = [];
+
+    /// <summary>Latest practice settings of each player, by slot.</summary>
+    public PracticeSettingCommand?[] PracticeSettings { get; } = new PracticeSettingCommand?[Frame.MaxPlayers];
+
+    /// <summary>Latest settings of each player for automatic attacks, by slot. 0: never changed.</summary>
+    public (int Mode, int Lock)[] Settings { get; } = new (int, int)[Frame.MaxPlayers];
+
+    public bool HasFailed => Log.Errors > errors;
+
+    List<T> Collect<T>() where T : unmanaged, IFrameEvent
+    {
+        var events = new List<T>();
+        kept.Events.Subscribe<T>(this, events.Add);
+        forget.Add(events.Clear);
+        return events;
+    }
+
+    public void Run(TickInput input)
+    {
+        forget.ForEach(static clear => clear());
+        kept.Run(input);
+        Look();
+    }
+
+    void Look()
+    {
+        for (int slot = 0; slot < Frame.PlayerCount; slot++)
+            if (Frame.GetPlayerCommand(slot) is PracticeSettingCommand command) PracticeSettings[slot] = command;
+            else if (Frame.GetPlayerCommand(slot) is SettingsCommand set)
+                Settings[slot] = (set.AutoAttackMode == 0 ? Settings[slot].Mode : set.AutoAttackMode,
+                    set.AttackLockFixed == 0 ? Settings[slot].Lock : set.AttackLockFixed);
+        (PreviousAttachedEffects, AttachedEffects) = (AttachedEffects, PreviousAttachedEffects);
+        NoteLoans();
+        foreach (var tracked in Cats)
+            if (!Frame.Exists(tracked.Entity)) gone.Add(tracked.Entity);
+        Cats.RemoveAll(tracked => gone.Contains(tracked.Entity));
+        foreach (var entity in Frame.With<PlayerData, CharacterData, Abilities>())
+            if (!Cats.Exists(tracked => tracked.Entity == entity)) Cats.Add(new(this, entity));
+        foreach (var tracked in Cats) tracked.Update();
+    }
+
+    void NoteLoans()
+    {
+        AttachedEffects.Clear();
+        Orphaned.Clear();
+        foreach (var entity in Frame.With<ItemData>())
+        {
+            ref var item = ref Frame.Get<ItemData>(entity);
+            if (gone.Contains(item.Owner)) Orphaned[item.Target] = entity;
+            foreach (ref var effect in Frame.Open(item.Active))
+                if (effect.Field == EffectData.MARK && effect.Mark.IsApply) AttachedEffects.Add(new(entity, effect.Mark.Target, effect, effect.Mark.Timer));
+                else if (effect.Field == EffectData.STATS && (effect.Stats.Flags & EffectFlags.Restore) != 0 && effect.Stats.Applied)
+                    AttachedEffects.Add(new(entity, item.Target, effect, LifeOf(item)));
+        }
+    }
+
+    Fp LifeOf(in ItemData item)
+    {
+        foreach (ref var behavior in Frame.Open(item.BehaviorData))
+            if (behavior.Field == BehaviorData.TIMEDDESTROY) return behavior.TimedDestroy.Timeout;
+        return Fp.Max;
+    }
+
+    public Frame At(int tick) => kept.GetFrame(tick);
+
+    /// <inheritdoc cref="RewindableMatch.FindReplayDifference"/>
+    public string? FindReplayDifference() => kept.FindReplayDifference();
+
+    /// <summary>Returns a hero as it would be after the last tick if the state before it had been changed.</summary>
+    public CharacterData ReplayWithChange(EntityRef hero, Action<Frame> change) => kept.ReplayWithChange(change).Get<CharacterData>(hero);
+
+    /// <summary>Returns the laws that heroes have broken for the first time in the last tick.</summary>
+    public IEnumerable<(Law Law, TrackedHero Cat, string What)> FindViolations(Law[] laws)
+    {
+        foreach (var tracked in Cats)
+            foreach (var law in laws)
+                if (!tracked.IsNew && law.FindViolation(tracked) is { } what && broken.Add((law, tracked.Slot))) yield return (law, tracked, what);
+    }
+
+    /// <summary>Unsubscribes from the events of the match.</summary>
+    public void Leave() => kept.Events.Unsubscribe(this);
+}

@@ -1,0 +1,113 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// A random match: any mode and heroes, levels and equipment from the start, players who join late, disconnect and return, and bots. The
+/// same seed gives the same match.
+/// </summary>
+sealed class RandomMatch
+{
+    const int Second = MatchPlan.TickRate, LongestLobby = 150 * Second, LeastPlay = 60, MostPlay = 300, Silence = Second;
+
+    static readonly FpVec2 Middle = new(-11, 5);
+
+    readonly Random chance;
+    readonly ProvokingPlayer?[] people = new ProvokingPlayer?[Frame.MaxPlayers];
+
+    /// <summary>Ticks in which each player joins, disconnects and returns.</summary>
+    readonly int[] comes = new int[Frame.MaxPlayers], goes = new int[Frame.MaxPlayers], returns = new int[Frame.MaxPlayers];
+
+    readonly TickInput input = new();
+    readonly int ends;
+    int begun;
+
+    public RandomMatch(Content content, int seed)
+    {
+        chance = new(seed);
+        var modes = Enum.GetValues<MatchModeType>();
+        var mode = chance.Next(2) == 0 ? MatchModeType.CreateRoom : modes[chance.Next(modes.Length)];
+        int size = MatchMode.Of(mode).TeamSize, seats = 2 * size;
+        bool isAlone = MatchMode.Of(mode).Seats == 1, isOpen = MatchMode.Of(mode).Opponents == Opponents.Strangers;
+        int count = isAlone ? 1 : mode == MatchModeType.LadderMatching ? seats : chance.Next(1, seats + 1);
+
+        var config = content.NewConfig();
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount) = (seed, mode, size, seats);
+        (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (seats - count, true, 2);
+        (config.Playground, config.GameNetMode) = (mode == MatchModeType.Practice, isAlone ? GameNetMode.Local : GameNetMode.Multiplayer);
+        (config.TotalField, config.MatchLevel) = (chance.Next(5), chance.Next(5));
+        Setup = content.NewMatch(config);
+        ends = chance.Next(LeastPlay, MostPlay) * Second;
+
+        for (int slot = 0; slot < count; slot++)
+        {
+            int hero = chance.Next(content.Heroes.Length);
+            var player = new RuntimePlayer
+            {
+                TeamID = slot % 2, Nickname = $"player {slot}", UserId = $"{slot + 1:x24}", IsConfirmStartGame = true,
+                UnLockHero = [.. Enumerable.Range(0, content.Heroes.Length)],
+                MaxHealth = chance.Next(400), PhysicalDamage = chance.Next(30), MagicResistance = chance.Next(40), CDReduction = chance.Next(3),
+                Speed = chance.Next(20),
+            };
+            people[slot] = new(new(chance.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
+            comes[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 2 : chance.Next(2, 60 * Second);
+            if (isAlone) goes[slot] = int.MaxValue / 2;
+            else Leave(slot, comes[slot]);
+        }
+    }
+
+    public MatchSetup Setup { get; }
+
+    void Leave(int slot, int after)
+    {
+        goes[slot] = after + chance.Next(10, 400) * Second;
+        returns[slot] = goes[slot] + chance.Next(1, 40) * Second;
+    }
+
+    public bool IsOver(Frame frame) =>
+        frame.Global.Status == GamePlayStatus.Finished || begun == 0 && frame.Tick > LongestLobby || begun > 0 && frame.Tick - begun > ends;
+
+    /// <summary>Returns the players' input for the next tick.</summary>
+    public TickInput Next(Frame frame)
+    {
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            ref var tick = ref input.Slots[slot];
+            int now = frame.Tick + 1;
+            (tick.Command, tick.Record) = (null, now == 1 ? people[slot]?.Seat : null);
+            // After a connection is lost, the last input continues for a moment. Then a bot takes over.
+            bool isAway = now >= goes[slot];
+            tick.Flags = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence ? SlotTick.NotPresent : (byte)0;
+            if (people[slot] is not { } player || now < comes[slot]) continue;
+            if (isAway && now >= returns[slot]) Leave(slot, now);
+            else if (isAway) continue;
+            if (now == comes[slot]) tick.Record = player.Record;
+            else player.Play(frame, ref tick);
+        }
+        return input;
+    }
+
+    /// <summary>When play begins, gives all heroes levels and equipment, and usually moves them close to each other.</summary>
+    /// <returns>whether play has just begun, so that the match was changed</returns>
+    public bool Prepare(Frame frame)
+    {
+        if (begun > 0 || frame.Global.Status != GamePlayStatus.Game) return false;
+        begun = frame.Tick;
+        int level = chance.Next(CharacterData.MaxLevel + 1), pieces = chance.Next(Inventory.MAX_ITEMS + 1);
+        bool isNear = chance.Next(4) > 0;
+        // Sometimes they meet at a team's fountain, which damages enemies.
+        var place = chance.Next(8) == 0 ? frame.LanePaths.GetHeroSpawnPoint(chance.Next(2), 0) : Middle;
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(hero);
+            for (int i = 0; i < level; i++) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 1000);
+            var shop = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
+            for (int i = 0; i < pieces; i++)
+                InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false,
+                    frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index, -1);
+            if (isNear) frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place + new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4)));
+        }
+        return true;
+    }
+}

@@ -1,0 +1,37 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Checks the laws in matches that other commands have played, on a server or in a simulated month.</summary>
+static class RecordingCheck
+{
+    /// <summary>Replays a recorded match, and returns the broken laws.</summary>
+    public static List<string> FindViolations(Session played)
+    {
+        var (log, input) = (played.Recording, new TickInput());
+        using var kept = new RewindableMatch(played.Setup);
+        return Run(kept, frame =>
+        {
+            if (frame.Tick >= log.Count) return null;
+            log.Read(log[frame.Tick], input);
+            return input;
+        });
+    }
+
+    /// <param name="next">returns the input of the next tick, or null at the end</param>
+    public static List<string> Run(RewindableMatch kept, Func<Frame, TickInput?> next)
+    {
+        GameInstance.StartNew();   // counts errors separately for each match
+        var (frame, witness, breaches) = (kept.Verified, new MatchObserver(kept), new List<string>());
+        while (frame.Global.Status != GamePlayStatus.Finished && next(frame) is { } input)
+        {
+            witness.Run(input);
+            if (frame.Global.Status == GamePlayStatus.Finished) break;   // the end of a match removes everything at once
+            string time = Goal.Clock(frame.Global.GameTime.ToDouble());
+            foreach (var (law, tracked, what) in witness.FindViolations(LawsCommand.All)) breaches.Add($"{law.Name}: {tracked.Name} at {time}, {what}");
+        }
+        witness.Leave();
+        return breaches;
+    }
+}

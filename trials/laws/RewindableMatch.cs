@@ -1,0 +1,95 @@
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Runs a match tick by tick, and keeps its last half minute, which can be replayed with or without changes.</summary>
+sealed class RewindableMatch(MatchSetup setup) : Session(setup)
+{
+    const int TicksBetween = 2 * MatchPlan.TickRate, MaxSnapshots = 16, KeptTicks = TicksBetween * (MaxSnapshots + 1);
+
+    readonly TickInput[] ticks = [.. Enumerable.Range(0, KeptTicks).Select(static _ => new TickInput())];
+    readonly List<Frame> snapshots = [];      // oldest first
+    readonly Stack<Frame> spare = [];
+    Frame? other;
+    FreshHeroComparison? twin;
+
+    public FreshHeroComparison FreshHeroComparison => twin ??= new(Setup);
+
+    public override Frame Predicted => Verified;
+    public override TickLog Recording => throw new NotSupportedException("this match isn't recorded; its seed repeats it");
+
+    protected override void Advance(double seconds) { }
+
+    /// <summary>Discards the ticks kept so far, after the match has been changed from outside.</summary>
+    public void Begin()
+    {
+        snapshots.ForEach(spare.Push);
+        snapshots.Clear();
+        TakeSnapshot();
+    }
+
+    public void Run(TickInput input)
+    {
+        if (snapshots.Count == 0 || Verified.Tick - snapshots[^1].Tick >= TicksBetween) TakeSnapshot();
+        ticks[Verified.Tick % KeptTicks].CopyFrom(input);
+        RunVerified(input);
+        Update(0);
+    }
+
+    void TakeSnapshot()
+    {
+        if (snapshots.Count == MaxSnapshots)
+        {
+            spare.Push(snapshots[0]);
+            snapshots.RemoveAt(0);
+        }
+        if (!spare.TryPop(out var snapshot)) snapshot = Setup.NewFrame();
+        snapshot.CopyFrom(Verified);
+        snapshots.Add(snapshot);
+    }
+
+    /// <summary>Snapshots from which the match can be replayed, latest first.</summary>
+    public IEnumerable<Frame> Snapshots => Enumerable.Reverse(snapshots);
+
+    /// <summary>Returns the players' input in one of the kept ticks.</summary>
+    public TickInput InputOf(int tick) => ticks[(tick - 1) % KeptTicks];
+
+    /// <summary>Returns the match as it was after one of the kept ticks. The frame is valid until the next replay.</summary>
+    public Frame GetFrame(int tick) => Play(Snapshots.First(snapshot => snapshot.Tick <= tick), tick);
+
+    Frame Play(Frame from, int tick)
+    {
+        other ??= Setup.NewFrame();
+        other.CopyFrom(from);
+        while (other.Tick < tick) other.Step(InputOf(other.Tick + 1), verified: true);
+        return other;
+    }
+
+    /// <summary>
+    /// Replays the last seconds, and returns the first difference or null. A difference means that something outside the match affects it,
+    /// so players' clients would get out of sync.
+    /// </summary>
+    public string? FindReplayDifference()
+    {
+        var again = Play(Snapshots.ElementAtOrDefault(1) ?? Snapshots.First(), Verified.Tick);
+        return again.Checksum() == Verified.Checksum() ? null : Verified.Difference(again);
+    }
+
+    /// <summary>Repeats the last tick after a change to the state before it. The frame is valid until the next replay.</summary>
+    public Frame ReplayWithChange(Action<Frame> change)
+    {
+        var before = GetFrame(Verified.Tick - 1);
+        change(before);
+        before.Step(InputOf(Verified.Tick), verified: true);
+        return before;
+    }
+
+    public override void Dispose()
+    {
+        snapshots.ForEach(static snapshot => snapshot.Dispose());
+        foreach (var snapshot in spare) snapshot.Dispose();
+        other?.Dispose();
+        twin?.Dispose();
+        base.Dispose();
+    }
+}

@@ -1,0 +1,77 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Describes in plain text what heroes do and what happens to them.</summary>
+static class StoryWriter
+{
+    public static void Begin(MatchObserver witness, List<string> story)
+    {
+        foreach (var tracked in witness.Cats)
+        {
+            var (unit, skills) = (tracked.Now, tracked.Now.InputInfo);
+            var pieces = new List<int>();
+            foreach (ref var item in tracked.Frame.Open(tracked.Frame.Get<Inventory>(tracked.Entity).Items))
+                if (item.Index != Inventory.Empty) pieces.Add(item.Index);
+            story.Add($"{tracked.Name} of team {unit.TeamID}, level {unit.Level + 1}, skills {skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}, "
+                + $"health {unit.BaseStats.Health.Value.ToDouble():0} of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
+                + (pieces.Count > 0 ? $", equipment {string.Join(' ', pieces)}" : "")
+                + $"{(tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover ? ", a bot" : "")}");
+        }
+    }
+
+    /// <param name="end">tick in which the law was broken, from which times are counted</param>
+    public static void GoOn(MatchObserver witness, List<string> story, int end)
+    {
+        foreach (var tracked in witness.Cats)
+            if (string.Join(", ", News(tracked)) is { Length: > 0 } news)
+                story.Add($"{(witness.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {tracked.Name} {news}");
+    }
+
+    static IEnumerable<string> News(TrackedHero tracked)
+    {
+        if (tracked.IsNew)
+        {
+            yield return "appears";
+            yield break;
+        }
+        var (was, now) = (tracked.Was, tracked.Now);
+        if (tracked.Input.skillId is > 0 and <= 4 and var button && button != tracked.WasInput.skillId)
+            yield return button == 4 ? "presses attack" : $"presses skill {button}";
+        if (tracked.Command != null) yield return Describe(tracked.Command);
+        for (int skill = 1; skill <= TrackedHero.Skills; skill++)
+            if (tracked.GetAbility(skill).CurrentProjectile is { IsNone: false } item && item != tracked.GetPreviousAbility(skill).CurrentProjectile)
+                yield return $"has cast skill {skill}";
+        if (was.PlayerState != now.PlayerState)
+            yield return now.PlayerState == PlayerState.Normal
+                ? $"is no longer {was.PlayerState}" : $"is {now.PlayerState} for {now.StateTime.ToDouble():0.00} s";
+        if (was.IsSecondForm != now.IsSecondForm) yield return now.IsSecondForm ? "changes to the second form" : "changes back";
+        if (was.IsInvincible != now.IsInvincible) yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
+        if (Marks(tracked.Witness.PreviousAttachedEffects, tracked) is var had && Marks(tracked.Witness.AttachedEffects, tracked) is var has && has != had)
+            yield return has > had ? "is marked" : "loses a mark";
+        if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
+            yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} instead of {was.BaseStats.Shield.Value.ToDouble():0}";
+        if (FpMath.Abs(tracked.Lost) * 20 >= now.BaseStats.Health.MaxValue)
+            yield return $"{(tracked.Lost > 0 ? "loses" : "gains")} {FpMath.Abs(tracked.Lost).ToDouble():0} health";
+        if (was.Level != now.Level) yield return $"reaches level {now.Level + 1}";
+        if (tracked.HasJustDied) yield return "dies";
+        if (tracked.HasJustRespawned) yield return "respawns";
+    }
+
+    static int Marks(List<AttachedEffect> loans, TrackedHero tracked) => loans.Count(loan => loan.To == tracked.Entity && loan.IsMark);
+
+    static string Describe(IWire command) => command switch
+    {
+        OptionSkillCommand { Recovery: true } => "presses recovery",
+        OptionSkillCommand { BackToCity: true } => "starts a recall",
+        OptionSkillCommand { LevelUpSkillId: var skill } => $"learns skill {skill}",
+        ShopCommand { PurchaseEquipment: true, CommodityIndex: var piece } => $"buys {piece}",
+        ShopCommand { EquipmentIndex: var place } => $"sells the equipment in slot {place + 1}",
+        PracticeSettingCommand practice =>
+            "changes practice settings: " + string.Join(' ',
+                typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true).Select(static field => field.Name)),
+        SurrenderCommand vote => vote.IsSurrender ? "asks to surrender" : vote.IsAgree ? "agrees to surrender" : "refuses to surrender",
+        _ => $"sends a {command.GetType().Name}",
+    };
+}

@@ -1,0 +1,109 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// All clients of a match in one process, each a player or a spectator. In every tick they must agree with a run without a network, which
+/// also prints what happens.
+/// </summary>
+/// <param name="ticks">maximum length of the match, if it doesn't reach <paramref name="end"/> before</param>
+sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to) : IDisposable
+{
+    readonly RelaySession?[] sessions = new RelaySession?[size];
+    readonly IPlayer?[] players = new IPlayer?[size];
+    readonly List<ulong> sums = [];
+    readonly TickInput closed = new();
+    StraightRun? straight;
+
+    /// <summary>Converts a player's record to the message that the relay expects.</summary>
+    public Func<RuntimePlayer, IWire> CreateMessage { get; init; } = static player => player;
+
+    /// <summary>The first difference between a client and the run without a network; null: none.</summary>
+    public string? Difference { get; private set; }
+
+    /// <summary>Checksum of the last tick.</summary>
+    public ulong End => sums[^1];
+
+    bool IsPlayed => straight != null && (straight.Verified.Tick >= ticks || straight.Verified.Global.Status >= end);
+
+    /// <summary>Whether all clients have finished the match, or one of them differs.</summary>
+    public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= sums.Count);
+
+    /// <summary>Starts or restarts a client. It gets everything about the match over its link, from the settings and the first tick on.</summary>
+    public void Join(int client, Content content, IRelayLink link, int slot, IPlayer? player)
+    {
+        sessions[client]?.Dispose();
+        players[client] = player;
+        var session = sessions[client] = new(link, content.NewMatch, player != null ? [slot] : []) { PollInput = _ => player!.NextInput() };
+        int reached = 0;
+        session.TickClosed += frame =>
+        {
+            if (frame.Tick <= reached) Restart();   // the match has moved to a server that has fewer of its ticks
+            reached = frame.Tick;
+            RunUpTo(frame.Tick, session.Setup, link.Log);
+            if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
+                Difference ??= $"tick {frame.Tick}: client {client} is out of sync: {WhatDiffers(frame, link.Log)}";
+        };
+        if (player != null) session.SendRecord(slot, CreateMessage(player.Record));
+    }
+
+    void Restart()
+    {
+        straight?.Dispose();
+        straight = null;
+        sums.Clear();
+    }
+
+    void RunUpTo(int tick, MatchSetup setup, TickLog log)
+    {
+        straight ??= new(setup, to);
+        while (sums.Count < tick && !IsPlayed)
+        {
+            log.Read(log[sums.Count], closed);
+            straight.Step(closed);
+            sums.Add(straight.Verified.Checksum());
+        }
+    }
+
+    /// <summary>Replays the match up to a frame, and returns the first field that differs.</summary>
+    string? WhatDiffers(Frame frame, TickLog log)
+    {
+        using var again = straight!.Setup.FirstFrame();
+        var input = new TickInput();
+        while (again.Tick < frame.Tick)
+        {
+            log.Read(log[again.Tick], input);
+            again.Step(input, verified: true);
+        }
+        return again.Difference(frame);
+    }
+
+    public void Update(double seconds)
+    {
+        for (int i = 0; i < size; i++)
+        {
+            var session = sessions[i]!;
+            if (players[i] is { } player && session.LocalSlots is [var slot])
+            {
+                if (player.NextCommand() is { } command) session.SendCommand(slot, command);
+                if (player.NextRecord(session.Verified) is { } changed) session.SendRecord(slot, CreateMessage(changed));
+            }
+            session.Update(seconds);
+        }
+    }
+
+    /// <returns>exit code of the program</returns>
+    public int Finish(string? record, string? dump)
+    {
+        if (Difference != null) Console.Error.WriteLine(Difference);
+        straight!.Finish(record, dump);
+        return Difference != null || Log.Errors > 0 ? 1 : 0;
+    }
+
+    public void Dispose()
+    {
+        foreach (var session in sessions) session?.Dispose();
+        straight?.Dispose();
+    }
+}
