@@ -149,7 +149,7 @@ public sealed class ModifiedClientTests
             numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
         var changes = typeof(PlayerAction<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes())
-            .Where(static type => !type.IsAbstract && !type.Name.EndsWith("OnTrial")
+            .Where(static type => !type.IsAbstract && !Limits.PaymentRequests.Contains(type.Name)
             && type.GetInterfaces().Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IChange<>))).ToArray();
         Assert.Contains(typeof(ClaimSignInReward), changes);
         var faults = new List<string>();
