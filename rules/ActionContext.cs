@@ -31,7 +31,7 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
 
     public IEnumerable<Row> ChangedRows => rows.SelectMany(static rows => rows).Where(static row => row.ChangedFields.Count > 0);
 
-    /// <summary>Charges a price: <c>Books.Pay(ref books.Account.coin, 300)</c></summary>
+    /// <summary>Charges a price: <c>ActionContext.Charge(ref context.Account.coin, 300)</c></summary>
     public static void Charge(ref int balance, int price)
     {
         if (price < 0) throw new ArgumentOutOfRangeException(nameof(price));

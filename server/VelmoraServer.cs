@@ -276,7 +276,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     public Task<string> OverwriteRow(string account, string className, Fields fields) => database.RunTransactionWithRetry(async work =>
         (await store.SaveFields(work, className, account, await store.Lock(work, className, null, account), fields)).Id);
 
-    /// <summary>Changes a row of which a player has only one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
+    /// <summary>Changes a row of which a player has only one: <c>OverwriteRow&lt;HeirloomInventory&gt;(player, gear => gear.keyCount = 30)</c></summary>
     public Task<string> OverwriteRow<T>(string account, Action<T> change) where T : class, IRow, new() =>
         database.RunTransactionWithRetry(async work => (await store.Update(work, account, change)).Id);
 

@@ -4,7 +4,7 @@ namespace Velmora.Client.Equipment;
 
 /// <summary>
 /// The equipment for sale in four categories, one for each tab. Basic items are on the left, the best on the right, and lines connect an item with
-/// its components. <c>new Cabinets(scroll, tabs, first: default, column: 350, tapped: Show)</c>
+/// its components. <c>new EquipmentCatalogue(scroll, tabs, first: default, column: 350, tapped: Show)</c>
 /// </summary>
 public sealed class EquipmentCatalogue
 {

@@ -5,7 +5,7 @@ namespace Velmora.Client.Shop;
 /// <summary>
 /// Unlocks a hero, skin or emoticon for the player. Payment and item are saved together: either both succeed, or neither does.
 /// <code>
-/// Unlocking.Ask(Scene, Offer.OfHero(hero), ShowUnlocked);
+/// PurchaseDialog.Ask(Scene, Offer.OfHero(hero), onUnlock: Refresh);
 /// </code>
 /// </summary>
 public static class PurchaseDialog

@@ -23,7 +23,7 @@ namespace Velmora.Screen;
 ///         var shop = Root.Add(App.Screens.Build("matchshop"));    // widgets as data/screens/matchshop.json places them
 ///         shop.Find&lt;Widget&gt;("close").Clicked += () => App.Scenes.Remove(this);
 ///         App.Tweens.Run(shop, .2f, t => shop.Scale = .92f + .08f * t, Ease.OutBack);
-///         App.Calls.After(shop, 3, shop.Destroy);                 // cancelled if the shop is destroyed first
+///         App.Scheduler.After(shop, 3, shop.Destroy);             // cancelled if the shop is destroyed first
 ///     }
 /// }
 /// app.Scenes.Load(new ShopScene());                               // replaces all scenes; Add puts one on top
@@ -77,7 +77,7 @@ public sealed class App : IDisposable
     public ArtFiles Art { get; }
     public AudioPlayer Sound { get; }
 
-    /// <summary>Draws pictures ahead of time: <c>app.Soon.Look(app.Looks.Get("puppets/dianmao"), .3f)</c>.</summary>
+    /// <summary>Draws pictures ahead of time: <c>app.Prerenderer.PrepareLook(app.PuppetFiles.Get("puppets/dianmao"), .3f)</c>.</summary>
     public Prerenderer Prerenderer { get; } = new();
     public Preferences Preferences { get; }
 

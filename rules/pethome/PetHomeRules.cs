@@ -3,7 +3,7 @@ namespace Velmora.Rules;
 /// <summary>
 /// The rules of the pet home, applied to a player's home at one moment. Player actions use them like this:
 /// <code>
-/// public override int Do(Books books) => Household.In(books, home => home.Feed(home.Cat(id), food));
+/// public override int Apply(ActionContext context) => PetHomeRules.Update(context, home => home.Feed(home.Cat(id), food));
 /// </code>
 /// </summary>
 public sealed partial class PetHomeRules

@@ -2,8 +2,8 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-// Access to rows by their type, such as store.Lock<Gear>(work, of: accountId). Classes hold what players own, and their fields change one by one, see
-// Change. Records hold the server's own data, and are written as a whole.
+// Access to rows by their type, such as store.Lock<HeirloomInventory>(work, of: accountId). Classes hold what players own, and their fields change
+// one by one, see Update. Records hold the server's own data, and are written as a whole.
 sealed partial class RowStore
 {
     // ---- all classes
@@ -47,7 +47,7 @@ sealed partial class RowStore
 
     /// <summary>
     /// Changes a player's row of this class, and creates it if there is none:
-    /// <c>Change&lt;Gear&gt;(work, accountId, gear => gear.keyCount++)</c>
+    /// <c>Update&lt;HeirloomInventory&gt;(work, accountId, gear => gear.keyCount++)</c>
     /// </summary>
     public async Task<StoredRow> Update<T>(UnitOfWork work, string owner, Action<T> change) where T : class, IRow, new()
     {

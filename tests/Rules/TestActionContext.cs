@@ -5,9 +5,9 @@ namespace Velmora.Rules.Tests;
 /// <summary>
 /// A player's rows, for testing rules without a server. The player's own rows and shared ones are set by class:
 /// <code>
-/// var player = new TestBooks { [Account.Class] = new { coin = 500 } };
-/// Assert.Equal(200, player.Do(new TakeDailyGift()).Count);        // and player.Coins, or player.Own&lt;Gear&gt;().keyCount
-/// Assert.Equal(Refused.Already, player.Refuses(new TakeDailyGift()));
+/// var player = new TestActionContext { [Account.Class] = new { coin = 500 } };
+/// Assert.Equal(player.Apply(new ClaimDailyCoins()).Count, player.Coins - 500);          // other rows: player.Get&lt;HeirloomInventory&gt;().keyCount
+/// Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimDailyCoins()));
 /// </code>
 /// </summary>
 sealed class TestActionContext

@@ -36,7 +36,7 @@ public static class LoadingOverlay
     public static Task For(Node panel, Task answer) => For(panel, Then(answer));
 
     /// <summary>
-    /// Loads the content of a page: <c>if (await Waiting.Until(Node, Load) is { } matches) Fill(matches);</c>
+    /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches) Fill(matches);</c>
     /// If there is no answer, the page says so, and a tap tries again.
     /// </summary>
     /// <returns>null if the page has closed in the meantime</returns>

@@ -7,7 +7,7 @@ public partial class TapDataStorage
 {
     /// <summary>
     /// <code>
-    /// var (outcome, gift) = await TapDataStorage.Instance.Do(new ClaimDay(3));
+    /// var (outcome, gift) = await TapDataStorage.Instance.Execute(new ClaimSignInReward(3));
     /// if (outcome == Outcome.Done) Show(RewardInfo.Of(gift!));
     /// </code>
     /// </summary>

@@ -9,7 +9,7 @@ public enum EffectLayer { All, Below, Above }
 /// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a sequence by name,
 /// <see cref="Update"/> runs it, <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws it at a position.
 /// <code>
-/// var cat = new SpriteClipPlayer(app.Looks.Get("puppets/dianmao"));
+/// var cat = new SpriteClipPlayer(app.PuppetFiles.Get("puppets/dianmao"));
 /// cat.Play("walk");
 /// cat.Update(time);                                   // once per rendered frame
 /// cat.Draw(painter, at, .3f);                         // 0.3 is the scale of heroes in a match

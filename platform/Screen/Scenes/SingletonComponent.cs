@@ -5,7 +5,7 @@ namespace Velmora.Screen.Scenes;
 /// <summary>
 /// Holds the only component of a type that a game has, as long as it exists:
 /// <code>
-/// static readonly Living&lt;Shop&gt; own = new();
+/// static readonly SingletonComponent&lt;Shop&gt; own = new();
 /// public static Shop? Instance { get => own.Value; private set => own.Value = value; }       // set in its OnCreate
 /// </code>
 /// </summary>

@@ -47,7 +47,7 @@ public sealed class ButtonFailureTests
     /// <summary>A mail that has been read is reported again when the mailbox is opened the next time.</summary>
     const string ReadsMail = "mail, mail/MailView/itemParent/";
 
-    /// <summary>Buttons that need a room with other players. <c>BrokenLineTests</c> press them.</summary>
+    /// <summary>Buttons that need a room with other players. <c>OfflineLobbyTests</c> press them.</summary>
     public static readonly string[] InRooms =
     [
         "rooms/joinPrivateRoomBtn", "rooms/joinPrivateRoomInputField", "rooms/joinRoom",
@@ -64,7 +64,7 @@ public sealed class ButtonFailureTests
         "settings/beside", "settings/community", "settings/group", "tasks/cancelLabel", "team/stage",
         "matching/lobbyReturnBtn",                              // a search shows it only in the team room
         "card/bannedBtn",                                       // for chat moderators, whom only an operator can appoint
-        "dialogs/askAgain",                                     // appears when a page can't be loaded: see WaitingTests
+        "dialogs/askAgain",                                     // appears when a page can't be loaded: see LoadingOverlayTests
         "pethome/chatboxEmailBtn",                              // appears when the cat comes home with a letter
         "profile/syncAvatar",                                   // needs an avatar from the store
         "rewards/choice", "rewards/onCancel", "rewards/onConfirm"   // a hero chest, at the end of a season

@@ -8,7 +8,7 @@ public sealed partial class PageUpdateTests
 {
     /// <summary>
     /// New panels are tested without further code. Whatever a panel shows of the player must be what the server has, even if that changes while the
-    /// panel is open. The same is true of prices and rewards after an update of the server. A panel that fails this has to override <c>OnNews</c>.
+    /// panel is open. The same is true of prices and rewards after an update of the server. A panel that fails this has to override <c>OnDataChanged</c>.
     /// </summary>
     [Fact]
     public void Open_page_follows_changes_and_shows_the_same_numbers_as_a_new_one() => MainLoop.Run(async () =>

@@ -8,7 +8,9 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class TwoDevicesTests
 {
-    /// <param name="unansweredRequest">the request that gets no response; if it is AskSeat, the device learns of the match only as the next one begins</param>
+    /// <param name="unansweredRequest">
+    /// the request that gets no response; without GetCurrentMatch the device learns of the match only when the next one begins
+    /// </param>
     [Theory]
     [InlineData(""), InlineData(nameof(GetCurrentMatch))]
     public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string unansweredRequest) => TestDevice.Play(async device =>

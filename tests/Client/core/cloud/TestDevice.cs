@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Core;
 /// <summary>
 /// A client without a window, with a server of its own. Time passes while the test waits for something.
 /// <code>
-/// public void Gift_can_be_claimed_once() => Device.Play(async device =>        // signs in a new player; Device.Run signs in nobody
+/// public void Gift_can_be_claimed_once() => TestDevice.Play(async device =>    // signs in a new player; TestDevice.Run signs in nobody
 /// {
 ///     device.Show(new MainMenu());
 ///     device.Tap("mail");
