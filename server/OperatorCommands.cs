@@ -128,7 +128,8 @@ sealed class OperatorCommands
         {
             [var user] => (user.Id, user.Nickname),
             [] => throw new FormatException("there is no player " + player),
-            _ => throw new FormatException($"several players are called {player}. Use one of these IDs: {string.Join(", ", users.Select(user => user.ShortId))}")
+            _ => throw new FormatException($"several players are called {player}. Use one of these IDs: "
+                + string.Join(", ", users.Select(user => user.ShortId)))
         };
     }
 

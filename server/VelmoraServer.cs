@@ -146,7 +146,8 @@ public sealed class VelmoraServer : IAsyncDisposable
             var ahead = there < before ? before - there : there > after ? after - there : TimeSpan.Zero;          // the query may take long
             if (ahead.Duration() < tolerated) time.ReportAvailable();
             else
-                time.ReportMissing($"this machine's clock is {ahead.Duration().TotalSeconds:0} s {(ahead > TimeSpan.Zero ? "ahead of" : "behind")} the database's. "
+                time.ReportMissing($"this machine's clock is {ahead.Duration().TotalSeconds:0} s "
+                    + $"{(ahead > TimeSpan.Zero ? "ahead of" : "behind")} the database's. "
                     + "Synchronize both with a time server, for example by timedatectl set-ntp true");
         }
 

@@ -16,7 +16,8 @@ sealed class NameRegistry(RowStore store, string data)
         select count(*) from (
             select owner from record where class = '{ReservedName.Class}' and id = @look
             union all select owner from record where class = '{Account.Class}' and data->>'{nameof(Account.userName)}' = @name
-            union all select owner from record where class = '{PlayerProfile.Class}' and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @look)) called
+            union all select owner from record where class = '{PlayerProfile.Class}'
+                and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @look)) called
         where owner <> @who
         """;
 

@@ -178,10 +178,10 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     async Task<ChatMessage> Send(string accountId, SendMessage send, UnitOfWork work)
     {
         if (await IsMuted(work, accountId)) throw new CloudException(CloudError.Forbidden, "this player is muted for a while");
-        var talk = await work.QueryFirst<RevisionedRow>(
-            $"update record set revision = revision + 1, updated = @Now where class = '{StoredConversation.Class}' and id = @Conversation returning id, revision, data",
-            new { send.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
-            ?? throw NotFound();
+        var talk = await work.QueryFirst<RevisionedRow>($"""
+            update record set revision = revision + 1, updated = @Now where class = '{StoredConversation.Class}' and id = @Conversation
+            returning id, revision, data
+            """, new { send.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() }) ?? throw NotFound();
         var (name, isTransient) = talk.Read<StoredConversation>();
         string[] members = isTransient ? [] : [.. (await RowStore.GetByIdPrefix<ConversationMember>(work, talk.Id)).Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(accountId)) throw NotFound();
@@ -216,9 +216,10 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             returning id
             """, values);
         foreach (string conversation in over)
-            await work.Execute(
-                $"delete from record where class = '{StoredMessage.Class}' and owner = @talk or class = '{ConversationMember.Class}' and id > @from and id < @to",
-                new { talk = conversation, from = conversation + ":", to = conversation + ";" });
+            await work.Execute($"""
+                delete from record where class = '{StoredMessage.Class}' and owner = @talk
+                    or class = '{ConversationMember.Class}' and id > @from and id < @to
+                """, new { talk = conversation, from = conversation + ":", to = conversation + ";" });
         return over.Length;
     }
 
@@ -283,7 +284,11 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             var rows = await connection.QueryAsync<StoredRow>($"""
                 {StoredRow.SelectFrom<StoredMessage>()} and id > @from and id < @to
                 order by id {(isForward ? "" : "desc")} limit @limit
-                """, new { from = GetMessageId(talk.Id, list.After ?? 0), to = GetMessageId(talk.Id, list.Before ?? long.MaxValue), limit = Math.Clamp(list.Limit, 0, MaxMessages) });
+                """, new
+            {
+                from = GetMessageId(talk.Id, list.After ?? 0), to = GetMessageId(talk.Id, list.Before ?? long.MaxValue),
+                limit = Math.Clamp(list.Limit, 0, MaxMessages)
+            });
             var lines = rows.Select(static row => (row.Id, row.Created, Line: row.Read<StoredMessage>())).ToArray();
             var values = new DynamicParameters();
             string these = SqlQuery.AddInClause(values, "writer", lines.Select(static row => row.Line.from).Distinct());

@@ -142,9 +142,11 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// </summary>
     Task<FriendRecord[]> ListRelated<T>(string accountId, int from, int limit) where T : IPlayerRelation => Read(accountId, $"""
         {PresenceRow.SelectPlayerSql}
-        from record link join record other on other.class = '{PlayerProfile.Class}' and other.id = link.data->>'{nameof(IPlayerRelation.other)}' {PresenceRow.JoinPresenceSql}
+        from record link join record other on other.class = '{PlayerProfile.Class}' and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
+        {PresenceRow.JoinPresenceSql}
         where link.class = '{T.Class}' and link.owner = @who
-        order by {(typeof(T) == typeof(StoredFriendRequest) ? $"{IsAcquaintedSql} desc, {HasPlayedSql} desc, " : typeof(T) == typeof(DeclinedFriendRequest) ? "link.created desc, " : "")}
+        order by {(typeof(T) == typeof(StoredFriendRequest) ? $"{IsAcquaintedSql} desc, {HasPlayedSql} desc, "
+            : typeof(T) == typeof(DeclinedFriendRequest) ? "link.created desc, " : "")}
             link.created, link.id
         limit @limit offset @from
         """, new { who = accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
@@ -221,7 +223,8 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// </summary>
     static Task<int> DeleteLeastRelevant(UnitOfWork work, string accountId) => work.Execute($"""
         delete from record where class = '{StoredFriendRequest.Class}' and id = (
-            select link.id from record link join record other on other.class = '{PlayerProfile.Class}' and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
+            select link.id from record link
+            join record other on other.class = '{PlayerProfile.Class}' and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
             where link.class = '{StoredFriendRequest.Class}' and link.owner = @who order by {IsAcquaintedSql}, {HasPlayedSql}, link.created, link.id limit 1)
         """, new { who = accountId });
 

@@ -17,7 +17,8 @@ sealed class DailyTaskSource(Database database, SeedRows rows, string address, T
     async Task Fetch(CancellationToken end)
     {
         var tasks = JsonNode.Parse(await http.GetStringAsync(address, end)) as JsonObject;
-        if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 }) throw new JsonException("the response contains no tasks");
+        if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 })
+            throw new JsonException("the response contains no tasks");
         await database.RunTransaction(async work =>
         {
             await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, follows: true);

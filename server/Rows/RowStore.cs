@@ -179,8 +179,9 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
 
     /// <summary>Locks a row until the transaction ends. That alone writes nothing.</summary>
     public Task<StoredRow?> Lock(UnitOfWork work, string className, string? id, string owner) =>
-        work.QueryFirst<StoredRow>($"{StoredRow.SelectWhere} class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")} {database.LockClause}",
-            new { className, id, owner });
+        work.QueryFirst<StoredRow>($"""
+            {StoredRow.SelectWhere} class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")} {database.LockClause}
+            """, new { className, id, owner });
 
     /// <summary>Returns the rows of classes that all players share.</summary>
     public Task<StoredRow[]> GetGlobal(UnitOfWork work, params string[] classes) => work.QueryAll<StoredRow>(StoredRow.SelectGlobal(classes));
@@ -217,10 +218,11 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     {
         long now = Now;
         var row = new StoredRow(className, id, owner, now, now, Text(fields));
+        string slot = RowPolicy.Get(className).Cardinality == RowCardinality.OnePerPlayer ? "" : id;
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
-            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = RowPolicy.Get(className).Cardinality == RowCardinality.OnePerPlayer ? "" : id });
+            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot });
         if (made == 0) return null;
         work.CharactersWritten += row.Data.Length;
         Report(work, row);

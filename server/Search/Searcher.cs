@@ -71,7 +71,8 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
     {
         var rows = (await database.Read(c => c.QueryAsync<Found>($"""
             select class, data from record
-            where class in ('{Account.Class}', '{MatchStatistics.Class}', '{PlayerRank.Class}', '{Suspension.Class}', '{Credit.Class}') and owner = @who and slot = ''
+            where class in ('{Account.Class}', '{MatchStatistics.Class}', '{PlayerRank.Class}', '{Suspension.Class}', '{Credit.Class}')
+                and owner = @who and slot = ''
             union all select class, data from record where class = '{PlayerProfile.Class}' and id = @who
             union all select class, data from record where class = '{Testers.Class}' and id = @testers
             """, new { who = accountId, testers }))).ToDictionary(static found => found.Class, static found => found.Data);

@@ -71,7 +71,8 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
             long since = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
             await database.RunTransaction(async work =>
             {
-                foreach (var one in await work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address", new { address }))
+                foreach (var one in await work.QueryAll<StoredRow>(
+                    $"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address", new { address }))
                     if (one.Updated < since || !present.Contains(one.Id)) await RowStore.Remove<ServerStatus>(work, one.Id);
                 return await store.Add(work, "", now, database.Machine)
                     ?? await store.Replace(work, (await store.Lock<ServerStatus>(work, database.Machine))!, now);

@@ -11,7 +11,8 @@ public sealed class SettingsTests
     [InlineData("server.conf", "VELMORA_DATABASE=/nowhere/cats.db", "status --database /nowhere/mice.db", "there is no database /nowhere/mice.db")]
     [InlineData("server.conf", "# mine\n\nVELMORA_DATABSE=cats.db", "status", "server.conf:3: unknown setting VELMORA_DATABSE")]
     [InlineData("server.conf", "VELMORA_PORT=many", "status", "--port needs a whole number")]
-    [InlineData("edition.json", "{\n \"UpdatePage\": \"\",\n \"Sever\": \"192.168.1.5\" }", "--port 0 --database cats.db", "edition.json:3: unknown setting Sever")]
+    [InlineData("edition.json", "{\n \"UpdatePage\": \"\",\n \"Sever\": \"192.168.1.5\" }", "--port 0 --database cats.db",
+        "edition.json:3: unknown setting Sever")]
     [InlineData("edition.json", "{ \"Server\": \"192.168.1.5\" ", "--port 0 --database cats.db", "edition.json:1: ")]
     [InlineData("edition.json", "{ \"Rooms\": { \"PlayerTtl\": 30000 } }", "--port 0 --database /dev/null/cats.db", "/dev/null")]
     public async Task Settings_files_are_read_and_mistakes_reported_in_one_line(string file, string text, string words, string told)

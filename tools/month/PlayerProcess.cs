@@ -35,7 +35,9 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     public async Task Live(string day, PlayerProcess[] others)
     {
         (round, hasInvited) = (0, false);
-        Say($"{day} {(Follower != null ? $"{MonthPlayer.LeadsWord} {await Follower.id.Task}" : Leader != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord)}");
+        string role = Follower != null ? $"{MonthPlayer.LeadsWord} {await Follower.id.Task}"
+            : Leader != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord;
+        Say($"{day} {role}");
         await Hear(MonthPlayer.DoneMark, others);
         if (!hasInvited) Invite("");            // the friend mustn't wait any longer
     }

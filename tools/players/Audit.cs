@@ -21,7 +21,8 @@ static class Audit
     {
         await using var books = Database.Create(database);
         var rows = (await books.Read(static c => c.QueryAsync<Line>($"""
-            select class, id, owner, data from record where class in ('{MatchResult.Class}', '{MatchOutcome.Class}', '{Account.Class}', '{HeirloomInventory.Class}')
+            select class, id, owner, data from record
+            where class in ('{MatchResult.Class}', '{MatchOutcome.Class}', '{Account.Class}', '{HeirloomInventory.Class}')
             """))).ToLookup(static line => line.Class);
         var results = rows[MatchResult.Class].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows[MatchOutcome.Class].ToDictionary(line => line.Id, line => line.Read<MatchOutcome>());

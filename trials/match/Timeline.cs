@@ -20,7 +20,8 @@ sealed class Timeline
         session.Events.Subscribe<EventGameStarted>(this, _ => Started());
         session.Events.Subscribe<EventKillMessage>(this, Killed);
         session.Events.Subscribe<EventInventoryAction>(this, e =>
-            Line($"{Name(e.Owner)} {(e.ActionType == InventoryActionType.Purchase ? $"buys equipment {e.ItemIndex}" : $"sells the equipment in slot {e.ItemIndex}")}"));
+            Line(Name(e.Owner) + (e.ActionType == InventoryActionType.Purchase
+                ? $" buys equipment {e.ItemIndex}" : $" sells the equipment in slot {e.ItemIndex}")));
         session.Events.Subscribe<EventChangePlayerAITakeoverStatus>(this, e =>
             Line(e.IsAITakeover ? $"a bot takes over for {Name(e.Owner)}" : $"{Name(e.Owner)} is back"));
         session.Events.Subscribe<EventGameEnded>(this, e =>

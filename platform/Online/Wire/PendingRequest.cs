@@ -20,7 +20,8 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
 
     public void MarkSent()
     {
-        if (IsTooOldToRepeat || Interlocked.CompareExchange(ref state, Sent, NotSent) == GivenUp) throw new OperationCanceledException("the request has been given up");
+        if (IsTooOldToRepeat || Interlocked.CompareExchange(ref state, Sent, NotSent) == GivenUp)
+            throw new OperationCanceledException("the request has been given up");
         times++;
     }
 

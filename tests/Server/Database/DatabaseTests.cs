@@ -237,7 +237,8 @@ public sealed class DatabaseTests
         var late = Ask("late", TimeSpan.FromSeconds(10));
         end.Release(2);                                 // two that began first
         await Begun(Server.Database.MaxOverQuotaQueries + 3);
-        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.MaxOverQuotaQueries).Take(3).Order());       // one of each caller, however much they have used
+        // One query of each caller has begun, however much they have used.
+        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.MaxOverQuotaQueries).Take(3).Order());
         end.Release(greedy.Length + 1);
         await Task.WhenAll([.. greedy, modest, late]);
 

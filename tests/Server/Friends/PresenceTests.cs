@@ -175,7 +175,8 @@ public sealed class PresenceTests
             await using var again = there.Connect();
             await again.SignIn(key);
             await again.Request(new SetPresence(true, new() { ["status"] = "there" }));
-            await Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));         // this server knows it, too
+            // Mimi's server knows it, too.
+            await Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));
             await tom.DisposeAsync();
             there.Dispose();
         }
