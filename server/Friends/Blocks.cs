@@ -6,27 +6,24 @@ namespace Velmora.Server;
 /// <summary>A block: the owner neither gets messages from the other player nor is found by them.</summary>
 sealed record Block(string other) : IPlayerRelation { public static string Class => "_Block"; }
 
-/// <summary>News for all servers: a player has blocked or unblocked another one.</summary>
+/// <summary>An event for all servers: a player has blocked or unblocked another one.</summary>
 sealed record BlockChanged(string Who, string Other, bool IsBlocked);
 
 /// <summary>The players who have blocked each other. Everything that brings players together checks this first.</summary>
 sealed class Blocks
 {
-    const int Most = 10_000;
+    const int MaxCached = 10_000;
 
     readonly Database database;
 
-    /// <summary>
-    /// The blocks of players whose rooms others have entered lately. An entry exists before the database is read, so that no change is missed in
-    /// between.
-    /// </summary>
-    readonly ConcurrentDictionary<string, Lazy<Task<HashSet<string>>>> known = [];
+    /// <summary>Cached block lists, by account ID. An entry is added before the database is read, so that no change in between is missed.</summary>
+    readonly ConcurrentDictionary<string, Lazy<Task<HashSet<string>>>> cache = [];
 
     public Blocks(Database database, ClusterEvents clusterEvents)
     {
         this.database = database;
-        clusterEvents.Handle<BlockChanged>(now => known.TryRemove(now.Who, out _));
-        clusterEvents.Missed += known.Clear;
+        clusterEvents.Handle<BlockChanged>(now => cache.TryRemove(now.Who, out _));
+        clusterEvents.Missed += cache.Clear;
     }
 
     /// <returns>Those of the others who have blocked the player.</returns>
@@ -40,15 +37,15 @@ sealed class Blocks
     /// <summary>Returns whether a player has blocked another one. Cached, because it is checked for everybody who enters a player's room.</summary>
     public async Task<bool> HasBlocked(string accountId, string other)
     {
-        if (!known.TryGetValue(accountId, out var all))
+        if (!cache.TryGetValue(accountId, out var all))
         {
-            if (known.Count >= Most) known.Clear();
-            all = known.GetOrAdd(accountId, new Lazy<Task<HashSet<string>>>(() => GetBlockedBy(accountId)));
+            if (cache.Count >= MaxCached) cache.Clear();
+            all = cache.GetOrAdd(accountId, new Lazy<Task<HashSet<string>>>(() => GetBlockedBy(accountId)));
         }
         try { return (await all.Value).Contains(other); }
         catch (Exception)
         {
-            known.TryRemove(new(accountId, all));
+            cache.TryRemove(new(accountId, all));
             throw;
         }
     }

@@ -21,14 +21,12 @@ sealed record DeclinedFriendRequest(string other) : IPlayerRelation { public sta
 /// <summary>The other player has withdrawn a request to the owner by blocking the owner.</summary>
 sealed record WithdrawnWish(string other) : IPlayerRelation { public static string Class => "_Withdrawn"; }
 
-/// <summary>
-/// Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.
-/// </summary>
+/// <summary>Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.</summary>
 sealed class Friendships(Database database, RowStore store, ConnectedPlayers players, Presences presences, Blocks blocks, Func<string, IPlatform?> platforms)
 {
     const int Most = ListFriends.MaxEntries, MaxFriendRequests = 1000, RecentMatches = 100;
 
-    /// <summary>A player who was declined, or withdrew a request, can't send another notice for this time.</summary>
+    /// <summary>The time in which a friend request that was declined or withdrawn can't cause another notification.</summary>
     static readonly TimeSpan quiet = TimeSpan.FromDays(7);
 
     /// <returns>Whether one of the others has blocked the player, and whether all of them have the player as a friend.</returns>
@@ -81,7 +79,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
                 return false;
             }
             await Unlink<DeclinedFriendRequest>(work, other, accountId);
-            if (!await Link(work, other, new StoredFriendRequest(accountId))) return false;                   // he has asked before
+            if (!await Link(work, other, new StoredFriendRequest(accountId))) return false;                   // the request exists already
             if (await RowStore.Count<StoredFriendRequest>(work, other) > MaxFriendRequests) await DeleteLeastRelevant(work, other);
             await NotifyAbout(work, other, FriendEvent.RequestReceived, accountId);
             return true;
@@ -95,14 +93,14 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             {
                 await Link(work, accountId, new Friendship(from));
                 await Link(work, from, new Friendship(accountId));
-                await Unlink<StoredFriendRequest>(work, from, accountId);                           // they asked each other
+                await Unlink<StoredFriendRequest>(work, from, accountId);                           // they had asked each other
                 await Unlink<DeclinedFriendRequest>(work, from, accountId);
                 await NotifyAbout(work, from, FriendEvent.RequestAccepted, accountId);
                 await NotifyAbout(work, accountId, FriendEvent.Added, from);
                 return true;
             }
             if (!waits) return false;
-            await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, from);                          // it also goes on the player's other devices
+            await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, from);                          // removes the request on the player's other devices
             if (answer.Answer == FriendAnswer.Delete) return true;
             await Renew(work, accountId, new DeclinedFriendRequest(from));
             await NotifyAbout(work, from, FriendEvent.RequestDeclined, accountId);
@@ -113,12 +111,12 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         {
             await players.Events.Publish(work, new BlockChanged(accountId, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink<Block>(work, accountId, block.Player);
-            // Remove open requests, or a late answer would make the two friends.
+            // Open requests are removed, because a late response would make the two players friends.
             bool hasAsked = await Unlink<StoredFriendRequest>(work, accountId, block.Player);
             await Unlink<DeclinedFriendRequest>(work, accountId, block.Player);
             bool withdraws = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
             if (withdraws | await Unlink<DeclinedFriendRequest>(work, block.Player, accountId))
-                await Renew(work, block.Player, new WithdrawnWish(accountId));             // else each block would allow another notice
+                await Renew(work, block.Player, new WithdrawnWish(accountId));             // otherwise each block would allow another notification
             hasAsked |= withdraws;
             await RemoveFriendship(work, accountId, block.Player, hasAsked);
             return await Link(work, accountId, new Block(block.Player));

@@ -11,7 +11,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Presences(Database database, Silo silo, ConnectedPlayers players, TimeProvider clock)
 {
-    /// <summary>Milliseconds for which a player's presence is kept after a disconnection. They may only have lost the connection.</summary>
+    /// <summary>Milliseconds for which a player's presence is kept after they go offline, because they may only have lost the connection.</summary>
     const long LifetimeMilliseconds = 600_000;
 
     const int PlayersPerChange = 200;
@@ -20,7 +20,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     sealed record Friend(string Player, string Other);
     sealed record DeviceDisconnected(string Player, string Machine);
 
-    /// <summary>A player's changes, one after the other. They may wait long for the database, and other players don't wait for them.</summary>
+    /// <summary>Lets a player's changes run one after the other. They may wait long for the database, so other players don't wait for them.</summary>
     sealed class PendingChanges
     {
         public readonly SemaphoreSlim Turn = new(1);
@@ -112,7 +112,9 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     public static Dictionary<string, string> GetVisibleEntries(bool isOnline, long changed, string keys, long now) =>
         isOnline || now - changed < LifetimeMilliseconds ? JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)! : [];
 
-    /// <summary>Marks the players of a lost server as offline. The others share the work: the one that changes a row notifies the friends.</summary>
+    /// <summary>
+    /// Marks the players of a lost server as offline. The other servers share the work: the one that changes a row notifies the friends.
+    /// </summary>
     async Task MarkPlayersOffline(string machine)
     {
         string[] gone = await database.RunTransaction(

@@ -3,27 +3,28 @@ using System.Reflection;
 namespace Velmora.Server;
 
 /// <summary>A change of a player's vouchers, and their number afterwards.</summary>
-/// <param name="key">The deed that has changed them.</param>
+/// <param name="key">The action that has changed them.</param>
 sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow { public static string Class => "_VoucherChange"; }
 
 /// <summary>
-/// The service that carries out what players do with their own data, see <see cref="PlayerAction{T}"/>. Clients can request every deed of the
-/// rules. Deeds that also need other players' rows check those first, and then call <see cref="Execute"/> with a rule.
+/// Carries out what players do with their own data, see <see cref="PlayerAction{T}"/>. Clients can request every player action of the rules. Requests
+/// that also need other players' rows check those first, and then call <see cref="Execute"/>.
 /// </summary>
 sealed class PlayerActions(RowStore store, TimeProvider clock)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         var open = GetType().GetMethod(nameof(RegisterAction), BindingFlags.NonPublic | BindingFlags.Instance)!;
-        foreach (var deed in typeof(PlayerAction<>).Assembly.GetTypes())
-            if (deed.BaseType is { IsGenericType: true } kind && kind.GetGenericTypeDefinition() == typeof(PlayerAction<>))
-                open.MakeGenericMethod(deed, kind.GenericTypeArguments[0]).Invoke(this, [dispatcher]);
+        foreach (var action in typeof(PlayerAction<>).Assembly.GetTypes())
+            if (action.BaseType is { IsGenericType: true } baseType && baseType.GetGenericTypeDefinition() == typeof(PlayerAction<>))
+                open.MakeGenericMethod(action, baseType.GenericTypeArguments[0]).Invoke(this, [dispatcher]);
     }
 
-    void RegisterAction<TDeed, T>(RequestDispatcher dispatcher) where TDeed : PlayerAction<T> =>
-        dispatcher.HandleChange<TDeed, ActionResult<T>>((accountId, deed, work) => Execute(work, accountId, typeof(TDeed).Name, deed.Classes, deed.Apply));
+    void RegisterAction<TAction, T>(RequestDispatcher dispatcher) where TAction : PlayerAction<T> =>
+        dispatcher.HandleChange<TAction, ActionResult<T>>((accountId, action, work) =>
+            Execute(work, accountId, typeof(TAction).Name, action.Classes, action.Apply));
 
-    /// <summary>Lets a rule change a player's rows. The account is locked first, so a player's deeds wait for each other.</summary>
+    /// <summary>Lets a rule change a player's rows. The account is locked first, so that a player's actions wait for each other.</summary>
     /// <param name="reason">The reason that is stored with a change of vouchers.</param>
     public async Task<ActionResult<T>> Execute<T>(UnitOfWork work, string accountId, string reason, IEnumerable<string> classes, Func<ActionContext, T> rule)
     {
@@ -38,12 +39,12 @@ sealed class PlayerActions(RowStore store, TimeProvider clock)
         rows.AddRange((await store.GetGlobal(work, [.. all[true]])).Select(static row => new Row(row.AsRowData)));
         int vouchers = rows[0].As<Account>().voucher;
         var context = new ActionContext(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
-        T got = rule(context);
+        T result = rule(context);
         var changed = new List<RowData>();
         foreach (var row in rows.Where(row => held.ContainsKey(row.Class) && row.ChangedFields.Count > 0))
             changed.Add(RowPolicy.ForOwner((await store.SaveFields(work, row.Class, accountId, held[row.Class], row.ChangedFields)).AsRowData));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
             await store.Add(work, accountId, new VoucherChange(reason, "", now - vouchers, now));
-        return new(got, [.. changed]);
+        return new(result, [.. changed]);
     }
 }

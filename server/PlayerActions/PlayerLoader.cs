@@ -3,10 +3,12 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>The arrival of players in the game, see <see cref="ComeIn"/>: creates missing rows and turns operators' gifts into mail.</summary>
+/// <summary>
+/// Loads a player's data when they enter the game, see <see cref="ComeIn"/>. Creates missing rows, and turns operators' gifts into mail.
+/// </summary>
 sealed class PlayerLoader(Database database, RowStore store, PlayerActions playerActions, Settlements settlements, TimeProvider clock, Edition edition)
 {
-    /// <summary>What testers start with.</summary>
+    /// <summary>Coins, tickets and matches with which testers start.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
 
     static readonly string[] shared = [RankLevel.Class, SignInRewards.Class, Prices.Class, ChatModerators.Class, BattlePassRewardConfig.Class,
@@ -18,13 +20,13 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
         return await database.Read(connection => ReadPlayerData(connection, accountId));
     });
 
-    /// <summary>Reads the player's data outside the change, because it is long and other changes needn't wait for it.</summary>
+    /// <summary>Reads the player's data after the transaction, because there is much of it, and other changes would have to wait.</summary>
     async Task<PlayerSnapshot> ReadPlayerData(DbConnection connection, string accountId)
     {
         var own = await connection.QueryAsync<StoredRow>(StoredRow.SelectSingleRows(RowPolicy.Held), new { who = accountId });
-        var everybodys = await connection.QueryAsync<StoredRow>(StoredRow.SelectGlobal(shared));
+        var globalRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectGlobal(shared));
         return new(clock.GetUtcNow().UtcDateTime, [.. own.Select(static row => RowPolicy.ForOwner(row.AsRowData))],
-            [.. everybodys.Select(static row => row.AsRowData)]);
+            [.. globalRows.Select(static row => row.AsRowData)]);
     }
 
     async Task<bool> PreparePlayer(UnitOfWork work, string accountId)
@@ -70,17 +72,17 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     async Task TurnRewardsIntoMail(UnitOfWork work, string accountId, string received)
     {
         var known = received.Split('&').ToHashSet();
-        var presents = (await store.GetGlobal(work, RewardForAllPlayers.Class)).Where(present => known.Add(present.Id)).ToArray();
-        foreach (var present in presents) await store.Add(work, accountId, present.As<RewardForAllPlayers>().ToMail());
-        if (presents.Length > 0)
+        var gifts = (await store.GetGlobal(work, RewardForAllPlayers.Class)).Where(gift => known.Add(gift.Id)).ToArray();
+        foreach (var gift in gifts) await store.Add(work, accountId, gift.As<RewardForAllPlayers>().ToMail());
+        if (gifts.Length > 0)
             await store.Update<Account>(work, accountId,
-                account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
+                account => account.receivedRewardIds += string.Concat(gifts.Select(static gift => "&" + gift.Id)));
         foreach (var row in await RowStore.GetAll<RewardForPlayer>(work, accountId))
         {
-            var present = row.As<RewardForPlayer>();
-            if (present.isReceive) continue;
-            await store.SaveFields(work, RewardForPlayer.Class, accountId, row, new Fields { [nameof(present.isReceive)] = true });
-            await store.Add(work, accountId, present.ToMail());
+            var gift = row.As<RewardForPlayer>();
+            if (gift.isReceive) continue;
+            await store.SaveFields(work, RewardForPlayer.Class, accountId, row, new Fields { [nameof(gift.isReceive)] = true });
+            await store.Add(work, accountId, gift.ToMail());
         }
     }
 }

@@ -4,11 +4,11 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>A room as the directory knows it.</summary>
-/// <param name="PublicName">what strangers call it: not the name, if that is its key</param>
-/// <param name="StateNumber">the room's own; an older one is ignored</param>
-/// <param name="Search">null unless a match is searched there</param>
-/// <param name="IpAddress">the address of its first member</param>
-/// <param name="DrawnMatch">null until the match of a search has begun</param>
+/// <param name="PublicName">the name that non-members see; a locked room's real name contains its access code</param>
+/// <param name="StateNumber">the number of the room's last change; the directory ignores older states</param>
+/// <param name="Search">null unless the room belongs to a match search</param>
+/// <param name="IpAddress">the IP address of the first member who is present</param>
+/// <param name="DrawnMatch">null until matchmaking has started the match</param>
 [GenerateSerializer, Immutable]
 sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool IsClosed, bool IsVisible, SearchSummary? Search,
     int MaxPlayers, Properties Listed, string IpAddress, RoomSeat[] Seats, DrawnMatch? DrawnMatch = null)
@@ -25,48 +25,51 @@ sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool
 [GenerateSerializer, Immutable]
 sealed record RoomSeat(string User, Guid Program, int Run, long LastRequest, bool IsAway, string IpAddress = "");
 
-/// <summary>The players of a match that was found, and when it began.</summary>
+/// <summary>The players of a match that matchmaking has started.</summary>
+/// <param name="Time">the start time in Unix milliseconds</param>
 [GenerateSerializer, Immutable]
 sealed record DrawnMatch(string[] Players, long Time);
 
-/// <summary>The room to which a player goes.</summary>
+/// <summary>The room that a player should enter.</summary>
 /// <param name="OtherRooms">other rooms in which the player has a seat, the oldest first</param>
-/// <param name="Creation">how the first player opens the room, if it isn't there</param>
-/// <param name="IsThere">as far as the directory knows</param>
-/// <param name="Searcher">null unless the player looks for a match</param>
+/// <param name="Creation">how to create the room if it doesn't exist; null if the player can't create it</param>
+/// <param name="IsThere">whether the directory knows that the room exists</param>
+/// <param name="Searcher">null unless the player searches for a match</param>
 [GenerateSerializer, Immutable]
 sealed record RoomRoute(string Room, string[] OtherRooms, RoomCreation? Creation, bool IsThere, Searcher? Searcher = null);
 
-/// <param name="FirstSearcher">the player who opens it, if they look for a match</param>
+/// <summary>How to create a room.</summary>
+/// <param name="FirstSearcher">the player who creates it, if they search for a match</param>
 [GenerateSerializer, Immutable]
 sealed record RoomCreation(RoomOptions Options, Searcher? FirstSearcher)
 {
-    public static RoomCreation From(SeekRoom seek, Searcher? who) => new(who == null ? seek.Options! : new(MatchMode.Of(who.Mode).Seats)
+    public static RoomCreation From(SeekRoom seek, Searcher? searcher) => new(searcher == null ? seek.Options! : new(MatchMode.Of(searcher.Mode).Seats)
     {
-        IsVisible = !who.PlaysBotsOnly, PlayerTtl = Matchmaker.FriendsTimeout,
-        Properties = new() { { RoomProperties.Mode, who.Mode }, { RoomProperties.ExperienceLevel, who.Level }, { RoomProperties.HasStarted, false },
-            { RoomProperties.IsLowPriority, who.IsLowPriority } }
-    }, who);
+        IsVisible = !searcher.PlaysBotsOnly, PlayerTtl = Matchmaker.FriendsTimeout,
+        Properties = new() { { RoomProperties.Mode, searcher.Mode }, { RoomProperties.ExperienceLevel, searcher.Level }, { RoomProperties.HasStarted, false },
+            { RoomProperties.IsLowPriority, searcher.IsLowPriority } }
+    }, searcher);
 }
 
-/// <summary>What the directory tells a room in return.</summary>
-/// <param name="SearcherCount">how many players search for the same mode</param>
-/// <param name="HasOlderRoom">an older room has seats for all members of this one, and neither begins before it is full</param>
+/// <summary>The directory's response to a room's update.</summary>
+/// <param name="SearcherCount">the number of players who search in the same pool</param>
+/// <param name="HasOlderRoom">whether this room needs more players, and an older one that does so, too, has seats for all its members</param>
 [GenerateSerializer, Immutable]
 readonly record struct SearchContext(int SearcherCount, bool HasOlderRoom);
 
-/// <param name="Number">the list's own; it changes with the list</param>
+/// <summary>The list of rooms that players see.</summary>
+/// <param name="Number">changes whenever the list does</param>
 [GenerateSerializer, Immutable]
 sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 
-/// <summary>Knows all rooms of the players with the same rules. The fingerprint of the rules is its key.</summary>
+/// <summary>Finds rooms for players with the same rules. The grain's key is the fingerprint of these rules.</summary>
 interface IRoomDirectory : IGrainWithStringKey
 {
-    /// <param name="searcher">null unless the player looks for a match</param>
-    /// <param name="refused">rooms that haven't let the player in</param>
+    /// <param name="searcher">null unless the player searches for a match</param>
+    /// <param name="refused">rooms that have refused the player</param>
     Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, Searcher? searcher, [Immutable] string[] refused);
 
-    /// <summary>Returns the room whose match has just begun with this player: others may still wait for them. Null: there is none.</summary>
+    /// <summary>Returns the room whose match has just started with this player, or null. The others may still wait for them there.</summary>
     Task<string?> FindDrawnMatch(string accountId);
 
     /// <summary>Returns whether the player has a seat in a room.</summary>
@@ -76,57 +79,63 @@ interface IRoomDirectory : IGrainWithStringKey
 
     Task<RoomListing> GetListing();
 
-    /// <summary>Returns the rooms in which players are; "" for none, and for one that only its members know.</summary>
+    /// <summary>Returns each player's room, or "" if the player is in none, or in one that the caller may not know.</summary>
     Task<string[]> FindPlayers(string accountId, [Immutable] string[] players);
 }
 
-/// <summary>Handles one request after the other: of two players who search at once, the second finds the room to which the first is on the way.</summary>
+/// <summary>
+/// Handles one request at a time. If two players search at the same moment, the second finds the room that the first is about to create.
+/// </summary>
 sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 {
     const int MaxListed = 200;
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan cleanupInterval = TimeSpan.FromSeconds(1);
 
-    /// <summary>Milliseconds after which a player who is on the way to a room counts as lost, and after which a silent room is forgotten.</summary>
+    /// <summary>Milliseconds until a player who hasn't arrived in a room is dropped, and until a room that sends no updates is.</summary>
     const long JoinTimeout = 5000, RoomTimeout = 3 * RoomHost.Heartbeat;
 
-    /// <summary>Maximum milliseconds from the beginning of a match to the end of its ready check.</summary>
+    /// <summary>Maximum milliseconds from the start of a match to the end of its ready check.</summary>
     const long ReadyCheck = 45_000;
 
-    /// <param name="age">older rooms are filled first</param>
+    /// <param name="age">a serial number: rooms with a lower one are older, and are filled first</param>
     sealed class Room(long age, RoomSummary summary) : IComparable<Room>
     {
         public RoomSummary Summary { get; set; } = summary;
         public RoomCreation? Creation { get; init; }
         public long LastContact { get; set; }
 
-        /// <summary>Players who are on the way there.</summary>
+        /// <summary>Players who were sent to the room but haven't arrived yet.</summary>
         public List<PendingJoin> PendingJoins { get; } = [];
 
         public bool IsThere => Summary.StateNumber > 0;
 
         public int FreeSeats => Summary.MaxPlayers - Players.Count();
 
-        /// <summary>A player who looks for a room may find a seat there.</summary>
+        /// <summary>Whether players who search for a room can be sent to this one.</summary>
         public bool IsOpen => Summary is { IsClosed: false, IsVisible: true, IsLocked: false } && FreeSeats > 0
             && (PendingJoins.Count > 0 || Array.Exists(Summary.Seats, s => !s.IsAway));
 
-        /// <summary>Returns whether a player fits in together with friends. Some of them may have their seats already.</summary>
+        /// <summary>Returns whether there are seats for a player and their friends. Some of them may have one already.</summary>
         public bool HasSeats(string user, string[] friends) =>
-            Players.Select(static one => one.Who).Union([user, .. friends]).Count() <= Summary.MaxPlayers;
+            Players.Select(static player => player.User).Union([user, .. friends]).Count() <= Summary.MaxPlayers;
 
-        /// <summary>In ranked matches, all players from one address play on one side.</summary>
-        public bool FitsOnSides(IEnumerable<string> newcomers) => SidePlanner.FitInMatch([.. newcomers, .. Players.Select(static one => one.House)]);
+        /// <summary>
+        /// Returns whether two sides can be formed with the newcomers. In ranked matches, all players with the same IP address are on one side.
+        /// </summary>
+        /// <param name="newcomers">their IP addresses</param>
+        public bool FitsOnSides(IEnumerable<string> newcomers) => SidePlanner.FitInMatch([.. newcomers, .. Players.Select(static player => player.IpAddress)]);
 
-        /// <summary>Those who have a seat, and those who are on their way to one.</summary>
-        IEnumerable<(string Who, string House)> Players => Summary.Seats.Select(static s => (s.User, s.IpAddress))
-            .Concat(PendingJoins.SelectMany(static w => w.Players.Select(accountId => (accountId, w.IpAddress)))).DistinctBy(static one => one.Item1);
+        /// <summary>Players who have a seat, or are on their way to one.</summary>
+        IEnumerable<(string User, string IpAddress)> Players => Summary.Seats.Select(static s => (s.User, s.IpAddress))
+            .Concat(PendingJoins.SelectMany(static j => j.Players.Select(accountId => (accountId, j.IpAddress)))).DistinctBy(static player => player.Item1);
 
         public int CompareTo(Room? other) => age.CompareTo(other!.Age);
         long Age => age;
     }
 
-    /// <param name="Players">the player, and the friends who follow</param>
+    /// <summary>A player who was sent to a room but hasn't arrived yet.</summary>
+    /// <param name="Players">the player and the friends who follow them</param>
     /// <param name="IpAddress">see <see cref="Searcher"/></param>
     sealed record PendingJoin(Room Room, string[] Players, string IpAddress, Guid Program, int Run, long LastRequest, long Deadline);
 
@@ -146,16 +155,16 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     {
         foreach (var stored in await store.LoadAll(ServerRoom.KeyOf(Rules, "")))
             if (store.Now - stored.Changed < RoomTimeout) Apply(JsonSerializer.Deserialize<ServerRoom>(stored.Data!, CloudJson.Options)!.CreateSummary());
-        this.RegisterGrainTimer(RemoveExpired, new() { DueTime = pause, Period = pause });
+        this.RegisterGrainTimer(RemoveExpired, new() { DueTime = cleanupInterval, Period = cleanupInterval });
     }
 
     public Task<SearchContext> UpdateRoom(RoomSummary room)
     {
         Apply(room);
-        bool isHalf = room is { Search.NeedsFullRoom: true, Seats.Length: > 0 } && rooms.TryGetValue(room.Name, out var own)
+        bool hasOlderRoom = room is { Search.NeedsFullRoom: true, Seats.Length: > 0 } && rooms.TryGetValue(room.Name, out var own)
             && open.TakeWhile(other => other.CompareTo(own) < 0).Any(other => other.Summary.Search?.Mode == room.Search.Mode
                 && other.FreeSeats >= room.Seats.Length && other.FitsOnSides(room.Seats.Select(static seat => seat.IpAddress)));
-        return Task.FromResult(new SearchContext(room.Search is { } search ? searcherCounter.CountSearching(search.Pool) : 0, isHalf));
+        return Task.FromResult(new SearchContext(room.Search is { } search ? searcherCounter.CountSearching(search.Pool) : 0, hasOlderRoom));
     }
 
     void Apply(RoomSummary summary)
@@ -163,15 +172,15 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         var room = rooms.GetValueOrDefault(summary.Name);
         if (room != null && summary.StateNumber < room.Summary.StateNumber) return;
         isListingOutdated = true;
-        if (summary.DrawnMatch is { Players.Length: > 1 } now && room?.Summary.DrawnMatch == null)
-            foreach (string accountId in now.Players) drawn[accountId] = (summary.Name, now.Time);
+        if (summary.DrawnMatch is { Players.Length: > 1 } match && room?.Summary.DrawnMatch == null)
+            foreach (string accountId in match.Players) drawn[accountId] = (summary.Name, match.Time);
         if (room != null) searcherCounter.Count(room.Summary, isNow: false);
         foreach (var seat in room?.Summary.Seats ?? [])
             if (seats.TryGetValue(seat.User, out var own) && own.Remove(room!) && own.Count == 0) seats.Remove(seat.User);
         if (summary.IsClosed)
         {
             if (!rooms.Remove(summary.Name)) return;
-            room!.Summary = summary;                    // a player may still be on the way there
+            room!.Summary = summary;                    // players may still be on their way there
             UpdateOpenRooms(room);
             return;
         }
@@ -180,7 +189,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         searcherCounter.Count(summary, isNow: true);
         foreach (var seat in summary.Seats)
         {
-            if (pendingJoins.TryGetValue(seat.User, out var walk) && walk.Room == room) EndJoin(seat.User, walk);
+            if (pendingJoins.TryGetValue(seat.User, out var join) && join.Room == room) EndJoin(seat.User, join);
             if (!seats.TryGetValue(seat.User, out var own)) seats[seat.User] = own = [];
             own.Add(room);
         }
@@ -193,19 +202,19 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         else open.Remove(room);
     }
 
-    void EndJoin(string accountId, PendingJoin walk)
+    void EndJoin(string accountId, PendingJoin join)
     {
         pendingJoins.Remove(accountId);
-        walk.Room.PendingJoins.Remove(walk);
-        UpdateOpenRooms(walk.Room);
-        if (!walk.Room.IsThere && walk.Room.PendingJoins.Count == 0) rooms.Remove(walk.Room.Summary.Name);
+        join.Room.PendingJoins.Remove(join);
+        UpdateOpenRooms(join.Room);
+        if (!join.Room.IsThere && join.Room.PendingJoins.Count == 0) rooms.Remove(join.Room.Summary.Name);
     }
 
     Task RemoveExpired()
     {
         long now = store.Now;
-        foreach (var (accountId, walk) in pendingJoins.ToArray())
-            if (now > walk.Deadline) EndJoin(accountId, walk);
+        foreach (var (accountId, join) in pendingJoins.ToArray())
+            if (now > join.Deadline) EndJoin(accountId, join);
         foreach (var (accountId, (_, at)) in drawn)
             if (now - at > ReadyCheck) drawn.Remove(accountId);
         foreach (var room in rooms.Values.ToArray())
@@ -220,7 +229,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     public Task<RoomRoute> FindRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] refused)
     {
-        // Among few players nobody is kept apart: nobody would be left to play with.
+        // While few players search, low-priority players aren't kept apart, because they would find nobody to play with.
         if (searcher is { IsLowPriority: true } && searcherCounter.CountSearching(new(searcher.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
             searcher = searcher with { IsLowPriority = false };
         var own = seats.GetValueOrDefault(accountId) ?? [];
@@ -233,66 +242,66 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         if (room == null && seek.Name == null) AddPendingJoin(accountId, seek, room = PlanRoom(seek, null), []);
         string name = room?.Summary.Name ?? seek.Name!;
-        var made = room?.Creation ?? (searcher != null || seek.Options != null
-            ? RoomCreation.From(seek, searcher) : null);           // in case it has just been closed
-        return Task.FromResult(new RoomRoute(name, [.. own.Select(r => r.Summary.Name).Where(other => other != name)], made,
+        var creation = room?.Creation ?? (searcher != null || seek.Options != null
+            ? RoomCreation.From(seek, searcher) : null);           // in case the room has just been closed
+        return Task.FromResult(new RoomRoute(name, [.. own.Select(r => r.Summary.Name).Where(other => other != name)], creation,
             IsThere: rooms.GetValueOrDefault(name) is { IsThere: true }, searcher));
     }
 
-    /// <summary>Returns the room to which the same request has led before.</summary>
+    /// <summary>Returns the room that the same request has found before, or null. Clients repeat requests whose response was lost.</summary>
     Room? FindEarlierResult(string accountId, SeekRoom seek, List<Room> own, string[] refused)
     {
         var (program, run) = (seek.Guest.Program, seek.Guest.Run);
         if (own.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat && seat.Program == program && seat.Run == run
             && seat.LastRequest >= seek.Number) is { } there)
             return there;
-        if (!pendingJoins.TryGetValue(accountId, out var walk)) return null;
-        if (walk.Program == program && walk.Run == run && walk.LastRequest == seek.Number && !refused.Contains(walk.Room.Summary.Name)) return walk.Room;
-        EndJoin(accountId, walk);
+        if (!pendingJoins.TryGetValue(accountId, out var join)) return null;
+        if (join.Program == program && join.Run == run && join.LastRequest == seek.Number && !refused.Contains(join.Room.Summary.Name)) return join.Room;
+        EndJoin(accountId, join);
         return null;
     }
 
     void AddPendingJoin(string accountId, SeekRoom seek, Room to, string[] friends, string ipAddress = "")
     {
-        var walk = new PendingJoin(to, [accountId, .. friends], ipAddress, seek.Guest.Program, seek.Guest.Run, seek.Number, store.Now + JoinTimeout);
-        to.PendingJoins.Add(pendingJoins[accountId] = walk);
+        var join = new PendingJoin(to, [accountId, .. friends], ipAddress, seek.Guest.Program, seek.Guest.Run, seek.Number, store.Now + JoinTimeout);
+        to.PendingJoins.Add(pendingJoins[accountId] = join);
         UpdateOpenRooms(to);
     }
 
-    /// <summary>Plans a room that the player opens. Others who search find it at once, and may be there first.</summary>
+    /// <summary>Plans a room that the player will create. Other searching players can find it immediately, and may arrive first.</summary>
     Room PlanRoom(SeekRoom seek, Searcher? searcher)
     {
-        var made = RoomCreation.From(seek, searcher);
-        var (name, options) = (Guid.NewGuid().ToString(), made.Options);
+        var creation = RoomCreation.From(seek, searcher);
+        var (name, options) = (Guid.NewGuid().ToString(), creation.Options);
         bool isForOthers = options.IsVisible && seek.How is JoinMethod.JoinRandomOrCreate or JoinMethod.Match;
         var summary = new RoomSummary(name, name, StateNumber: 0, IsClosed: false, isForOthers, searcher == null ? null : SearchSummary.From(searcher),
             options.MaxPlayers, options.GetListedProperties(options.Properties), IpAddress: "", []);
-        return rooms[name] = new(++roomCount, summary) { Creation = made };
+        return rooms[name] = new(++roomCount, summary) { Creation = creation };
     }
 
     Room? ChooseRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
     {
         if (seats.GetValueOrDefault(accountId)?.Find(HasFound) is { } found) return found;
-        // Friends ask alike, and the first one to arrive gets seats for all.
+        // Friends send the same search, and the first one who arrives gets seats for all of them.
         foreach (string friend in friends)
-            if (pendingJoins.TryGetValue(friend, out var walk) && walk.Players.Contains(accountId) && !refused.Contains(walk.Room.Summary.Name))
-                return walk.Room;
-        if (searcher is { PlaysBotsOnly: true }) return null;                   // the player opens a room of their own
+            if (pendingJoins.TryGetValue(friend, out var join) && join.Players.Contains(accountId) && !refused.Contains(join.Room.Summary.Name))
+                return join.Room;
+        if (searcher is { PlaysBotsOnly: true }) return null;                   // the player needs a room of their own
         var free = open.Where(r => r.HasSeats(accountId, friends) && r.Summary.FindSeat(accountId) == null && !refused.Contains(r.Summary.Name));
         if (searcher == null)
             return free.FirstOrDefault(r => r.Summary.Search == null && seek.Search!.Matches(r.Summary));
-        (Room? Room, int? Suits) best = default;
-        int about = searcherCounter.CountSearching(searcher.Pool);
+        (Room? Room, int? Mismatch) best = default;
+        int searcherCount = searcherCounter.CountSearching(searcher.Pool);
         foreach (var room in free)
         {
-            if (room.Summary.Search?.GetMismatch(searcher, about) is not { } suits || suits >= best.Suits) continue;
+            if (room.Summary.Search?.GetMismatch(searcher, searcherCount) is not { } mismatch || mismatch >= best.Mismatch) continue;
             if (searcher.IpAddress != "" && !room.FitsOnSides(Enumerable.Repeat(searcher.IpAddress, 1 + friends.Length))) continue;
-            best = (room, suits);
-            if (suits == 0) break;
+            best = (room, mismatch);
+            if (mismatch == 0) break;
         }
         return best.Room;
 
-        // The player has a seat there, and the client doesn't know it: its connection broke before the answer, or a friend was first.
+        // Returns whether the player has a seat that their client doesn't know about: the response was lost, or a friend arrived first.
         bool HasFound(Room r) => r.Summary.FindSeat(accountId) is { } seat && !refused.Contains(r.Summary.Name)
             && (seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run
                 || seat.IsAway && Array.Exists(friends, friend => r.Summary.FindSeat(friend) != null))
@@ -305,10 +314,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (!isListingOutdated) return Task.FromResult(listing);
         isListingOutdated = false;
         var all = rooms.Values.Select(r => r.Summary).Where(r => r.StateNumber > 0).ToArray();
-        // Only rooms with members are listed: first those that can be entered, and of each address one after the other, so that nobody fills the list.
+        // Only rooms with present members are listed, those with free seats first. IP addresses take turns, so that nobody can fill the list alone.
         RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
-            .GroupBy(static r => r.IpAddress).SelectMany(static house => house.Select(static (room, i) => (Room: room, OfHouse: i)))
-            .OrderBy(static r => !r.Room.HasFreeSeat).ThenBy(static r => r.OfHouse).Select(static r => r.Room).Take(MaxListed)
+            .GroupBy(static r => r.IpAddress).SelectMany(static neighbours => neighbours.Select(static (room, i) => (Room: room, Turn: i)))
+            .OrderBy(static r => !r.Room.HasFreeSeat).ThenBy(static r => r.Turn).Select(static r => r.Room).Take(MaxListed)
             .Select(r => new RoomEntry(r.PublicName, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = listing.Rooms.Length == list.Length && list.Zip(listing.Rooms).All(both => both.First.IsSame(both.Second));
         return Task.FromResult(listing =
@@ -319,7 +328,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         Task.FromResult(Array.ConvertAll(players, player =>
             seats.GetValueOrDefault(player)?.Find(r => !r.Summary.FindSeat(player)!.IsAway)?.Summary is { } room && MaySee(accountId, room) ? room.Name : ""));
 
-    /// <summary>Returns whether a player may know the room. Only the players of its match may know a search: friends look there for each other.</summary>
+    /// <summary>
+    /// Returns whether a player may learn that another one is in this room. Search rooms are only known to their members and the players of their
+    /// match, who look there for their friends.
+    /// </summary>
     static bool MaySee(string accountId, RoomSummary room) =>
         room.FindSeat(accountId) != null || room.DrawnMatch?.Players.Contains(accountId) == true || room is { IsLocked: false, IsVisible: true, Search: null };
 }

@@ -7,85 +7,87 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>A player who asks something of a room.</summary>
-/// <param name="Nickname">the nickname of the account</param>
-/// <param name="IpAddress">the address from which the player comes</param>
+/// <summary>The player who sends a request to a room.</summary>
 /// <param name="ServerAddress">the address of the server to which the player is connected</param>
 [GenerateSerializer, Immutable]
 readonly record struct RoomCaller(string AccountId, string Nickname, string IpAddress, RoomClientIdentity Client, string ServerAddress);
 
-/// <summary>A room. Its key is the fingerprint of its members' rules, and its name. See <see cref="RoomResponse{T}"/> for its answers.</summary>
+/// <summary>A room. The grain's key consists of the fingerprint of its members' rules and the room's name.</summary>
 interface IRoomHost : IGrainWithStringKey
 {
-    /// <param name="made">how to open the room if there is none; null: the player isn't let in then</param>
-    /// <param name="searcher">null unless the player looks for a match</param>
-    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, RoomCreation? made, Searcher? searcher);
+    /// <param name="creation">how to create the room if it doesn't exist; null to refuse the player in that case</param>
+    /// <param name="searcher">null unless the player searches for a match</param>
+    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, RoomCreation? creation, Searcher? searcher);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
-    /// <param name="isForGood">the player has seats in too many rooms</param>
+    /// <param name="isForGood">whether the player loses the seat in any case, because they have seats in too many rooms</param>
     Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isForGood);
 
-    /// <returns>whether the match has begun, and others wait for the player there</returns>
+    /// <returns>whether the match has started, so that the others wait for the player there</returns>
     Task<RoomResponse<bool>> Leave(RoomCaller caller, [Immutable] LeaveRoom leave);
 
     Task<RoomResponse<bool>> Update(RoomCaller caller, [Immutable] RoomUpdate[] writes);
 
-    /// <summary>Notes that the player is there.</summary>
-    /// <returns>the room as it is now; null: it has the same number</returns>
+    /// <summary>Records that the player is present.</summary>
+    /// <param name="after">the number of the last state that the client has received</param>
+    /// <returns>the current state; null if the client has it already</returns>
     Task<RoomResponse<RoomState?>> Poll(RoomCaller caller, long after);
 
-    /// <summary>Returns what a match has to know of its room; null: the match hasn't begun.</summary>
+    /// <summary>Returns the players and properties for the room's match, or null if the match hasn't started.</summary>
     Task<RoomResponse<MatchLineUp?>> GetMatchLineUp();
 
-    /// <summary>Notes that the player's connection has broken.</summary>
+    /// <summary>Records that the player's connection was lost.</summary>
     [OneWay] Task ReportDisconnect(RoomCaller caller);
 
-    /// <summary>Returns the friends who search together with a player; null: they don't search, or for another mode.</summary>
+    /// <summary>Returns the player and the friends who search with them, or null if they aren't searching for this mode.</summary>
     Task<RoomResponse<string[]?>> GetSearchParty(string accountId, MatchModeType mode);
 
-    /// <summary>Notes in which room the friends of this one search.</summary>
+    /// <summary>Records in which room the members of this team room search.</summary>
     [OneWay] Task SetSearchRoom(string room);
 
-    /// <summary>Ends the search that the player's friends began here, or that goes on here.</summary>
+    /// <summary>Ends the search of the player's friends. It may have started in this room, or take place in it.</summary>
     [OneWay] Task StopSearch(string accountId);
 }
 
 /// <summary>
-/// Holds a room: everything in it happens here, in one order. A change is stored first, then told to the members who are there. Players who look for a
-/// room know of it before the answer is out. The room lives on the machine to which its first player is connected.
+/// Runs a room, and applies all its changes in order. Each change is first stored, then sent to the members, and the directory learns of it before
+/// the caller gets the response. The room runs on the server to which its first player is connected.
 /// </summary>
 [PreferLocalPlacement]
 sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks, IClusterMembershipService machines) : Grain, IRoomHost
 {
-    /// <summary>Milliseconds from one notice to the next. Changes that come meanwhile go out together.</summary>
+    /// <summary>Minimum milliseconds between two notifications. Changes in between are sent together.</summary>
     const int NotificationInterval = 100;
 
     /// <summary>Milliseconds after which a room with members is stored again, even if nothing has changed.</summary>
     public const long Heartbeat = 30_000;
 
-    /// <summary>Seconds after which a search asks again how many players search, and a room whether its match is over.</summary>
+    /// <summary>Seconds between checks that need the directory or the database, such as whether the room's match has ended.</summary>
     const int CheckInterval = 5;
 
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1), directoryTimeout = TimeSpan.FromSeconds(0.2);
+    static readonly TimeSpan updateInterval = TimeSpan.FromSeconds(1), directoryTimeout = TimeSpan.FromSeconds(0.2);
 
     ServerRoom? room;
 
-    /// <summary>When the room was stored last; null: unknown, so it has to be read again.</summary>
+    /// <summary>When the room was last stored; null if that is unknown, so that it must be loaded again.</summary>
     long? storedAt;
 
-    /// <summary>How many players search for the same mode.</summary>
+    /// <summary>The number of players who search in the same pool.</summary>
     int searcherCount = 1;
     int seconds;
 
-    /// <summary>The room whose match is over, and the members whom its leader has blocked. The room doesn't wait while the database looks that up.</summary>
+    /// <summary>
+    /// Results of checks in the background, because the room doesn't wait for the database: the room whose match has ended, and members whom the
+    /// leader has blocked.
+    /// </summary>
     Guid endedMatch;
     string[] blockedMembers = [];
     Task blockedCheck = Task.CompletedTask;
 
-    /// <summary>Bytes that were stored and told for the caller.</summary>
+    /// <summary>Bytes that were stored and sent for the current request.</summary>
     int charactersMoved;
 
-    /// <summary>What the members on each machine have yet to hear; null: nothing.</summary>
+    /// <summary>Notifications that haven't been sent yet, one or more for each server; null if there are none.</summary>
     List<(string Machine, string[] Players, string Notice)>? pendingNotifications;
     long lastNotification;
     bool isNotifying;
@@ -95,7 +97,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
 
     public override Task OnActivateAsync(CancellationToken end)
     {
-        this.RegisterGrainTimer(OnSecond, new() { DueTime = pause, Period = pause, KeepAlive = true });
+        this.RegisterGrainTimer(OnSecond, new() { DueTime = updateInterval, Period = updateInterval, KeepAlive = true });
         Interlocked.Increment(ref store.RoomCount);
         return Task.CompletedTask;
     }
@@ -113,27 +115,28 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         room = row?.Data == null ? null : JsonSerializer.Deserialize<ServerRoom>(row.Data, CloudJson.Options);
         storedAt = row?.Changed ?? 0;
         if (room == null) return;
-        bool wasAlone = store.Now - storedAt > 2 * Heartbeat;         // no machine has run since then
+        bool wasDown = store.Now - storedAt > 2 * Heartbeat;         // no server has run the room since then
         foreach (var member in room.Present.ToArray())
-            if (wasAlone) room.MarkAway(member, storedAt.Value);
+            if (wasDown) room.MarkAway(member, storedAt.Value);
             else member.AwaitReconnect(store.Now);
     }
 
-    Task<RoomResponse<T>> Handle<T>(Func<T> answer) => Handle(() => Task.FromResult(answer()));
+    Task<RoomResponse<T>> Handle<T>(Func<T> handler) => Handle(() => Task.FromResult(handler()));
 
-    async Task<RoomResponse<T>> Handle<T>(Func<Task<T>> answer)
+    /// <summary>Handles a request, and stores the room if it has changed. Refusals are returned, so that the caller pays for them, too.</summary>
+    async Task<RoomResponse<T>> Handle<T>(Func<Task<T>> handler)
     {
         charactersMoved = 0;
         try
         {
             await Load();
             T result;
-            try { result = await answer(); }
+            try { result = await handler(); }
             finally { await Save(); }
             return new(result, null, charactersMoved);
         }
         catch (CloudException refusal) { return new(default, new(refusal.Code, refusal.Message), charactersMoved); }
-        catch (DbException) { return new(default, new(CloudError.TryLater, "nothing can be stored for a moment"), charactersMoved); }
+        catch (DbException) { return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), charactersMoved); }
     }
 
     async Task Save()
@@ -145,7 +148,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         string? data = isClosed ? null : JsonSerializer.Serialize(held, CloudJson.Options);
         charactersMoved += Encoding.UTF8.GetByteCount(data ?? "");
         storedAt = await store.Save(Key, old!.Value, data)
-            ?? throw new CloudException(CloudError.TryLater, "the room has gone on elsewhere");
+            ?? throw new CloudException(CloudError.TryLater, "the room has moved to another server");
         held.IsChanged = false;
         if (isClosed) room = null;
         NotifyMembers(held);
@@ -154,14 +157,16 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (held.IsListingOutdated) await UpdateDirectory(held, isClosed);
     }
 
-    /// <summary>Tells the directory, so that a player who has their answer finds the room as it is now. Doesn't wait long for it.</summary>
+    /// <summary>
+    /// Updates the directory, so that players find the room in its new state once the caller has the response. Doesn't wait long for it.
+    /// </summary>
     async Task UpdateDirectory(ServerRoom held, bool isClosed)
     {
         var seen = GrainFactory.Get<IRoomDirectory>(Rules).UpdateRoom(held.CreateSummary(isClosed));
         await ((Task)seen).WaitAsync(directoryTimeout).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         if (!seen.IsCompletedSuccessfully) return;
-        (held.IsListingOutdated, (searcherCount, bool isHalf)) = (false, seen.Result);
-        if (isHalf) held.Search!.SendToOtherRoom(held, [.. held.Members.Select(static m => m.User)]);
+        (held.IsListingOutdated, (searcherCount, bool hasOlderRoom)) = (false, seen.Result);
+        if (hasOlderRoom) held.Search!.SendToOtherRoom(held, [.. held.Members.Select(static m => m.User)]);
     }
 
     void NotifyMembers(ServerRoom held)
@@ -178,7 +183,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (!isNotifying) _ = NotifyMembers();
     }
 
-    /// <summary>Only the newest state is told: it replaces all before.</summary>
+    /// <summary>Sends pending notifications until there are none. Each one replaces those before it, so only the newest is sent.</summary>
     async Task NotifyMembers()
     {
         isNotifying = true;
@@ -192,38 +197,38 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         isNotifying = false;
     }
 
-    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomCreation? made, Searcher? searcher) => Handle(async () =>
+    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomCreation? creation, Searcher? searcher) => Handle(async () =>
     {
         var own = room?.Find(caller.AccountId);
         if (own is { HasLeft: false } there && there.IsSameClient(caller.Client))
         {
-            // The client asks again: the answer was lost with its connection, and the player may count as gone by now.
+            // The client repeats a request whose response was lost with the connection. The player may count as away by now.
             if (there.LastRequest >= seek.Number) return room!.CreateState(MarkPresent(there), isNew: there.Number == 1);
-            if (there.AwaySince == 0) throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room");
+            if (there.AwaySince == 0) throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room already");
         }
-        if (room == null && made == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
+        if (room == null && creation == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek.Listed is { } meant && meant != room.PublicName)
-            throw CreateError(JoinFailure.GameDoesNotExist, "this is the key of another room");
-        // A player who has opened the room, and never had the answer, has a seat there.
+            throw CreateError(JoinFailure.GameDoesNotExist, "the access code belongs to another room");
+        // A player who has created the room but never got the response has a seat in it.
         if (room != null && seek.How == JoinMethod.Create && (own is null or { HasLeft: true } || own.Program != caller.Client.Program))
-            throw CreateError(JoinFailure.GameIdAlreadyExists, "there is such a room already");
+            throw CreateError(JoinFailure.GameIdAlreadyExists, "a room with this name exists already");
         if (own == null && await IsBlocked(caller.AccountId)) throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         bool isNew = room == null;
-        var member = Join(room ?? CreateRoom(made!, caller.Nickname), caller, seek, searcher, isNew);
+        var member = Join(room ?? CreateRoom(creation!, caller.Nickname), caller, seek, searcher, isNew);
         return room!.CreateState(member, isNew);
     });
 
-    ServerRoom CreateRoom(RoomCreation made, string maker) => new()
+    ServerRoom CreateRoom(RoomCreation creation, string creator) => new()
     {
-        Invited = [.. made.Options.Properties.Get(RoomProperties.Invited)],
+        Invited = [.. creation.Options.Properties.Get(RoomProperties.Invited)],
         Name = Key[(Rules.Length + 1)..], Rules = Rules, StateNumber = Math.Max(store.Now, storedAt!.Value),
-        Search = made.FirstSearcher == null ? null : Matchmaker.For(made.FirstSearcher, Random.Shared), IsVisible = made.Options.IsVisible,
-        Properties = RoomWritePolicy.GetInitialProperties(made.Options.Properties, maker),
-        Options = made.Options with
+        Search = creation.FirstSearcher == null ? null : Matchmaker.For(creation.FirstSearcher, Random.Shared), IsVisible = creation.Options.IsVisible,
+        Properties = RoomWritePolicy.GetInitialProperties(creation.Options.Properties, creator),
+        Options = creation.Options with
         {
-            Properties = [], MaxPlayers = RoomWritePolicy.GetSeatCount(made.Options),
-            PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.MaxRoomWaitMilliseconds),
-            EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.MaxRoomWaitMilliseconds)
+            Properties = [], MaxPlayers = RoomWritePolicy.GetSeatCount(creation.Options),
+            PlayerTtl = Math.Clamp(creation.Options.PlayerTtl, 0, Limits.MaxRoomWaitMilliseconds),
+            EmptyRoomTtl = Math.Clamp(creation.Options.EmptyRoomTtl, 0, Limits.MaxRoomWaitMilliseconds)
         }
     };
 
@@ -231,7 +236,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     {
         var (accountId, friends) = (caller.AccountId, searcher?.Friends ?? []);
         var member = held.Find(accountId);
-        // The connection has broken, and the room hasn't noticed yet.
+        // The member's connection was lost, and the room hasn't noticed yet.
         if (member is { AwaySince: 0 } && (member.Program == caller.Client.Program || IsLost(member)))
         {
             MarkAway(member);
@@ -241,14 +246,14 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (member == null && seek.How == JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
         if (member != null && searcher != null && member.Searcher?.TeamRoom != searcher.TeamRoom)
-            throw CreateError(JoinFailure.GameClosed, "this player has searched with others");
+            throw CreateError(JoinFailure.GameClosed, "this player has a seat from a search with other friends");
         if (member != null && seek.Name != null && seek.How != JoinMethod.Rejoin)
-            throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room, to which he can come back");
+            throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room already, and must rejoin");
         if (member == null && !held.HasSeats(accountId, friends)) throw CreateError(JoinFailure.GameFull, "the room is full");
-        // The room may have been taken off the list while the player was on the way.
+        // The room may have closed or become invisible while the player was on the way.
         bool isOpen = held.Search is { } search ? search.MayEnter(held, accountId, searcher, searcherCount)
             : held.MayEnter(accountId) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Matches(held.ListedProperties));
-        if (!isNew && member == null && !isOpen) throw CreateError(JoinFailure.GameClosed, "the room isn't open for him");
+        if (!isNew && member == null && !isOpen) throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         member ??= new() { User = accountId, SeatedAt = store.Now };
         member.Searcher = searcher ?? member.Searcher;
         member.AssignClient(caller);
@@ -284,13 +289,13 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             else Remove(member);
             member.HasLeft = true;
         }
-        // A player who asks again has left already, and the others still wait for them.
+        // If the client repeats the request, the player has left already, but the others still wait for them.
         bool isExpected = room?.Members.Count > 0 && room.Search?.MatchMembers.Any(drawn => drawn.Player == caller.AccountId) == true;
         if (leave.EndsFriendsSearch && (isExpected || member != null)) room!.StopSearch(caller.AccountId);
         return isExpected;
     });
 
-    /// <summary>Returns whether the leader of a room that players have opened has blocked the player.</summary>
+    /// <summary>Returns whether the room's leader has blocked the player. Search rooms have no leader.</summary>
     async Task<bool> IsBlocked(string accountId) =>
         room is { Search: null, Moderator: var leader } && leader != accountId && await blocks.HasBlocked(leader, accountId);
 
@@ -345,7 +350,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         return Task.CompletedTask;
     }
 
-    /// <summary>Returns the caller as a member of the room.</summary>
+    /// <summary>Returns the caller as a present member of the room. Throws if they have left it.</summary>
     RoomOccupant RequireMember(RoomCaller caller)
     {
         if (room?.Find(caller.AccountId) is not { HasLeft: false } member || !member.IsSameClient(caller.Client))
@@ -355,7 +360,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         return member;
     }
 
-    /// <summary>Notes that the member is there, even if they counted as gone.</summary>
+    /// <summary>Records that the member is present, even if they counted as away.</summary>
     RoomOccupant MarkPresent(RoomOccupant member)
     {
         member.RecordContact(store.Now);
@@ -363,16 +368,16 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         return member;
     }
 
-    /// <summary>The connection is lost, or the machine is gone that would have reported it.</summary>
+    /// <summary>Returns whether the member's connection was lost, or the server that would have reported that.</summary>
     bool IsLost(RoomOccupant member) => member.IsDisconnected || !machines.CurrentSnapshot.Has(member.ServerAddress);
 
     void MarkAway(RoomOccupant member) => room!.MarkAway(member, store.Now);
     void Remove(RoomOccupant member) => room!.Remove(member, store.Now);
 
-    /// <summary>Does what is due each second.</summary>
+    /// <summary>Handles timeouts and regular checks, once a second.</summary>
     async Task OnSecond()
     {
-        bool looksAround = ++seconds % CheckInterval == 0;
+        bool isCheckDue = ++seconds % CheckInterval == 0;
         var done = await Handle(() =>
         {
             if (room == null) return false;
@@ -385,7 +390,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             room.RemoveKicked(now);
             if (endedMatch == room.Id) room.CloseAfterMatch(now);
             endedMatch = default;
-            if (looksAround && blockedCheck.IsCompleted && room.Search == null)
+            if (isCheckDue && blockedCheck.IsCompleted && room.Search == null)
             {
                 if (room.Properties.Get(RoomProperties.HasStarted)) blockedCheck = CheckMatchEnd(room.Id);
                 else if (!room.IsTeamRoom) blockedCheck = FindBlockedMembers();
@@ -394,13 +399,13 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             if (room.Present.Any() && now - storedAt > Heartbeat) room.IsChanged = room.IsListingOutdated = true;
             return true;
         });
-        // What was refused is done the next time.
-        if (done.Error == null && (room is { IsListingOutdated: true } || room is { Search: not null } && looksAround))
+        // After an error, the next call tries again.
+        if (done.Error == null && (room is { IsListingOutdated: true } || room is { Search: not null } && isCheckDue))
             await UpdateDirectory(room, isClosed: false);
         if (room == null) DeactivateOnIdle();
     }
 
-    /// <summary>Finds members whom the leader has blocked. A room that is open to strangers has no other way to remove one.</summary>
+    /// <summary>Finds members whom the leader has blocked. Rooms that are open to strangers have no other way to remove somebody.</summary>
     async Task FindBlockedMembers()
     {
         var found = new List<string>();
@@ -410,16 +415,16 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
                 if (await IsBlocked(member.User)) found.Add(member.User);
             blockedMembers = [.. found];
         }
-        catch (DbException) { }                                 // it is asked again soon
+        catch (DbException) { }                                 // checked again soon
     }
 
-    async Task CheckMatchEnd(Guid begun)
+    async Task CheckMatchEnd(Guid id)
     {
         try
         {
-            if (await store.IsOver(Key, begun)) endedMatch = begun;
+            if (await store.IsOver(Key, id)) endedMatch = id;
         }
-        catch (DbException) { }                                 // it is asked again soon
+        catch (DbException) { }                                 // checked again soon
     }
 
     static CloudException CreateError(JoinFailure reason, string message) => new((int)reason, message);

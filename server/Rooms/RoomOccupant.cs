@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <summary>A player with a seat in a room.</summary>
 sealed class RoomOccupant
 {
-    /// <summary>Milliseconds. A client asks every five seconds. One whose connection has broken comes back at once, or not.</summary>
+    /// <summary>Milliseconds. Clients poll every five seconds. A client that has lost its connection reconnects at once, or not at all.</summary>
     const long ContactTimeout = 15_000, ReconnectTimeout = 3000, ResponsiveWithin = 7000;
 
     public required string User { get; init; }
@@ -13,33 +13,34 @@ sealed class RoomOccupant
     public int Number { get; set; }
     public string NickName { get; set; } = "";
 
-    /// <summary>The address from which the player comes.</summary>
     public string IpAddress { get; set; } = "";
 
-    /// <summary>When the player got this seat, and as whom they search, if a match is searched here.</summary>
+    /// <summary>When the player got this seat, in Unix milliseconds.</summary>
     public long SeatedAt { get; set; }
+
+    /// <summary>Null unless the room belongs to a match search.</summary>
     public Searcher? Searcher { get; set; }
 
-    /// <summary>The player's client, and the address of the machine to which it is connected.</summary>
+    /// <summary>The player's client, and the address of the server to which it is connected.</summary>
     public Guid Program { get; set; }
     public int Run { get; set; }
     public string ServerAddress { get; set; } = "";
 
-    /// <summary>The number of the client's last request that is done.</summary>
+    /// <summary>The number of the client's last request that the room has handled.</summary>
     public long LastRequest { get; set; }
 
-    /// <summary>The number of the room when the player came. Earlier words weren't for them.</summary>
+    /// <summary>The room's state number when the player joined. They don't receive earlier messages.</summary>
     public long JoinedAtState { get; set; }
 
-    /// <summary>When the player's connection was lost; 0: the player is there.</summary>
+    /// <summary>When the player went away, in Unix milliseconds; 0 if they are present.</summary>
     public long AwaySince { get; set; }
 
-    /// <summary>The player has left, or gone to another room. Requests from before mean nothing any more, however late they arrive.</summary>
+    /// <summary>Whether the player has left on purpose, or for another room. Late requests from before that are ignored.</summary>
     public bool HasLeft { get; set; }
 
     long lastContact, reconnectDeadline;
 
-    /// <summary>The connection has broken, and the player may come back with another client.</summary>
+    /// <summary>Whether the connection was lost. The player may still reconnect.</summary>
     [JsonIgnore] public bool IsDisconnected => reconnectDeadline > 0;
 
     public bool IsSameClient(RoomClientIdentity client) => Program == client.Program && Run == client.Run;
@@ -54,10 +55,10 @@ sealed class RoomOccupant
 
     public void MarkDisconnected(long now) => reconnectDeadline = now + ReconnectTimeout;
 
-    /// <summary>The player's machine or the room's is gone. The client has yet to notice, and to find another.</summary>
+    /// <summary>Gives the client time to reconnect after its server, or the room's, has failed.</summary>
     public void AwaitReconnect(long now) => (lastContact, reconnectDeadline) = (now, now + ContactTimeout);
 
-    /// <summary>The client was heard just now. No match begins without it.</summary>
+    /// <summary>Returns whether the client has sent a request in the last seconds. Matches wait for clients that haven't.</summary>
     public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponsiveWithin;
 
     public bool HasTimedOut(long now) => now - lastContact > ContactTimeout || (IsDisconnected && now > reconnectDeadline);

@@ -3,30 +3,30 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>Answers the room requests of the players who are connected to this machine.</summary>
+/// <summary>Handles the room requests of players who are connected to this server.</summary>
 sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presences, Blocks blocks, SearcherReader searchers, QuotaTracker quotas,
     Lazy<Task<Sim.Content>> content, TimeProvider clock)
 {
-    /// <summary>Milliseconds for which the list of rooms is reused.</summary>
+    /// <summary>Milliseconds for which the list of rooms is cached.</summary>
     const long ListingLifetime = 250;
 
     const int MaxAttempts = 10;
 
     /// <summary>
-    /// Maximum searches for a room at once. If all began together, each would take longer than its player waits. A search that takes longer than a moment
-    /// may wait for a machine that hangs, so it counts no more.
+    /// Maximum number of simultaneous searches for a room. With more, each would take longer than its player waits. A search that exceeds
+    /// <see cref="searchTime"/> no longer counts, because it may wait for a server that hangs.
     /// </summary>
     const int MaxSearches = 100;
     static readonly TimeSpan searchTime = TimeSpan.FromSeconds(0.25);
 
-    /// <summary>In the order in which clients choose between equally near ones.</summary>
+    /// <summary>In order of preference: clients choose the first among equally near regions.</summary>
     static readonly string[] regions = ["asia", "eu", "us", "sa", "cn"];
 
     sealed record CachedListing(long At, Task<RoomListing> Rooms);
 
     readonly ConcurrentDictionary<string, CachedListing> listings = [];
 
-    /// <summary>The rooms of the players who are connected here.</summary>
+    /// <summary>The rooms of players who are connected to this server, by account ID.</summary>
     readonly ConcurrentDictionary<string, (string Room, RoomCaller Visit)> currentRooms = [];
 
     readonly FairSemaphore searches = new(MaxSearches);
@@ -74,7 +74,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         });
     }
 
-    /// <summary>Returns a room whose match has begun, or null. Matches need nothing else of rooms.</summary>
+    /// <summary>Returns the players and properties for a room's match, or null if the match hasn't started.</summary>
     public async Task<MatchLineUp?> Find(RoomClientIdentity client, string name) =>
         await Room(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
 
@@ -82,14 +82,14 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
 
     static string CheckName(string room) => Limits.CheckText(room, Limits.MaxRoomNameLength, "a room's name");
 
-    /// <summary>Returns the fingerprint of the player's rules. Players with the same rules meet, whichever region they name.</summary>
+    /// <summary>Returns the fingerprint of the client's rules. Players with the same rules meet, whatever region they have chosen.</summary>
     async Task<string> GetClientRules(RoomClientIdentity client)
     {
         if (!regions.Contains(client.Region)) throw new CloudException(CloudError.NotFound, "there is no region " + client.Region);
         return client.Rules == "" ? await GetServerRules() : Limits.CheckText(client.Rules, Limits.MaxRoomNameLength, "a fingerprint");
     }
 
-    /// <summary>Returns whether the player has the rules of this server.</summary>
+    /// <summary>Returns whether the client has the same rules as this server.</summary>
     public async Task<bool> HasServerRules(RoomClientIdentity client) => await GetClientRules(client) == await GetServerRules();
 
     /// <summary>Returns the fingerprint of this server's rules.</summary>
@@ -98,32 +98,33 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     async Task<Searcher> Searcher(string accountId, string rules, MatchSearch match)
     {
         var mode = (MatchModeType)match.Mode;
-        if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests) throw CreateError("nobody searches for such a match");
+        if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests) throw CreateError("players can't search for a match in this mode");
         string[]? all = match.TeamRoom == "" ? [accountId]
             : await Room(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.GetSearchParty(accountId, mode));
-        if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "the friends of this player don't search any more");
+        if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "this player's friends have stopped the search");
         return await searchers.Read(accountId, mode, match.TeamRoom, [.. all.Where(friend => friend != accountId)], players.GetIpAddress(accountId));
     }
 
-    /// <returns>the request without the parts that it doesn't need</returns>
+    /// <summary>Checks a request for a room.</summary>
+    /// <returns>the request with only the fields that it needs</returns>
     static SeekRoom Check(SeekRoom seek)
     {
-        if (seek.How == JoinMethod.Match != (seek.Match != null)) throw CreateError("it has to be said which match");
+        if (seek.How == JoinMethod.Match != (seek.Match != null)) throw CreateError("a match search needs a match, and other requests mustn't have one");
         if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
-        bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate, makes = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
-        if (isRandom && seek.Search == null) throw CreateError("a search is missing");
+        bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate, canCreate = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
+        if (isRandom && seek.Search == null) throw CreateError("the search conditions are missing");
         if (seek.Name == null ? seek.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate : isRandom)
-            throw CreateError("it has to be said which room, or what kind of room");
+            throw CreateError("a random room can't have a name, and other rooms need one");
         if (seek.Name != null) CheckName(seek.Name);
-        if (!makes) return seek with { Options = null };
-        if (seek.Options is not { } options) throw CreateError("it isn't said what the room is to be like");
+        if (!canCreate) return seek with { Options = null };
+        if (seek.Options is not { } options) throw CreateError("the options for a new room are missing");
         bool isForAll = options.IsVisible && options.Properties.Get(RoomProperties.RoomType) != RoomProperties.TeamRoomType;
         if (seek.Name != null && !isForAll && !RoomProperties.IsNamedByKey(seek.Name) && !RoomProperties.IsPrivateName(seek.Name))
-            throw new CloudException(CloudError.Outdated, "others could guess this name, and be there first");
+            throw new CloudException(CloudError.Outdated, "others could guess this name and create the room first");
         if (options.MaxPlayers is < 1 or > Limits.MaxRoomPlayers) throw CreateError($"a room has 1 to {Limits.MaxRoomPlayers} players");
         if (options.Properties.Size > Properties.MaxCharacters || options.LobbyProperties.Sum(p => p.Length) > Limits.MaxListingCharacters
             || options.GetListedProperties(options.Properties).Size > Limits.MaxListingCharacters)
-            throw CreateError("this is too much for a room");
+            throw CreateError("the room's properties are too large");
         return seek;
     }
 
@@ -140,15 +141,16 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     }
 
     /// <summary>
-    /// Enters a room by its key. Few tries are allowed. A player who has a seat there needs none, and the right key costs the neighbours none.
+    /// Enters a room by its access code. The number of attempts is limited, so that nobody can guess codes. Players who have a seat in the room need
+    /// no attempt, and a correct code doesn't count.
     /// </summary>
     async Task<RoomState> EnterByCode(RoomCaller caller, string rules, SeekRoom seek)
     {
-        bool comesBack = rules == await GetServerRules() && await Directory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
-        if (!comesBack) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
+        bool isReturning = rules == await GetServerRules() && await Directory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
+        if (!isReturning) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
         var room = await FindSeat(caller, rules, seek, null);
-        if (!comesBack && !room.IsNew) quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress,
-            -1);         // a new room, so none had this key
+        // A new room counts, because it shows that no other one had this code.
+        if (!isReturning && !room.IsNew) quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress, -1);
         return room;
     }
 
@@ -156,12 +158,12 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     {
         seek = Check(seek);
         string rules = await GetClientRules(seek.Guest);
-        // After an update players may come back to their match. Nobody begins a new one by old rules, or by their own.
-        if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest)) throw new CloudException(CloudError.Outdated, "here other rules hold");
+        // After an update, players may return to their match. Nobody can start a new one with outdated or modified rules.
+        if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest)) throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
         if (seek.Match != null && await Directory(rules, directory => directory.FindDrawnMatch(accountId)) is { } drawn
             && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn)))
         {
-            // A player who still has a seat there hasn't heard of the match: the client asks again, or was restarted.
+            // A player who still has a seat there doesn't know about the match: the client repeats the search, or was restarted.
             if (!await Directory(rules, directory => directory.HasSeat(accountId, drawn)))
                 throw new CloudException(CloudError.TryLater, "others may still wait for this player in a match");
             seek = seek with { How = JoinMethod.Rejoin, Name = drawn, Match = null };
@@ -175,41 +177,41 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     {
         for (string[] refused = []; ; )
         {
-            // With other rules than the server's, a player only comes back to a room that they know.
-            var way = rules != await GetServerRules() ? new(seek.Name!, [], null, IsThere: true)
+            // Players with other rules than the server's can only return to a room that they know.
+            var route = rules != await GetServerRules() ? new(seek.Name!, [], null, IsThere: true)
                 : await Directory(rules, directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
             var left = Task.WhenAll(
-                way.OtherRooms.Select((other, i) => Room(ServerRoom.KeyOf(rules, other),
-                    room => room.LeaveForOtherRoom(caller, isForGood: i <= way.OtherRooms.Length - Limits.Seats.PerAccount))));
+                route.OtherRooms.Select((other, i) => Room(ServerRoom.KeyOf(rules, other),
+                    room => room.LeaveForOtherRoom(caller, isForGood: i <= route.OtherRooms.Length - Limits.Seats.PerAccount))));
             try
             {
-                var entered = Enter(caller, RememberRoom(rules, way.Room, caller), seek, way, way.Searcher);
+                var entered = Enter(caller, RememberRoom(rules, route.Room, caller), seek, route, route.Searcher);
                 await Task.WhenAll(entered, left);
                 return await entered;
             }
             catch (CloudException changed) when (seek.Name == null && refused.Length < MaxAttempts
                 && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
-                refused = [.. refused, way.Room];           // it has changed meanwhile, or the player comes from there
+                refused = [.. refused, route.Room];           // the room has changed in the meantime, or the player was still in it
                 if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
-                    await Room(ServerRoom.KeyOf(rules, way.Room), room => room.LeaveForOtherRoom(caller, isForGood: false));
+                    await Room(ServerRoom.KeyOf(rules, route.Room), room => room.LeaveForOtherRoom(caller, isForGood: false));
             }
         }
     }
 
-    /// <summary>Only a player who opens a room uses up the allowance for new rooms.</summary>
-    async Task<RoomState> Enter(RoomCaller caller, string key, SeekRoom seek, RoomRoute way, Searcher? searcher)
+    /// <summary>Enters a room. Only the creation of a room counts towards the limit for new rooms.</summary>
+    async Task<RoomState> Enter(RoomCaller caller, string key, SeekRoom seek, RoomRoute route, Searcher? searcher)
     {
-        // The room of a search ends with it.
-        if (searcher != null || way.Creation == null) return await Come(way.Creation);
-        if (way.IsThere || seek.Name != null)
-            try { return await Come(null); }
+        // Search rooms don't count, because they end with the search.
+        if (searcher != null || route.Creation == null) return await EnterRoom(route.Creation);
+        if (route.IsThere || seek.Name != null)
+            try { return await EnterRoom(null); }
             catch (CloudException none) when (none.Code == (int)JoinFailure.GameDoesNotExist) { }
         await Task.Delay(quotas.Reserve(Limits.NewRooms, caller.AccountId, caller.IpAddress));
         bool isNew = false;
         try
         {
-            var state = await Come(way.Creation);
+            var state = await EnterRoom(route.Creation);
             isNew = state.IsNew;
             return state;
         }
@@ -218,10 +220,10 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             if (!isNew) quotas.AddUsage(Limits.NewRooms, caller.AccountId, caller.IpAddress, -1);
         }
 
-        Task<RoomState> Come(RoomCreation? made) => Room(key, room => room.Enter(caller, seek, made, searcher));
+        Task<RoomState> EnterRoom(RoomCreation? creation) => Room(key, room => room.Enter(caller, seek, creation, searcher));
     }
 
-    /// <summary>Returns the list of rooms, the same for all for a moment. While the directory is away, it stays as it was.</summary>
+    /// <summary>Returns the list of rooms, which is cached for a moment. While the directory is unavailable, the last list is returned.</summary>
     async Task<RoomListing> GetListing(string rules)
     {
         long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
@@ -244,10 +246,10 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         }
     }
 
-    Task<T> Directory<T>(string rules, Func<IRoomDirectory, Task<T>> ask) => silo.CallGrain(rules, ask);
+    Task<T> Directory<T>(string rules, Func<IRoomDirectory, Task<T>> call) => silo.CallGrain(rules, call);
 
-    /// <summary>Asks a room, and charges the player for what it had to store and send.</summary>
-    async Task<T> Room<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> ask) => (await silo.CallGrain(key, ask)).Unwrap();
+    /// <summary>Calls a room, and charges the player for what the room had to store and send.</summary>
+    async Task<T> Room<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call) => (await silo.CallGrain(key, call)).Unwrap();
 
     Task ReportDisconnect(string key, RoomCaller caller) => silo.CallGrain<IRoomHost, bool>(key, async room =>
     {

@@ -6,8 +6,8 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Stores rooms in the database, so that they outlive the server that hosts them. Rooms that
-/// change while others are being written are then written together.
+/// Stores rooms in the database, so that they survive the failure of their server. Rooms that
+/// change during a write are stored together in the next one.
 /// </summary>
 sealed class RoomStore(Database database, TimeProvider clock)
 {

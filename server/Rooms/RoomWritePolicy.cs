@@ -3,93 +3,107 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// What players may write in a room, and what the room gives them itself: sides in rooms that players open, seats among friends. So it never gives more
-/// than it has, however many ask at once.
+/// Decides what players may write in a room. The room assigns sides and friends' seats itself, so that simultaneous requests can't get the same one.
 /// </summary>
 static class RoomWritePolicy
 {
-    /// <summary>How far search numbers are apart. Clients count on by themselves when their search goes on in another room.</summary>
+    /// <summary>
+    /// The gap between the numbers of two searches. Clients increase the number themselves when their search continues in another room.
+    /// </summary>
     const int SearchNumberStep = 1000;
 
-    /// <summary>Returns the first properties of a room. For a room of friends the player only says what it is for; others get the player's name.</summary>
-    public static Properties GetInitialProperties(Properties said, string maker)
+    /// <summary>
+    /// Returns the properties of a new room. The creator of a team room only sets its type and mode. The title of any other room is the creator's
+    /// name.
+    /// </summary>
+    public static Properties GetInitialProperties(Properties changes, string creator)
     {
-        if (said.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType)
-            return [.. said.Where(static p => p.Key == RoomProperties.RoomType.Name || p.Key == RoomProperties.Mode.Name)];
-        var has = said.Copy();
-        if (has.Has(RoomProperties.Title)) has.Add(RoomProperties.Title, maker);
+        if (changes.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType)
+            return [.. changes.Where(static p => p.Key == RoomProperties.RoomType.Name || p.Key == RoomProperties.Mode.Name)];
+        var has = changes.Copy();
+        if (has.Has(RoomProperties.Title)) has.Add(RoomProperties.Title, creator);
         return has;
     }
 
-    /// <summary>Returns how many seats a room has. Friends who search together are one side: more of them would only meet each other.</summary>
-    public static int GetSeatCount(RoomOptions said) =>
-        said.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
-            ? Math.Min(said.MaxPlayers, RoomProperties.FriendSeats.Length) : said.MaxPlayers;
+    /// <summary>
+    /// Returns the number of seats. A team room can't have more than one side, because friends who search together play on the same one.
+    /// </summary>
+    public static int GetSeatCount(RoomOptions changes) =>
+        changes.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
+            ? Math.Min(changes.MaxPlayers, RoomProperties.FriendSeats.Length) : changes.MaxPlayers;
 
     public static bool HasMessage(RoomUpdate write) =>
         write.Properties is { } set && Array.Exists(PlayerProperties.MessageProperties, key => set.Get(key) != "");
 
-    /// <summary>Returns what a player says of themselves, with the answer in place of a wish.</summary>
-    public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant by, Properties said)
+    /// <summary>Returns the properties that a player may set for themselves. The side that they get replaces the one that they want.</summary>
+    public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant by, Properties changes)
     {
-        // Only the leader of friends says what hinders them.
-        if (!room.IsTeamRoom || by.Number != room.Master) said = [.. said.Where(static p => p.Key != PlayerProperties.SearchObstacle.Name)];
-        if (room.Search != null) return [.. said.Where(static p => p.Key != PlayerProperties.Side.Name)];
+        // Only the leader of a team room reports why the friends can't search.
+        if (!room.IsTeamRoom || by.Number != room.Master) changes = [.. changes.Where(static p => p.Key != PlayerProperties.SearchObstacle.Name)];
+        if (room.Search != null) return [.. changes.Where(static p => p.Key != PlayerProperties.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
-        if (mode.Opponents != Opponents.Guests || !(said.Has(PlayerProperties.WantedSide) || said.Has(PlayerProperties.Side))) return said;
-        int now = by.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide), wish = said.Get(PlayerProperties.WantedSide, now);
-        // A player who comes after the beginning watches.
-        int side = room.Properties.Get(RoomProperties.HasStarted) ? now : said.Get(PlayerProperties.Entrance) switch
+        if (mode.Opponents != Opponents.Guests || !(changes.Has(PlayerProperties.WantedSide) || changes.Has(PlayerProperties.Side))) return changes;
+        int now = by.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide), wanted = changes.Get(PlayerProperties.WantedSide, now);
+        // After the start of the match, nobody changes sides, and newcomers are spectators.
+        int side = room.Properties.Get(RoomProperties.HasStarted) ? now : changes.Get(PlayerProperties.Entrance) switch
         {
             TeamSelectEntrance.SetTeam => now,
-            TeamSelectEntrance.SwitchTeam => wish == PlayerProperties.SpectatorSide || wish is 0 or 1 && HasSeat(wish) ? wish : now,
+            TeamSelectEntrance.SwitchTeam => wanted == PlayerProperties.SpectatorSide || wanted is 0 or 1 && HasSeat(wanted) ? wanted : now,
             _ => HasSeat(0) ? 0 : HasSeat(1) ? 1 : PlayerProperties.SpectatorSide
         };
-        return [.. said, new(PlayerProperties.Side.Name, side), new(PlayerProperties.Entrance.Name, (int)TeamSelectEntrance.SetTeam)];
+        return [.. changes, new(PlayerProperties.Side.Name, side), new(PlayerProperties.Entrance.Name, (int)TeamSelectEntrance.SetTeam)];
 
         bool HasSeat(int side) =>
             room.Members.Count(m => m != by && m.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide) == side) < mode.TeamSize;
     }
 
-    /// <summary>Returns what a player may write of the room. The leader decides about a room that players have opened; all else the room does itself.</summary>
-    public static Properties FilterRoomChange(ServerRoom room, RoomOccupant by, Properties said, long now)
+    /// <summary>
+    /// Returns the properties that a player may set for the room. Only the leader of a room that players have created can change it freely. In team
+    /// rooms, members control the search and the invitations. In search rooms, the server decides everything.
+    /// </summary>
+    public static Properties FilterRoomChange(ServerRoom room, RoomOccupant by, Properties changes, long now)
     {
-        // All clients write it as they enter the match. The first write counts, with the server's time.
-        var begun = new Properties();
-        if (said.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted) && room.Properties.Get(RoomProperties.StartTime) == 0)
-            begun.Add(RoomProperties.StartTime, now);
-        if (room.IsTeamRoom) return [.. ApplySearch(room, by, said), .. ApplyInvitations(room, by, said)];
+        // All clients write the start time when they enter the match. The first write counts, but with the server's time.
+        var start = new Properties();
+        if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted) && room.Properties.Get(RoomProperties.StartTime) == 0)
+            start.Add(RoomProperties.StartTime, now);
+        if (room.IsTeamRoom) return [.. ApplySearch(room, by, changes), .. ApplyInvitations(room, by, changes)];
         bool leads = room.Search == null && by.Number == room.Master;
-        return [.. begun, .. said.Where(p => leads && p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name)];
+        return [.. start, .. changes.Where(p => leads && p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name)];
     }
 
-    /// <summary>Friends invite each other. The leader sends players out, and a player who has read that takes their own name off the list.</summary>
-    static Properties ApplyInvitations(ServerRoom room, RoomOccupant by, Properties said)
+    /// <summary>
+    /// Applies invitations, which every member can send, and kicks, which only the leader can. A kicked player confirms by removing themselves from
+    /// the list.
+    /// </summary>
+    static Properties ApplyInvitations(ServerRoom room, RoomOccupant by, Properties changes)
     {
-        string[] before = room.Properties.Get(RoomProperties.KickedPlayers), now = before, called = said.Get(RoomProperties.Invited);
-        if (said.Has(RoomProperties.KickedPlayers))
-            now = by.Number == room.Master ? said.Get(RoomProperties.KickedPlayers) : [.. before.Where(accountId => accountId != by.User)];
-        foreach (string friend in called) room.Invite(friend);
-        string[] after = [.. now.Except(called)];
+        string[] before = room.Properties.Get(RoomProperties.KickedPlayers), now = before, invited = changes.Get(RoomProperties.Invited);
+        if (changes.Has(RoomProperties.KickedPlayers))
+            now = by.Number == room.Master ? changes.Get(RoomProperties.KickedPlayers) : [.. before.Where(accountId => accountId != by.User)];
+        foreach (string friend in invited) room.Invite(friend);
+        string[] after = [.. now.Except(invited)];
         return after.SequenceEqual(before) ? [] : new() { { RoomProperties.KickedPlayers, after } };
     }
 
-    /// <summary>The leader begins a search for all members, even those who are away for a moment. Each of them can end it.</summary>
-    static Properties ApplySearch(ServerRoom room, RoomOccupant by, Properties said)
+    /// <summary>
+    /// Starts or ends a search. Only the leader can start it, for all members, even those who are briefly away. Every member can end it.
+    /// </summary>
+    static Properties ApplySearch(ServerRoom room, RoomOccupant by, Properties changes)
     {
         var has = room.Properties;
-        if (!said.Has(RoomProperties.IsSearching) || said.Get(RoomProperties.IsSearching) == has.Get(RoomProperties.IsSearching)) return [];
+        if (!changes.Has(RoomProperties.IsSearching) || changes.Get(RoomProperties.IsSearching) == has.Get(RoomProperties.IsSearching)) return [];
         if (!has.Get(RoomProperties.IsSearching)) return by.Number != room.Master ? [] : new()
         {
             { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [.. room.Members.Select(static m => m.User)] },
             { RoomProperties.SearchLeader, by.User },
             { RoomProperties.SearchNumber, Math.Max(room.StateNumber, has.Get(RoomProperties.SearchNumber) + SearchNumberStep) }
         };
-        return said.Get(RoomProperties.SearchNumber) == has.Get(RoomProperties.SearchNumber) ? room.EndSearch(by.User) : [];
+        return changes.Get(RoomProperties.SearchNumber) == has.Get(RoomProperties.SearchNumber) ? room.EndSearch(by.User) : [];
     }
 
-    /// <summary>Gives free seats to friends who have none. Players keep theirs while they are away.</summary>
-    /// <returns>what changes; null: nothing</returns>
+    /// <summary>Assigns free seats to friends who have none. Players keep theirs while they are away.</summary>
+    /// <returns>the changed properties; null if nothing changes</returns>
     public static Properties? AssignFriendSeats(ServerRoom room)
     {
         if (!room.IsTeamRoom) return null;

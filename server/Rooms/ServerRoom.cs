@@ -2,34 +2,34 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Server;
 
-/// <summary>A room with everything in it, as it is stored. Its number grows with each change, so members know which state is newer.</summary>
+/// <summary>The complete state of a room, as it is stored.</summary>
 sealed class ServerRoom
 {
     const int MaxInvited = 100, MaxMessages = 30;
 
-    /// <summary>Milliseconds in which a player reads that they can't stay.</summary>
+    /// <summary>Milliseconds that a client has to leave by itself before its player is removed.</summary>
     public const long RemovalDelay = 5000;
 
-    /// <param name="OnlyReader">the account that may read it; null: all who were in the room when it was said</param>
+    /// <param name="OnlyReader">the only account that receives the message; null for everybody who was in the room when it was sent</param>
     public sealed record StoredRoomMessage(RoomMessage Message, string? OnlyReader = null);
 
     public required string Name { get; init; }
 
-    /// <summary>The fingerprint of the members' rules. Nobody else sees the room.</summary>
+    /// <summary>The fingerprint of the members' rules. Players with other rules can't see the room.</summary>
     [JsonPropertyName("Place")] public required string Rules { get; init; }
 
-    /// <summary>Null unless a match is searched here. Such a room is in no list, and its players don't decide about it.</summary>
+    /// <summary>Null unless the room belongs to a match search. Such a room isn't listed, and its players can't change it.</summary>
     public Matchmaker? Search { get; init; }
 
-    /// <summary>The room in which the friends of this room search.</summary>
+    /// <summary>The room in which the members of this team room search for a match.</summary>
     public string SearchRoom { get; set; } = "";
 
-    /// <summary>Players who have stopped a search, and the rooms that must hear of it.</summary>
+    /// <summary>Players who have stopped a search, and the rooms that have yet to be notified.</summary>
     [JsonIgnore] public List<(string Room, string Who)> StoppedSearches { get; } = [];
 
     /// <summary>
-    /// Unique, even if another room had the same name before. Its match is found by it, and strangers call a locked room by it, because the name would
-    /// open the room.
+    /// Unique, even if an earlier room had the same name. It identifies the room's match. Non-members see it in place of a locked room's name,
+    /// because that name contains the access code.
     /// </summary>
     public Guid Id { get; init; } = Guid.NewGuid();
 
@@ -37,32 +37,38 @@ sealed class ServerRoom
     public Properties Properties { get; init; } = [];
     public List<RoomOccupant> Members { get; init; } = [];
 
-    /// <summary>The last words that were said, the newest last.</summary>
+    /// <summary>The last messages, the newest at the end.</summary>
     public List<StoredRoomMessage> RecentMessages { get; init; } = [];
 
-    /// <summary>Friends who have left to search together, and the number of the room at that moment. They come back, and read what was said since.</summary>
+    /// <summary>
+    /// Members who have left to search together, with the room's state number at that moment. When they return, they receive the messages since then.
+    /// </summary>
     public Dictionary<string, long> SearchingFriends { get; init; } = [];
 
-    /// <summary>Players who may enter a room of friends: those who were invited, and those who were in it.</summary>
+    /// <summary>Players who may enter a team room: those who were invited, and former members.</summary>
     public List<string> Invited { get; init; } = [];
 
     public bool IsVisible { get; set; }
     public int MemberCount { get; set; }
 
-    /// <summary>The account that leads the room, even while it is away, and the member who decides at the moment.</summary>
+    /// <summary>The account that leads the room, even while the player is away.</summary>
     public string Leader { get; set; } = "";
+
+    /// <summary>The number of the member who currently controls the room: the leader, or a substitute.</summary>
     public int Master { get; set; }
 
-    /// <summary>The number of the last change. It begins behind that of an earlier room with the same name.</summary>
+    /// <summary>
+    /// Grows with each change, so that clients know which state is newer. It starts above that of an earlier room with the same name.
+    /// </summary>
     public long StateNumber { get; set; }
 
     /// <summary>When the last member left, in Unix milliseconds.</summary>
     public long EmptySince { get; set; }
 
-    /// <summary>The room has changed since it was stored.</summary>
+    /// <summary>Whether the room has changed since it was stored.</summary>
     [JsonIgnore] public bool IsChanged { get; set; }
 
-    /// <summary>The directory doesn't know the room yet as it is now.</summary>
+    /// <summary>Whether the directory has yet to learn of the last change.</summary>
     [JsonIgnore] public bool IsListingOutdated { get; set; }
 
     public static string KeyOf(string rules, string name) => rules + "\n" + name;
@@ -73,7 +79,7 @@ sealed class ServerRoom
     [JsonIgnore] public bool IsLocked => RoomProperties.IsLocked(Properties);
     [JsonIgnore] public bool IsTeamRoom => Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType;
 
-    /// <summary>What strangers call it.</summary>
+    /// <summary>The name that non-members see.</summary>
     [JsonIgnore] public string PublicName => IsLocked ? $"{Id}" : Name;
 
     [JsonIgnore] public IEnumerable<RoomOccupant> Present => Members.Where(m => m.AwaySince == 0);
@@ -91,11 +97,11 @@ sealed class ServerRoom
         return null;
     }
 
-    /// <summary>Returns whether a player fits in together with friends. Some of them may have their seats already.</summary>
+    /// <summary>Returns whether there are seats for a player and their friends. Some of them may have one already.</summary>
     public bool HasSeats(string user, string[] friends) =>
         Members.Count + friends.Append(user).Count(one => Find(one) == null) <= Options.MaxPlayers;
 
-    /// <summary>Gives seats to the friends with whom a player searches. They are away until they come.</summary>
+    /// <summary>Reserves seats for the friends with whom a player searches. They count as away until they arrive.</summary>
     public void AddFriends(RoomOccupant first, long now)
     {
         if (Properties.Get(RoomProperties.HasStarted)) return;
@@ -113,7 +119,7 @@ sealed class ServerRoom
     public void Invite(string accountId)
     {
         if (!IsTeamRoom || Invited.Contains(accountId)) return;
-        if (Invited.Count >= MaxInvited) Invited.RemoveRange(0, Invited.Count + 1 - MaxInvited);            // its maker may have invited more at once
+        if (Invited.Count >= MaxInvited) Invited.RemoveRange(0, Invited.Count + 1 - MaxInvited);            // the creator may have invited too many at once
         Invited.Add(accountId);
         IsChanged = true;
     }
@@ -133,7 +139,7 @@ sealed class ServerRoom
         AssignFriendSeats();
     }
 
-    /// <summary>Marks a member as away. The seat stays theirs for a while, if the room wants it so.</summary>
+    /// <summary>Marks a member as away. Removes them if the room's options don't reserve seats.</summary>
     public void MarkAway(RoomOccupant member, long now)
     {
         if (Options.PlayerTtl == 0)
@@ -147,7 +153,7 @@ sealed class ServerRoom
         MarkChanged();
     }
 
-    /// <summary>Drops members who have fallen silent, and removes those for whom nobody waits any longer.</summary>
+    /// <summary>Marks members as away whose clients have fallen silent, and removes those who have been away for too long.</summary>
     public void RemoveSilentMembers(long now)
     {
         foreach (var member in Members.ToArray())
@@ -172,12 +178,12 @@ sealed class ServerRoom
         Search?.HandleLeave(this, member.User, member.Searcher);
     }
 
-    /// <summary>Removes players whom the leader has sent out. Their clients have read it, and leave by themselves.</summary>
+    /// <summary>Removes kicked players whose clients haven't left by themselves.</summary>
     public void RemoveKicked(long now)
     {
-        if (!IsTeamRoom || Properties.Get(RoomProperties.KickedPlayers) is not { Length: > 0 } sentOut) return;
-        Invited.RemoveAll(sentOut.Contains);
-        foreach (var member in Members.Where(member => sentOut.Contains(member.User) && now - member.SeatedAt > RemovalDelay).ToArray()) Remove(member, now);
+        if (!IsTeamRoom || Properties.Get(RoomProperties.KickedPlayers) is not { Length: > 0 } kicked) return;
+        Invited.RemoveAll(kicked.Contains);
+        foreach (var member in Members.Where(member => kicked.Contains(member.User) && now - member.SeatedAt > RemovalDelay).ToArray()) Remove(member, now);
     }
 
     void AssignFriendSeats()
@@ -185,11 +191,11 @@ sealed class ServerRoom
         if (RoomWritePolicy.AssignFriendSeats(this) is { } seats) SetProperties(seats);
     }
 
-    /// <summary>Sets what the room itself decides.</summary>
-    /// <param name="about">a player; null: the room</param>
-    public void SetProperties(Properties news, RoomOccupant? about = null)
+    /// <summary>Sets properties on behalf of the server, without the checks for players' changes.</summary>
+    /// <param name="member">the member whose properties change; null for those of the room</param>
+    public void SetProperties(Properties changes, RoomOccupant? member = null)
     {
-        (about?.Properties ?? Properties).Merge(news);
+        (member?.Properties ?? Properties).Merge(changes);
         (listed, IsListingOutdated) = (null, true);
         MarkChanged();
     }
@@ -207,8 +213,8 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// The master is always a player who is there, if there is any: the leader as soon as they are back, even from a match that their friends have left
-    /// before. Another player leads only when the leader has gone home.
+    /// Chooses the master among the present members. It is the leader as soon as they are back, even if their friends have returned from the match
+    /// before them. Another player only becomes the leader after the leader has left for good.
     /// </summary>
     void ChooseMaster()
     {
@@ -219,21 +225,22 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// The account that decides whom the others hear: the leader, even while their connection is broken or all search. A leader who went on from a
-    /// match alone may never come back, and has no say against the guests of their friends.
+    /// The account whose blocked players can't enter the room or write there: the leader, even while they are disconnected or all members search. A
+    /// leader who hasn't returned from a match with the others may never do so. Until then it is the master, so that friends can invite whom they
+    /// like.
     /// </summary>
     [JsonIgnore] public string Moderator => Members.Count == 0 || Find(Leader) != null ? Leader : Members.Find(m => m.Number == Master)?.User ?? Leader;
 
     /// <summary>
-    /// Nobody comes back to it. A room whose friends search stays until they have played: a player who was invited before knows its name, and could
-    /// open it first.
+    /// Returns whether the room has been empty for too long. If its members have left to search, it stays until after their match. Otherwise a player
+    /// who was invited before, and knows its name, could create it again before they return.
     /// </summary>
     public bool IsExpired(long now) => Members.Count == 0 && now - EmptySince
         >= (SearchRoom != "" && Properties.Get(RoomProperties.IsSearching) ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl);
 
     /// <summary>
-    /// Its match is over, and its key must open the next one. Players who wait here first read that nobody plays any more; those who haven't left by
-    /// the second call are removed.
+    /// Closes the room after its match, so that its access code can open a new one. The first call only turns the players into spectators, so that
+    /// their clients leave by themselves. The second call removes those who haven't left.
     /// </summary>
     public void CloseAfterMatch(long now)
     {
@@ -243,10 +250,10 @@ sealed class ServerRoom
         if (IsVisible) SetVisible(false);
         if (players.Length > 0) return;
         foreach (var member in Members.ToArray()) Remove(member, now);
-        EmptySince = 0;                                         // nobody is waited for
+        EmptySince = 0;                                         // so the room expires at once
     }
 
-    /// <summary>Ends the search for a player's friends, because that player doesn't search with them any more.</summary>
+    /// <summary>Ends the search of a player's friends, because the player has stopped searching with them.</summary>
     public void StopSearch(string accountId)
     {
         if (Search != null) Search.HandleLeave(this, accountId);
@@ -254,8 +261,8 @@ sealed class ServerRoom
             SetProperties(EndSearch(accountId));
     }
 
-    /// <summary>Tells the player's friends in the room where they search.</summary>
-    /// <returns>what changes here</returns>
+    /// <summary>Ends the search that started in this room, and has the search room notified.</summary>
+    /// <returns>the changed properties of this room</returns>
     public Properties EndSearch(string accountId)
     {
         if (SearchRoom != "") StoppedSearches.Add((SearchRoom, accountId));
@@ -263,7 +270,8 @@ sealed class ServerRoom
         return new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchingPlayers, [] } };
     }
 
-    /// <param name="isSilenced">only the writer reads what they say: the leader has blocked them, and they mustn't know</param>
+    /// <summary>Applies a member's changes, as far as they are allowed.</summary>
+    /// <param name="isSilenced">whether only the member sees their messages: the leader has blocked them, and they mustn't notice</param>
     public void ApplyUpdate(RoomOccupant by, RoomUpdate write, long now, bool isSilenced = false)
     {
         if (write.IsVisible is { } visible && Search == null && by.Number == Master) SetVisible(visible);
@@ -272,12 +280,12 @@ sealed class ServerRoom
             : RoomWritePolicy.FilterRoomChange(this, by, set, now);
         if (!write.IsAboutPlayer && set.Count == 0) return;
         if (!write.IsAboutPlayer && set.Any(p => fixedProperties.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
-            throw new CloudException(CloudError.Forbidden, "a room stays what it was opened for");
+            throw new CloudException(CloudError.Forbidden, "a room's mode, type and access code can't change");
         var properties = write.IsAboutPlayer ? by.Properties : Properties;
         var all = properties.Copy();
         all.Merge(set);
         if (all.Size > Properties.MaxCharacters || !write.IsAboutPlayer && Options.GetListedProperties(all).Size > Limits.MaxListingCharacters)
-            throw new CloudException(CloudError.TooLarge, "this is too much for a room");
+            throw new CloudException(CloudError.TooLarge, "the properties are too large");
         properties.Merge(set);
         if (!write.IsAboutPlayer && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsListingOutdated) = (null, true);
         MarkChanged();
@@ -285,8 +293,8 @@ sealed class ServerRoom
 
     static readonly string[] fixedProperties = [RoomProperties.Mode.Name, RoomProperties.RoomType.Name, RoomProperties.AccessCode.Name];
 
-    /// <summary>Keeps the words of a write. They are no properties: the same word may be said twice.</summary>
-    /// <returns>the rest of the write</returns>
+    /// <summary>Stores the messages of an update. They don't become properties, because a player may send the same text twice.</summary>
+    /// <returns>the other properties</returns>
     Properties ExtractMessages(RoomOccupant by, Properties set, bool isSilenced)
     {
         foreach (var key in PlayerProperties.MessageProperties)
@@ -306,7 +314,7 @@ sealed class ServerRoom
             [.. Members.Select(static m => new RoomMember(m.Number, m.User, m.NickName, m.AwaySince != 0, m.Properties.Copy(), m.LastRequest))],
             Master, StateNumber, GetMessagesFor(member), isNew);
 
-    /// <summary>Returns the members who are there, in groups that see the same and are connected to the same machine.</summary>
-    public IEnumerable<IGrouping<(string Machine, string Words), RoomOccupant>> GroupMembersByView() =>
-        Present.GroupBy(member => (member.ServerAddress, string.Join(' ', GetMessagesFor(member).Select(static word => word.Number))));
+    /// <summary>Groups the present members by their server and by the messages that they can see.</summary>
+    public IEnumerable<IGrouping<(string Machine, string Messages), RoomOccupant>> GroupMembersByView() =>
+        Present.GroupBy(member => (member.ServerAddress, string.Join(' ', GetMessagesFor(member).Select(static message => message.Number))));
 }

@@ -5,58 +5,57 @@ namespace Velmora.Server;
 /// <summary>How many rows of a class there are.</summary>
 enum RowCardinality { OnePerPlayer, Many, Global }
 
-/// <summary>Who writes a class of rows: its owner, chat administrators, nobody.</summary>
+/// <summary>The players who may write rows of a class. The server can always do so.</summary>
 enum Writers { Owner, Administrators, Nobody }
 
-/// <summary>Who reads a class of rows beside its owner.</summary>
+/// <summary>The players who may read rows of a class, besides their owner.</summary>
 enum Readers { Nobody, Friends, Everybody }
 
-/// <summary>What is said of each kind of rows: how many there are, who may do what with them, and how long they stay.</summary>
+/// <summary>The rules for a class of rows: how many there are, who may read and write them, and whether they expire.</summary>
 sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Owner, Readers Readers = Readers.Nobody)
 {
-    /// <summary>When given, the only fields that others read.</summary>
+    /// <summary>The only fields that other players can read; null for all fields.</summary>
     public string[]? PublicFields { get; init; }
 
-    /// <summary>Who reads them in place of <see cref="Readers"/> while their player has switched on this field of his permissions.</summary>
+    /// <summary>Replaces <see cref="Readers"/> while the owner has switched on this field of their <see cref="PrivacySettings"/>.</summary>
     public (string Permission, Readers Readers)? VisibilityOverride { get; init; }
 
-    /// <summary>
-    /// How many characters a row holds when a player has written it, and how many rows he has. What the server gives him fits in any case,
-    /// and what it keeps for itself is only counted where this is said.
-    /// </summary>
+    /// <summary>Maximum length of a row that a player writes. It doesn't apply to the server's own changes.</summary>
     public int MaxCharacters { get; init; } = 4 << 10;
+
+    /// <summary>Maximum rows that a player can create. It doesn't apply to rows that the server adds, except in internal classes.</summary>
     public int MaxRows { get; init; } = 1000;
 
-    /// <summary>A field that finds rows beside their own and their player's id.</summary>
+    /// <summary>A field by which clients can find rows, besides the IDs of the row and of its owner.</summary>
     public string? SearchField { get; init; }
 
-    /// <summary>All rows may be listed, the highest first in these fields.</summary>
+    /// <summary>If set, clients can list the rows of all players, in descending order of these fields.</summary>
     public string[]? SortFields { get; init; }
 
-    /// <summary>A long field that others read. Its owner's client doesn't need it, see <see cref="ForOwner"/>.</summary>
+    /// <summary>A long field that only other players' clients need. The owner's client doesn't receive it, see <see cref="ForOwner"/>.</summary>
     public string? FieldHiddenFromOwner { get; init; }
 
-    /// <summary>When given, the only fields that players change, and how many characters each holds. They don't make such a row either.</summary>
+    /// <summary>The only fields that players can change, with the maximum length of each; null for all fields.</summary>
     public Dictionary<string, int>? WritableFields { get; init; }
 
-    /// <summary>The server keeps it for itself: no player names it.</summary>
+    /// <summary>Whether only the server uses these rows. Clients can't request them.</summary>
     public bool IsInternal { get; init; }
 
-    /// <summary>A row that nobody has touched for a month goes.</summary>
+    /// <summary>Whether rows are deleted some time after their last change, see <see cref="DatabaseCleanup"/>.</summary>
     public bool Expires { get; init; }
 
     public bool IsGlobal => Cardinality == RowCardinality.Global;
 
-    /// <summary>What has worth changes by deeds alone.</summary>
+    /// <summary>For possessions and results: players can only change them by <see cref="PlayerAction{T}"/>.</summary>
     static readonly RowPolicy changedByActions = new(RowCardinality.OnePerPlayer, Writers.Nobody);
-    static readonly RowPolicy oneEach = new(RowCardinality.OnePerPlayer), large = oneEach with { MaxCharacters = 64 << 10 },
+    static readonly RowPolicy onePerPlayer = new(RowCardinality.OnePerPlayer), large = onePerPlayer with { MaxCharacters = 64 << 10 },
         global = new(RowCardinality.Global, Writers.Nobody, Readers.Everybody);
     static readonly RowPolicy internalRows = new(RowCardinality.Many, Writers.Nobody) { IsInternal = true, MaxRows = int.MaxValue },
-        fading = internalRows with { Expires = true };
+        expiringRows = internalRows with { Expires = true };
 
     static readonly Dictionary<string, RowPolicy> all = new()
     {
-        [Account.Class] = oneEach with
+        [Account.Class] = onePerPlayer with
         {
             MaxCharacters = 64 << 10, Readers = Readers.Everybody,
             PublicFields = ["userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero), nameof(Account.unlockSkins)],
@@ -80,9 +79,9 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
         [Mute.Class] = new(RowCardinality.OnePerPlayer, Writers.Administrators, Readers.Everybody),
 
         [PlayerSettings.Class] = large,
-        [LastMatchSearch.Class] = oneEach,
-        [PrivacySettings.Class] = oneEach with { Readers = Readers.Everybody },
-        [CommunityStatus.Class] = oneEach,
+        [LastMatchSearch.Class] = onePerPlayer,
+        [PrivacySettings.Class] = onePerPlayer with { Readers = Readers.Everybody },
+        [CommunityStatus.Class] = onePerPlayer,
 
         [MatchHistoryDetails.Class] = new(RowCardinality.Many, Writers.Nobody, Readers.Everybody),
         [MatchHistoryEntry.Class] = new(RowCardinality.Many, Writers.Nobody,
@@ -103,12 +102,12 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
         [PlayerProfile.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },
         [KnownDevice.Class] = internalRows,
         [PlatformLink.Class] = internalRows,
-        [LoginSession.Class] = fading,
+        [LoginSession.Class] = expiringRows,
         [ReservedName.Class] = internalRows,
         [Friendship.Class] = internalRows,
         [StoredFriendRequest.Class] = internalRows,
-        [DeclinedFriendRequest.Class] = fading,
-        [WithdrawnWish.Class] = fading,
+        [DeclinedFriendRequest.Class] = expiringRows,
+        [WithdrawnWish.Class] = expiringRows,
         [Block.Class] = internalRows with { MaxRows = 1000 },
         [StoredConversation.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },          // of a room, or of two players
         [ConversationMember.Class] = internalRows,
@@ -120,50 +119,50 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
         [VoucherChange.Class] = internalRows,
         [RunningMatch.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },          // of a room
         [StoredMatchRules.Class] = internalRows,
-        [StoredSeat.Class] = fading,
-        [MatchResult.Class] = fading,
-        [MatchOutcome.Class] = fading,
-        [ConductReport.Class] = fading,
-        [ServerStatus.Class] = fading,
+        [StoredSeat.Class] = expiringRows,
+        [MatchResult.Class] = expiringRows,
+        [MatchOutcome.Class] = expiringRows,
+        [ConductReport.Class] = expiringRows,
+        [ServerStatus.Class] = expiringRows,
         [SiloTable.ClusterRow.Class] = internalRows
     };
 
-    /// <summary>Whatever is kept has its line here, or nobody can write it.</summary>
+    /// <summary>Returns the rules for a class. Every class needs an entry here.</summary>
     public static RowPolicy Get(string className) =>
-        all.GetValueOrDefault(className) ?? throw new InvalidOperationException($"{className} has no line in {nameof(RowPolicy)}");
+        all.GetValueOrDefault(className) ?? throw new InvalidOperationException($"{className} has no entry in {nameof(RowPolicy)}");
 
-    /// <summary>Kinds that fade.</summary>
-    public static IEnumerable<string> ExpiringClasses => all.Where(static rights => rights.Value.Expires).Select(static rights => rights.Key);
+    public static IEnumerable<string> ExpiringClasses => all.Where(static entry => entry.Value.Expires).Select(static entry => entry.Key);
 
-    /// <summary>Classes of which a player has one row, and all of that player's devices hold it.</summary>
+    /// <summary>Classes with one row per player, which is kept up to date on all the player's devices.</summary>
     public static readonly HashSet<string> Held =
-        [.. all.Where(static rights => rights.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false }).Select(static rights => rights.Key),
+        [.. all.Where(static entry => entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false }).Select(static entry => entry.Key),
             PlayerProfile.Class];
 
-    /// <summary>What his own game holds of a row.</summary>
+    /// <summary>Returns a row as its owner's client receives it.</summary>
     public static RowData ForOwner(RowData row)
     {
         if (Find(row.Class)?.FieldHiddenFromOwner is { } field) row.Fields.Remove(field);
         return row;
     }
 
-    /// <summary>What other players' games get of a row.</summary>
+    /// <summary>Returns a row as other players' clients receive it.</summary>
     public RowData ForOthers(RowData row) =>
         PublicFields == null ? row : row with { Fields = row.Fields.Where(field => PublicFields.Contains(field.Key)).ToDictionary() };
 
-    /// <summary>Null for what the server keeps for itself.</summary>
+    /// <summary>Returns the rules for a class that clients can request, otherwise null.</summary>
     public static RowPolicy? Find(string className) => all.GetValueOrDefault(className) is { IsInternal: false } policy ? policy : null;
 
     public static RowPolicy Require(string className) => Find(className)
         ?? throw new CloudException(CloudError.NotFound, "there are no rows named " + className);
 
-    /// <summary>Fields that a player gives a new row.</summary>
+    /// <summary>Checks the fields that a player wants to set in a new row.</summary>
     public void CheckNew(Dictionary<string, JsonElement> fields)
     {
         if (WritableFields != null && (Cardinality == RowCardinality.OnePerPlayer || fields.Count > 0)) throw NotWritable;
     }
 
-    /// <summary>Fields that he changes in one that exists: <paramref name="after"/> is what it would hold then.</summary>
+    /// <summary>Checks the fields that a player wants to change in an existing row.</summary>
+    /// <param name="after">all fields of the row after the change</param>
     public void Check(IEnumerable<string> fields, Dictionary<string, JsonElement> after)
     {
         if (WritableFields == null) return;
@@ -173,5 +172,5 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
                     : NotWritable;
     }
 
-    static CloudException NotWritable => new(CloudError.Forbidden, "players don't write this");
+    static CloudException NotWritable => new(CloudError.Forbidden, "players can't write this");
 }

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 
 using Values = Dictionary<string, JsonElement>;
 
-/// <summary>A row as the database gives it.</summary>
+/// <summary>A row as it is stored in the database.</summary>
 record StoredRow(string Class, string Id, string Owner, long Created, long Updated, string Data)
 {
     public const string Columns = "class, id, owner, created, updated, data", SelectWhere = $"select {Columns} from record where";
@@ -18,10 +18,11 @@ record StoredRow(string Class, string Id, string Owner, long Created, long Updat
 
     public static string SelectGlobal(IEnumerable<string> classes) => SelectFromAny(classes) + " and owner = '' order by class, id";
 
-    /// <summary>A player's rows of classes of which each player has one.</summary>
+    /// <summary>The query for a player's rows in classes with one row per player.</summary>
     public static string SelectSingleRows(IEnumerable<string> classes) => SelectFromAny(classes) + " and owner = @who and slot = ''";
 
-    /// <param name="values">get the players</param>
+    /// <summary>The query for several players' rows in classes with one row per player.</summary>
+    /// <param name="values">receives the account IDs as parameters of the query</param>
     public static string SelectSingleRows(IEnumerable<string> classes, DynamicParameters values, IEnumerable<string> players) =>
         $"{SelectFromAny(classes)} and owner in {SqlQuery.AddInClause(values, "player", players)} and slot = ''";
 
@@ -37,7 +38,7 @@ record StoredRow(string Class, string Id, string Owner, long Created, long Updat
     public T Read<T>() where T : class, IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
 }
 
-/// <summary>Reads the players' rows, and writes them within the rights of each player.</summary>
+/// <summary>Reads and writes rows, and checks what each player may do with them, see <see cref="RowPolicy"/>.</summary>
 sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider clock)
 {
     public DateTime UtcNow => clock.GetUtcNow().UtcDateTime;
@@ -73,8 +74,8 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
                     var row = read(found);
                     if ((size += row.Data.Length) > Limits.MaxResponseCharacters)
                     {
-                        ((IWrappedDataReader)found).Command.Cancel();               // or the database sends all the rest, too
-                        throw new CloudException(CloudError.TooLarge, "these are too many rows for one answer");
+                        ((IWrappedDataReader)found).Command.Cancel();               // otherwise the database would send all remaining rows
+                        throw new CloudException(CloudError.TooLarge, "there are too many rows for one response");
                     }
                     rows.Add(row.Owner == accountId ? row.AsRowData : RowPolicy.Require(row.Class).ForOthers(row.AsRowData));
                 }
@@ -91,24 +92,25 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
 
     async Task<RowData?[]> Save(UnitOfWork work, string accountId, RowChange[] changes)
     {
-        if (changes.Length > Limits.MaxChangesPerCall) throw new CloudException(CloudError.TooLarge, $"a call changes {Limits.MaxChangesPerCall} rows at most");
+        if (changes.Length > Limits.MaxChangesPerCall)
+            throw new CloudException(CloudError.TooLarge, $"a request can change {Limits.MaxChangesPerCall} rows at most");
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;
         // Always in the same order, the account first, to prevent deadlocks.
         foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != Account.Class)
-            .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
+            .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => GetKey(changes[i]), StringComparer.Ordinal))
         {
-            var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
-            if (which == last && (change.Id != null || RowPolicy.Require(change.Class).Cardinality != RowCardinality.Many))
-                throw new CloudException(CloudError.BadRequest, "a call changes each row once");
-            last = which;
+            var (change, key) = (changes[i], (changes[i].Class, GetKey(changes[i])));
+            if (key == last && (change.Id != null || RowPolicy.Require(change.Class).Cardinality != RowCardinality.Many))
+                throw new CloudException(CloudError.BadRequest, "a request can only change each row once");
+            last = key;
             int before = work.CharactersWritten, max = RowPolicy.Require(change.Class).MaxCharacters;
             rows[i] = await Save(work, accountId, change);
             if (work.CharactersWritten - before > max) throw new CloudException(CloudError.TooLarge, $"a row of {change.Class} holds {max} characters at most");
         }
         return rows;
 
-        string Which(RowChange change) => change.Id ?? change.Owner ?? accountId;
+        string GetKey(RowChange change) => change.Id ?? change.Owner ?? accountId;
     }
 
     async Task<RowData?> Save(UnitOfWork work, string accountId, RowChange change)
@@ -124,7 +126,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         if (row == null && change is { Id: null, InitialFields: not null })
         {
             if (await Insert(work, change.Class, owner, policy, Merge(change.InitialFields, change.Set)) is { } created) return created.AsRowData;
-            row = await Lock(work, change.Class, null, owner);      // another call was quicker
+            row = await Lock(work, change.Class, null, owner);      // another request has just created it
         }
         if (row == null) return null;
         if (policy.Writers == Writers.Owner && row.Owner != accountId) throw new CloudException(CloudError.Forbidden, "this row belongs to another player");
@@ -134,7 +136,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         return (await Replace(work, row, after)).AsRowData;
     }
 
-    /// <summary>Puts new values into a row that the caller holds.</summary>
+    /// <summary>Writes new values into a row that the caller has locked.</summary>
     public Task<StoredRow> Write(UnitOfWork work, StoredRow row, Values set) => Replace(work, row, With(row, set));
 
     static Values With(StoredRow row, Values set)
@@ -194,10 +196,10 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         if (row == null) fields["userId"] = CloudJson.Write(owner);
         if (row != null) return await Replace(work, row, fields);
         return await Insert(work, className, ids.Next(), owner, fields)
-            ?? throw new CloudException(CloudError.TryLater, "this row is just being made");
+            ?? throw new CloudException(CloudError.TryLater, "another request is creating this row");
     }
 
-    /// <summary>Null when the owner has such a row already.</summary>
+    /// <summary>Creates a row for a player. Returns null if the player can only have one and has it already.</summary>
     async Task<StoredRow?> Insert(UnitOfWork work, string className, string owner, RowPolicy policy, Values given)
     {
         policy.CheckNew(given);
@@ -213,7 +215,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
             throw new CloudException(CloudError.TooLarge, $"a player has {max} rows of {className} at most");
     }
 
-    /// <returns>null: there is one with this id, or of which its owner has only one</returns>
+    /// <returns>null if the ID is taken, or if the owner can only have one row of this class and has it already</returns>
     public async Task<StoredRow?> Insert(UnitOfWork work, string className, string id, string owner, Values fields)
     {
         long now = Now;
@@ -232,14 +234,14 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     async Task CheckAccess(UnitOfWork work, RowPolicy policy, string accountId, string owner, RowChange change)
     {
         if (change.InitialFields != null && change.InitialFields.TryGetValue("userId", out var named) && named.ValueEquals(owner) == false)
-            throw new CloudException(CloudError.Forbidden, "a row belongs to whom its userId names");
+            throw new CloudException(CloudError.Forbidden, "the userId of a new row must be its owner's");
         bool may = policy.Writers switch
         {
             Writers.Owner => owner == accountId,
             Writers.Administrators => await IsAdministrator(work, accountId),
             _ => false
         };
-        if (!may) throw new CloudException(CloudError.Forbidden, "this player doesn't write " + change.Class);
+        if (!may) throw new CloudException(CloudError.Forbidden, "this player can't write " + change.Class);
     }
 
     async Task<bool> IsAdministrator(UnitOfWork work, string accountId) =>

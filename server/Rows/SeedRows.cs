@@ -30,6 +30,7 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
         return true;
     }
 
+    /// <param name="follows">whether an existing row is updated</param>
     public Task Write(UnitOfWork work, string className, string id, JsonObject row, bool follows) =>
         Write(work, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!, follows);
 

@@ -3,51 +3,52 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Decides in the room of a search who may enter, when the match begins, and who plays on which side. Players have no say in that. Nobody can hold it up
-/// by idling, by being away, or by what their client sends.
+/// Controls the room of a match search: who may enter, when the match starts, and who plays on which side. Players can't influence any of this, and
+/// nobody can delay the match by being idle or away, or with a modified client.
 /// </summary>
 sealed class Matchmaker
 {
+    /// <summary>Seconds after which a tester's match starts.</summary>
     const int TesterWait = 10;
 
-    /// <summary>Seconds. The search is checked once a second. This way the seventh check counts as seven seconds, even if it comes a little early.</summary>
+    /// <summary>Seconds. The search is checked once a second, and a check that comes a little early still counts for the full second.</summary>
     const double EarlyTolerance = .5;
 
     /// <summary>
-    /// Seconds after which a quick or ranked match begins at the latest while few players search. Three friends and one more player wait that long:
-    /// a fifth player would make a fairer match.
+    /// Maximum seconds until a quick or ranked match starts while few players search. Three friends and a stranger wait that long, because a fifth
+    /// player would make the match fairer.
     /// </summary>
     const int LongestQuietSearch = 60;
 
-    /// <summary>Milliseconds for which friends wait for a player who is away, and for which strangers do.</summary>
+    /// <summary>Milliseconds that friends and strangers wait for a player who is away.</summary>
     public const int FriendsTimeout = 60_000, StrangersTimeout = 10_000;
 
     public required MatchModeType Mode { get; init; }
 
-    /// <summary>From 1 to 4, of the first player.</summary>
+    /// <summary>The first player's experience level, from 1 to 4.</summary>
     public int Level { get; init; }
     public bool IsForGroupsOfThree { get; init; }
 
-    /// <summary>For players who are kept apart, see <see cref="Searcher"/>.</summary>
+    /// <summary>See <see cref="Searcher"/>.</summary>
     public bool IsLowPriority { get; init; }
 
-    /// <summary>Seconds after which fewer than six players are enough, up to level 2.</summary>
+    /// <summary>Seconds after which a match against bots starts, and one up to level 2 for which few players have come.</summary>
     public int MaxSeconds { get; init; }
 
-    /// <summary>Whether players of other levels may enter: 0 no, 1 yes, 2 while few are there.</summary>
+    /// <summary>Whether players of other levels may enter: 0 no, 1 yes, 2 yes, but the match doesn't wait for them.</summary>
     public int Openness { get; set; }
 
-    /// <summary>After which kind of wait bots take the free seats; null: not drawn yet.</summary>
+    /// <summary>The kind of wait after which bots take the free seats, see <see cref="QuickStart"/>; null if it hasn't been drawn yet.</summary>
     public int? QuickMode { get; set; }
     public bool IsQuick { get; set; }
 
-    /// <summary>When the match could have begun, if all had been there; 0: it isn't time yet.</summary>
+    /// <summary>When the match began to wait only for players who are away, in Unix milliseconds; 0 if it can't start yet.</summary>
     public long ReadySince { get; set; }
 
-    /// <summary>Since when a player is there who has to leave.</summary>
+    /// <summary>When the wait for members who must leave began, in Unix milliseconds; 0 if there are none.</summary>
     public long LeavingSince { get; set; }
 
-    /// <summary>The players of the match. They have their seats from the beginning, even if they leave the room.</summary>
+    /// <summary>The players of the match. They keep their seats in it, even if they leave the room.</summary>
     public MatchMember[] MatchMembers { get; set; } = [];
 
     public static Matchmaker For(Searcher first, Random random) => new()
@@ -61,32 +62,36 @@ sealed class Matchmaker
         new(Mode, Level, Openness > 0, GetGroups(room).Count(), IsForGroupsOfThree, room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
             room.Members.Exists(static m => m.Searcher is { PlaysBotsOnly: true }), IsLowPriority);
 
-    /// <summary>Returns all but those who have to look for another room, and those whose friends have stopped.</summary>
+    /// <summary>
+    /// Returns the members who take part in this search: not those who must find another room, or whose friends have stopped searching.
+    /// </summary>
     static RoomOccupant[] Players(ServerRoom room)
     {
         string[] elsewhere = room.Properties.Get(RoomProperties.RedirectedPlayers), stopped = room.Properties.Get(RoomProperties.SearchLeavers);
         return [.. room.Members.Where(m => !elsewhere.Contains(m.User) && m.Searcher?.Friends.Intersect(stopped).Any() != true)];
     }
 
-    /// <summary>Returns each group of friends, the one who came first at its end.</summary>
+    /// <summary>Returns the groups of friends. The friend who came first is at the end of each.</summary>
     static IEnumerable<string[]> GetGroups(ServerRoom room) =>
         Players(room).Where(static m => m.Searcher is { HasFriends: true }).DistinctBy(static m => m.Searcher!.TeamRoom)
             .Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
 
-    // ---- who comes and goes
+    // ---- joining and leaving
 
     /// <summary>
-    /// Returns whether a player may enter. Friends for whom the match didn't wait can't come back: they might keep it waiting again.
+    /// Returns whether a player may enter. Friends for whom the match has stopped waiting can't return, because they might delay it again.
     /// </summary>
-    public bool MayEnter(ServerRoom room, string accountId, Searcher? searcher, int about) =>
+    public bool MayEnter(ServerRoom room, string accountId, Searcher? searcher, int searcherCount) =>
         room.Properties.Get(RoomProperties.HasStarted) ? room.Properties.Get(RoomProperties.GetSideKey(accountId)) >= 0
         : searcher != null && !(searcher.HasFriends && room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId))
-            && (room.Members.Count == 0 || room.IsVisible && CreateSummary(room).GetMismatch(searcher, about) != null
+            && (room.Members.Count == 0 || room.IsVisible && CreateSummary(room).GetMismatch(searcher, searcherCount) != null
                 && SidePlanner.GroupPlayers([.. All(Players(room)), (accountId, searcher)]) != null);
 
     static IEnumerable<(string, Searcher)> All(RoomOccupant[] players) => players.Select(static m => (m.User, m.Searcher!));
 
-    /// <summary>Clears what is left of a player's last search here: the notes about it, and friends who haven't read yet that it is over.</summary>
+    /// <summary>
+    /// Removes what is left of the player's last search here: its properties, and friends whose clients don't know yet that it has ended.
+    /// </summary>
     public void HandleJoin(ServerRoom room, RoomOccupant newcomer)
     {
         if (room.Properties.Get(RoomProperties.HasStarted)) return;
@@ -100,14 +105,14 @@ sealed class Matchmaker
     }
 
     /// <summary>Ends the search for the friends of a player who leaves, or is away for too long.</summary>
-    /// <param name="searcher">null: the player was never here</param>
+    /// <param name="searcher">null if the player has never been in this room</param>
     public void HandleLeave(ServerRoom room, string accountId, Searcher? searcher = null)
     {
         if (room.Properties.Get(RoomProperties.HasStarted)) return;
         Openness = Players(room).Any(OpensToAllLevels) ? 1 : 0;
         string[] stopped = room.Properties.Get(RoomProperties.SearchLeavers);
         if (room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId) || stopped.Contains(accountId)) return;
-        // The search was over for this player, too, and the friends may search again by now.
+        // The search had already ended for this player, and the friends may have started another one.
         if (searcher?.Friends.Intersect(stopped).Any() == true) return;
         string home = (searcher ?? room.Members.Find(m => m.Searcher!.Friends.Contains(accountId))?.Searcher)?.TeamRoom ?? "";
         if (home == "") return;
@@ -116,49 +121,49 @@ sealed class Matchmaker
         room.StoppedSearches.Add((home, accountId));
     }
 
-    /// <summary>Where this player is, players of all levels may enter.</summary>
+    /// <summary>Returns whether players of all levels may enter because of this member.</summary>
     bool OpensToAllLevels(RoomOccupant member) => member.Searcher!.HasFriends || Level <= 2 && member.Searcher.Level > 2;
 
     // ---- once a second
 
-    public void Update(ServerRoom room, long now, int about, QuickStart quickStart)
+    public void Update(ServerRoom room, long now, int searcherCount, QuickStart quickStart)
     {
         if (room.Properties.Get(RoomProperties.HasStarted)) return;
         RemoveOverdue(room, now);
         var players = Players(room);
-        if (SidePlanner.GroupPlayers(All(players)) is not { } together)
+        if (SidePlanner.GroupPlayers(All(players)) is not { } groups)
         {
-            // A friend has followed, and too many players come from that address.
+            // A friend has followed, and now too many players share an IP address.
             SendToOtherRoom(room, [.. players[^1].Searcher!.Friends, players[^1].User]);
-            Update(room, now, about, quickStart);
+            Update(room, now, searcherCount, quickStart);
             return;
         }
-        if (!IsTime(players, now, about, quickStart))
+        if (!IsTime(players, now, searcherCount, quickStart))
         {
             ReadySince = 0;
             return;
         }
         if (ReadySince == 0) ReadySince = now;
         string[] missing = [.. players.Where(m => !m.IsResponsive(now)).Select(static m => m.User)];
-        if (missing.Length == 0) StartMatch(room, players, together);
+        if (missing.Length == 0) StartMatch(room, players, groups);
         else if (now - ReadySince > StrangersTimeout)
         {
             // The match no longer waits for them and their friends.
-            string[] groups = [.. missing.Union(players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User))];
-            if (players.All(m => groups.Contains(m.User))) return;
-            SendToOtherRoom(room, groups);
-            Update(room, now, about, quickStart);
+            string[] redirected = [.. missing.Union(players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User))];
+            if (players.All(m => redirected.Contains(m.User))) return;
+            SendToOtherRoom(room, redirected);
+            Update(room, now, searcherCount, quickStart);
         }
     }
 
-    /// <summary>Sends players on to another room.</summary>
+    /// <summary>Makes the clients of these players search for another room.</summary>
     public void SendToOtherRoom(ServerRoom room, string[] players)
     {
         if (room.Properties.Get(RoomProperties.HasStarted)) return;
         room.SetProperties(new() { { RoomProperties.RedirectedPlayers, [.. room.Properties.Get(RoomProperties.RedirectedPlayers).Union(players)] } });
     }
 
-    /// <summary>Removes players who have to leave, and whose clients haven't led them out in time.</summary>
+    /// <summary>Removes players who must leave, but whose clients haven't done so in time.</summary>
     void RemoveOverdue(ServerRoom room, long now)
     {
         RoomOccupant[] late = [.. room.Members.Except(Players(room))];
@@ -168,21 +173,21 @@ sealed class Matchmaker
             foreach (var one in late) room.Remove(one, now);
     }
 
-    // ---- is it time?
+    // ---- the start time
 
-    bool IsTime(RoomOccupant[] players, long now, int about, QuickStart quickStart)
+    bool IsTime(RoomOccupant[] players, long now, int searcherCount, QuickStart quickStart)
     {
         int count = players.Length;
         if (players.Where(m => m.IsResponsive(now)).MinBy(static m => m.SeatedAt) is not { } first) return false;
-        var (who, waited) = (first.Searcher!, (now - first.SeatedAt) / 1000.0);
-        if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || who.IsTester && waited > TesterWait) return true;
+        var (searcher, waited) = (first.Searcher!, (now - first.SeatedAt) / 1000.0);
+        if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || searcher.IsTester && waited > TesterWait) return true;
         if (MatchMode.Of(Mode).Opponents == Opponents.Bots) return waited > MaxSeconds - EarlyTolerance;
         if (Mode == MatchModeType.LadderMatching) return false;
-        if (players.Length == 1 && who.PlaysBotsOnly) return true;
+        if (players.Length == 1 && searcher.PlaysBotsOnly) return true;
         bool isOver = waited > MaxSeconds;
         WidenSearch(players, count, isOver);
         if (isOver && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
-        return IsQuick = IsQuick || IsQuickTime(first, players, waited, about, quickStart, count);
+        return IsQuick = IsQuick || IsQuickTime(first, players, waited, searcherCount, quickStart, count);
     }
 
     /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
@@ -192,16 +197,16 @@ sealed class Matchmaker
         else if (Openness == 0 && Level <= 2 && count == 3) Openness = 2;
     }
 
-    /// <summary>While few players search, bots take the empty seats after a while.</summary>
-    bool IsQuickTime(RoomOccupant first, RoomOccupant[] players, double waited, int about, QuickStart quickStart, int count)
+    /// <summary>Returns whether bots take the empty seats now. They only do so while few players search.</summary>
+    bool IsQuickTime(RoomOccupant first, RoomOccupant[] players, double waited, int searcherCount, QuickStart quickStart, int count)
     {
-        var who = first.Searcher!;
-        if (about > SearchSummary.SmallCrowd && !who.PlaysBotsOnly) return false;
+        var searcher = first.Searcher!;
+        if (searcherCount > SearchSummary.SmallCrowd && !searcher.PlaysBotsOnly) return false;
         if (waited >= LongestQuietSearch) return true;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
-        QuickMode ??= quickStart.DrawModeFor(first.User, who, about);
+        QuickMode ??= quickStart.DrawModeFor(first.User, searcher, searcherCount);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;
-        int wait = quickStart.GetWaitSeconds(mode, who.Played, who.Rank, count, isTrio);
+        int wait = quickStart.GetWaitSeconds(mode, searcher.Played, searcher.Rank, count, isTrio);
         bool isQuick = count == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waited > wait : waited >= wait;
         if (isQuick) quickStart.RecordStart(first.User, mode);
         return isQuick;
@@ -209,22 +214,22 @@ sealed class Matchmaker
 
     // ---- the match
 
-    void StartMatch(ServerRoom room, RoomOccupant[] players, string[][] together)
+    void StartMatch(ServerRoom room, RoomOccupant[] players, string[][] groups)
     {
-        var sides = MatchMode.Of(Mode).Opponents == Opponents.Strangers ? DrawSides(players, together)
+        var sides = MatchMode.Of(Mode).Opponents == Opponents.Strangers ? DrawSides(players, groups)
             : players.ToDictionary(static m => m.User, static _ => 0);
-        var news = new Properties { { RoomProperties.HasStarted, true } };
+        var changes = new Properties { { RoomProperties.HasStarted, true } };
         MatchMembers = [.. players.OrderBy(p => p.Number != room.Master).Select(static p => new MatchMember(p.User, [], p.Searcher!.HasFriends))];
         foreach (var player in players)
         {
             room.SetProperties(new() { { PlayerProperties.Side, sides[player.User] } }, player);
-            news.Add(RoomProperties.GetSideKey(player.User), sides[player.User]);
+            changes.Add(RoomProperties.GetSideKey(player.User), sides[player.User]);
         }
         room.SetVisible(false);
-        room.SetProperties(news);
+        room.SetProperties(changes);
     }
 
-    Dictionary<string, int> DrawSides(RoomOccupant[] players, string[][] together)
+    Dictionary<string, int> DrawSides(RoomOccupant[] players, string[][] groups)
     {
         var drawn = players.Select((player, i) => new RankedPlayer(player.User, Mode switch
         {
@@ -232,7 +237,7 @@ sealed class Matchmaker
             MatchModeType.Qualifying => player.Searcher!.Rank * 10 + i + 1,
             _ => player.Searcher!.Played
         }));
-        return Mode == MatchModeType.LadderMatching && together.Length == 0 ? TeamDraw.Ladder(drawn, Random.Shared)
-            : TeamDraw.Match(drawn, together, Random.Shared);
+        return Mode == MatchModeType.LadderMatching && groups.Length == 0 ? TeamDraw.Ladder(drawn, Random.Shared)
+            : TeamDraw.Match(drawn, groups, Random.Shared);
     }
 }

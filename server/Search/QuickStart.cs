@@ -13,7 +13,8 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     /// <summary>The kind of wait before each player's last match with bots, and how many in a row were of that kind.</summary>
     readonly ConcurrentDictionary<string, (int Mode, int InARow)> last = [];
 
-    public int DrawModeFor(string player, Searcher who, int about) => DrawMode(who.Played, who.Rank, about, last.GetValueOrDefault(player).InARow);
+    public int DrawModeFor(string player, Searcher searcher, int searcherCount) =>
+        DrawMode(searcher.Played, searcher.Rank, searcherCount, last.GetValueOrDefault(player).InARow);
 
     public void RecordStart(string player, int mode)
     {
@@ -24,12 +25,12 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     /// <summary>
     /// Returns the kind of wait, chosen at random: 0 is quick, 1 normal and 2 long. Without a configuration it is -1, and there is no quick start.
     /// </summary>
-    public int DrawMode(int played, int level, int about, int inARow)
+    public int DrawMode(int played, int level, int searcherCount, int inARow)
     {
         if (config == null) return -1;
         foreach (var row in config.probability.Where(r => played < r.maxMatchCount || level < r.maxLevel))
         {
-            var weights = row.initProbability.Where(p => about < p.maxPlayerCount).SelectMany(p => p.probability)
+            var weights = row.initProbability.Where(p => searcherCount < p.maxPlayerCount).SelectMany(p => p.probability)
                 .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow)).ToArray();
             int sum = weights.Sum();
             if (sum <= 0) continue;

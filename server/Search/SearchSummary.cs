@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>The room of a search, as other searches see it.</summary>
+/// <summary>What decides whether searching players can join the room of a search.</summary>
 /// <param name="Level">the level of the player who came first; players of similar experience meet</param>
 /// <param name="AllowsAllLevels">whether players of any level can join</param>
 /// <param name="GroupCount">the number of groups of friends in the room</param>
@@ -26,21 +26,21 @@ sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels,
     /// <summary>Whether all seats need players, because bots can't take them.</summary>
     public bool NeedsFullRoom => Mode == MatchModeType.LadderMatching;
 
-    /// <param name="about">the number of players in this pool, see <see cref="SearcherCounter"/></param>
+    /// <param name="searcherCount">the number of players in this pool, see <see cref="SearcherCounter"/></param>
     /// <returns>0 if the room is ideal for the player, and more the less it fits; null if they can't join</returns>
-    public int? GetMismatch(Searcher who, int about)
+    public int? GetMismatch(Searcher searcher, int searcherCount)
     {
-        if (Pool != who.Pool || who.HasFriends && GroupCount >= MaxGroups) return null;
+        if (Pool != searcher.Pool || searcher.HasFriends && GroupCount >= MaxGroups) return null;
         if (!MatchMode.Of(Mode).HasTeamRoom) return 0;
-        var (lower, upper) = who.HasFriends ? (MatchLevel.MaxLevel, MatchLevel.MaxLevel) : GetLevelRange(who, about);
-        return IsForGroupsOfThree == who.IsGroupOfThree && AllowsAllLevels && who.Level <= 2 ? 0
-            : IsForGroupsOfThree == who.IsGroupOfThree && Level >= lower && Level <= upper ? 1
+        var (lower, upper) = searcher.HasFriends ? (MatchLevel.MaxLevel, MatchLevel.MaxLevel) : GetLevelRange(searcher, searcherCount);
+        return IsForGroupsOfThree == searcher.IsGroupOfThree && AllowsAllLevels && searcher.Level <= 2 ? 0
+            : IsForGroupsOfThree == searcher.IsGroupOfThree && Level >= lower && Level <= upper ? 1
             : HasStreamer ? 2 : null;                           // everybody may join a streamer
     }
 
-    static (int Lower, int Upper) GetLevelRange(Searcher who, int about) => who switch
+    static (int Lower, int Upper) GetLevelRange(Searcher searcher, int searcherCount) => searcher switch
     {
-        { Mode: MatchModeType.Qualifying } when about < SmallCrowd => (2, 4),
+        { Mode: MatchModeType.Qualifying } when searcherCount < SmallCrowd => (2, 4),
         { Level: 1 } => (1, 1),
         { Level: 2 } => (2, 3),
         { Level: 3 } => (2, 4),

@@ -6,13 +6,13 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>A player who looks for a match. What their account says decides whom they meet, and how long they wait.</summary>
-/// <param name="TeamRoom">in which the player and their friends began the search; empty: the player is alone</param>
+/// <summary>A player who searches for a match, with the account data that decides whom they meet and how long they wait.</summary>
+/// <param name="TeamRoom">the room in which the player and their friends started the search; empty if the player is alone</param>
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
-/// <param name="NewFriends">how many of the friends have hardly played yet</param>
-/// <param name="IsLowPriority">the player or a friend has missed matches lately: while many players search, they only meet others who have, too</param>
-/// <param name="IsOwedBotMatch">others have called off several matches in a row for the player, or for a friend</param>
-/// <param name="IpAddress">in ranked modes, the address from which the player comes; empty: it says nothing</param>
+/// <param name="NewFriends">the number of friends who are newcomers</param>
+/// <param name="IsLowPriority">whether the player or a friend has missed matches lately; in a crowd, such players only meet each other</param>
+/// <param name="IsOwedBotMatch">whether several matches in a row were called off for the player or a friend, because others weren't ready</param>
+/// <param name="IpAddress">the player's IP address in ranked modes; empty if many players may share it, such as that of a proxy</param>
 [GenerateSerializer, Immutable]
 sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
     int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsLowPriority = false, bool IsOwedBotMatch = false, string IpAddress = "")
@@ -22,8 +22,8 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
     public SearchPool Pool => new(Mode, IsLowPriority);
 
     /// <summary>
-    /// Newcomers, players who were let down, and their friends play with bots alone, where bots can take the seats. In ranked matches all friends have to
-    /// be new: otherwise a player could climb with a new friend each day.
+    /// Newcomers, players who are owed a match with bots, and their friends only play with bots, in all modes that have them. In ranked matches, all
+    /// friends must be newcomers: otherwise a player could climb with a new friend each day.
     /// </summary>
     public bool PlaysBotsOnly => Mode switch
     {
@@ -33,40 +33,42 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
         _ => IsNewcomer(Played) || NewFriends > 0
     };
 
-    /// <summary>Returns whether that is hardly any matches.</summary>
+    /// <summary>Returns whether a player with this many matches is a newcomer.</summary>
     public static bool IsNewcomer(int played) => played < NewcomersMatches;
 
     public bool HasFriends => Friends.Length > 0;
 
-    /// <summary>Three friends in a ranked search. They only meet other such groups.</summary>
+    /// <summary>Whether these are three friends in a ranked search. They only meet other such groups.</summary>
     public bool IsGroupOfThree => Mode == MatchModeType.Qualifying && Friends.Length == 2 && !IsStreamer;
 }
 
-/// <summary>Reads from the accounts what counts for a search.</summary>
-/// <param name="testers">the row that names testers and streamers</param>
+/// <summary>Reads the account data that matters for a match search.</summary>
+/// <param name="testers">the ID of the row that lists testers and streamers</param>
 sealed class SearcherReader(Database database, string testers, ServerOptions options)
 {
-    /// <summary>Seconds by which a client may be ahead of the server: it sees first that its player wasn't ready.</summary>
+    /// <summary>Seconds by which a suspension may end earlier for the client, because it notices first that its player wasn't ready.</summary>
     const int ClockTolerance = 5;
 
-    /// <summary>Addresses that say nothing about a player: a proxy on this machine or the gateway of a container may bring all of them.</summary>
+    /// <summary>
+    /// IP addresses that don't identify a player, because everybody may connect through them: a proxy on this machine, or a container's gateway.
+    /// </summary>
     static readonly HashSet<string> sharedAddresses = [.. NetworkInterface.GetAllNetworkInterfaces().Select(static network => network.GetIPProperties())
-        .SelectMany(static way => way.GatewayAddresses.Select(static at => at.Address).Concat(way.UnicastAddresses.Select(static at => at.Address)))
+        .SelectMany(static ip => ip.GatewayAddresses.Select(static at => at.Address).Concat(ip.UnicastAddresses.Select(static at => at.Address)))
         .Append(IPAddress.Loopback).Select(ConnectionLimiter.GetAddressKey)];
 
-    /// <summary>Returns the address by which players belong together; empty: this one tells nothing about them.</summary>
+    /// <summary>Returns the IP address if players who share it probably know each other, otherwise an empty string.</summary>
     public static string GetPersonalAddress(string address) => sharedAddresses.Contains(address) ? "" : address;
 
     sealed record Found(string Class, string Data);
 
-    /// <summary>Returns whether the match of a room was played, or called off. From then on a player who wasn't ready has to wait.</summary>
+    /// <summary>Returns whether a room's match was played or called off. By then, players who weren't ready have been suspended.</summary>
     /// <param name="room">the key of the room</param>
     public Task<bool> IsDecided(string room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
         select exists (select 1 from record where class = '{RunningMatch.Class}' and owner = @room and slot = ''
             and cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true'))
         """, new { room }));
 
-    /// <param name="ipAddress">the address from which the player comes</param>
+    /// <summary>Reads a player's data, and refuses players who may not play in this mode.</summary>
     public async Task<Searcher> Read(string accountId, MatchModeType mode, string teamRoom, string[] friends, string ipAddress)
     {
         var rows = (await database.Read(c => c.QueryAsync<Found>($"""
@@ -78,31 +80,32 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
             """, new { who = accountId, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
         var now = options.Clock.GetUtcNow().UtcDateTime;
-        if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))             // this account has nothing to lose
-            throw new CloudException((int)JoinFailure.InvalidOperation, "this player hasn't come in yet");
+        if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))             // such an account has nothing to lose
+            throw new CloudException((int)JoinFailure.InvalidOperation, "this player hasn't entered the game yet");
         var suspension = Of<Suspension>();
         if (row.Opponents == Opponents.Strangers
             && (suspension.SecondsLeft(Beijing.FromUtc(now)) > ClockTolerance || !row.AcceptsCredit(Of<Credit>().ScoreAt(now))))
-            throw new CloudException((int)JoinFailure.InvalidOperation, "this player has to wait, or has too little credit");
+            throw new CloudException((int)JoinFailure.InvalidOperation, "this player is suspended, or has too little credit");
         if (mode == MatchModeType.LadderMatching && Of<Account>() is var account
             && (LadderRequirements.CountMissingHeroes(account.unlockHero) > 0 || !LadderRequirements.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "this player has too few heroes or tickets for the ladder");
-        Found[] theirs = friends.Length == 0 ? [] : await OfFriends();
+        Found[] friendRows = friends.Length == 0 ? [] : await ReadFriends();
         var (own, listed, battles) = (Of<MatchStatistics>(), Of<Testers>(), All<MatchStatistics>());
         var played = own.matchData;
-        // In ranked modes bots take their place once a day, and not for a friend's sake: otherwise friends could call off matches to let a player climb.
-        bool isLetDown = row.IsRanked ? battles.Append(own).All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
+        // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are, too. Otherwise friends could call
+        // off matches to let a player climb.
+        bool isOwedBotMatch = row.IsRanked ? battles.Append(own).All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
             : battles.Append(own).Any(static one => one.IsOwedBotMatch);
-        // On the ladder no bots play: the player would wait for ever.
-        bool isApart = row.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
+        // Low-priority players may be too few for a ladder match, which has no bots.
+        bool isLowPriority = row.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
             && All<Suspension>().Append(suspension).Any(one => one.IsLowPriority(Beijing.FromUtc(now)));
         return new(mode, teamRoom, friends, row.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : played.EffectiveLevel,
             Math.Max(played.Played, options.AssumedMatchesPlayed),
             Of<PlayerRank>().level, Of<PlayerProfile>().score ?? 0, listed.anchors.Contains(accountId), listed.testUsers.Contains(accountId),
             Searcher.IsNewcomer(options.AssumedMatchesPlayed) ? friends.Length - battles.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0,
-            isApart, isLetDown, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
+            isLowPriority, isOwedBotMatch, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
 
-        async Task<Found[]> OfFriends()
+        async Task<Found[]> ReadFriends()
         {
             var values = new DynamicParameters();
             string these = SqlQuery.AddInClause(values, "friends", friends);
@@ -111,7 +114,7 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
                 """, values))];
         }
 
-        T[] All<T>() where T : class, IRow, new() => [.. theirs.Where(static found => found.Class == T.Class).Select(static found => As<T>(found.Data))];
+        T[] All<T>() where T : class, IRow, new() => [.. friendRows.Where(static found => found.Class == T.Class).Select(static found => As<T>(found.Data))];
 
         T Of<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
         static T As<T>(string data) where T : class, IRow, new() =>

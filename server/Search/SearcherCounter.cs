@@ -8,8 +8,8 @@ namespace Velmora.Server;
 readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
 
 /// <summary>
-/// Counts players. An account counts once, however many seats it has. In a pool, those count who search there or
-/// play a match that they found there, because they will search again.
+/// Counts players. An account counts once, however many seats it has. A pool includes players who are searching there, and
+/// those in a match that they found there, because they will search again.
 /// </summary>
 sealed class SearcherCounter
 {
@@ -28,7 +28,7 @@ sealed class SearcherCounter
         {
             if (seat.IsAway) continue;
             if (UpdateSeats(seat.User, null, isNow)) PlayerCount += isNow ? 1 : -1;
-            // Their players only play with bots, so they meet nobody.
+            // Players who only play with bots don't count, because they meet nobody.
             if (room.Search is { PlaysBotsOnly: false, Pool: var pool } && UpdateSeats(seat.User, pool, isNow))
                 CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += isNow ? 1 : -1;
         }

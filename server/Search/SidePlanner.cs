@@ -1,7 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Players who must be on the same side: friends, and in ranked modes all from one address. Otherwise one of them could lose to let the other climb.
+/// Keeps players on the same side: friends, and in ranked modes all who share an IP address. Otherwise one of them could lose on purpose to let
+/// another climb.
 /// </summary>
 static class SidePlanner
 {
@@ -19,7 +20,7 @@ static class SidePlanner
         }
     }
 
-    /// <returns>groups of two and more; null: the players don't fit into one match</returns>
+    /// <summary>Returns the groups of two or more players that must stay together, or null if the players don't fit into one match.</summary>
     public static string[][]? GroupPlayers(IEnumerable<(string Who, Searcher As)> players)
     {
         var (groups, alone) = (new List<Group>(), 0);
@@ -43,20 +44,23 @@ static class SidePlanner
             ? [.. groups.Select(static group => group.Players).Where(static group => group.Length > 1)] : null;
     }
 
-    /// <summary>Returns whether players fit into one match, as far as their addresses tell.</summary>
-    /// <param name="houses">of each player; empty: the player has nothing to do with the others</param>
-    public static bool FitInMatch(string[] houses)
+    /// <summary>Returns whether players with these IP addresses fit into one match.</summary>
+    /// <param name="ipAddresses">one for each player; empty if the player doesn't belong to any of the others</param>
+    public static bool FitInMatch(string[] ipAddresses)
     {
-        string[] known = [.. houses.Where(static ipAddress => ipAddress != "")];
-        return FitInMatch(known.CountBy(static ipAddress => ipAddress).Select(static house => house.Value), houses.Length - known.Length);
+        string[] known = [.. ipAddresses.Where(static ipAddress => ipAddress != "")];
+        return FitInMatch(known.CountBy(static ipAddress => ipAddress).Select(static group => group.Value), ipAddresses.Length - known.Length);
     }
 
-    /// <summary>Returns how many of these players fit into one match, if it had seats for all.</summary>
-    /// <param name="houses">of each player; empty: the player has nothing to do with the others</param>
-    public static int CountThatFit(IEnumerable<string> houses) =>
-        houses.CountBy(static ipAddress => ipAddress).Sum(static house => house.Key == "" ? house.Value : Math.Min(house.Value, TeamSize));
+    /// <summary>
+    /// Returns how many of these players could meet in one match if it had any number of seats: at most one team for each IP address.
+    /// </summary>
+    /// <param name="ipAddresses">one for each player; empty if the player doesn't belong to any of the others</param>
+    public static int CountThatFit(IEnumerable<string> ipAddresses) =>
+        ipAddresses.CountBy(static ipAddress => ipAddress)
+            .Sum(static neighbours => neighbours.Key == "" ? neighbours.Value : Math.Min(neighbours.Value, TeamSize));
 
-    /// <summary>Three pairs are the only groups that are small enough and still can't be divided.</summary>
+    /// <summary>Returns whether the groups can be divided into two teams. Three pairs can't, although they are six players.</summary>
     static bool FitInMatch(IEnumerable<int> groups, int alone)
     {
         int pairs = 0;
