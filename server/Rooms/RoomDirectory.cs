@@ -43,17 +43,18 @@ sealed record RoomRoute(string Room, string[] OtherRooms, RoomCreation? Creation
 [GenerateSerializer, Immutable]
 sealed record RoomCreation(RoomOptions Options, Searcher? FirstSearcher)
 {
-    public static RoomCreation From(SeekRoom seek, Searcher? searcher) => new(searcher == null ? seek.Options! : new(MatchMode.Of(searcher.Mode).Seats)
+    public static RoomCreation From(SeekRoom seek, Searcher? searcher) =>
+        new(searcher == null ? seek.Options! : new(MatchMode.Of(searcher.Mode).Seats)
     {
         IsVisible = !searcher.PlaysBotsOnly, PlayerTtl = Matchmaker.FriendsTimeout,
-        Properties = new() { { RoomProperties.Mode, searcher.Mode }, { RoomProperties.ExperienceLevel, searcher.Level }, { RoomProperties.HasStarted, false },
-            { RoomProperties.IsLowPriority, searcher.IsLowPriority } }
+        Properties = new() { { RoomProperties.Mode, searcher.Mode }, { RoomProperties.ExperienceLevel, searcher.Level },
+            { RoomProperties.HasStarted, false }, { RoomProperties.IsLowPriority, searcher.IsLowPriority } }
     }, searcher);
 }
 
 /// <summary>The directory's response to a room's update.</summary>
 /// <param name="SearcherCount">the number of players who search in the same pool</param>
-/// <param name="HasOlderRoom">whether this room needs more players, and an older one that does so, too, has seats for all its members</param>
+/// <param name="HasOlderRoom">whether an older room, which also lacks players, has seats for all members of this one</param>
 [GenerateSerializer, Immutable]
 readonly record struct SearchContext(int SearcherCount, bool HasOlderRoom);
 
@@ -92,7 +93,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     static readonly TimeSpan cleanupInterval = TimeSpan.FromSeconds(1);
 
-    /// <summary>Milliseconds until a player who hasn't arrived in a room is dropped, and until a room that sends no updates is.</summary>
+    /// <summary>Milliseconds after which the directory forgets players who haven't arrived in their room, and rooms that send no updates.</summary>
     const long JoinTimeout = 5000, RoomTimeout = 3 * RoomHost.Heartbeat;
 
     /// <summary>Maximum milliseconds from the start of a match to the end of its ready check.</summary>
@@ -124,11 +125,13 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         /// Returns whether two sides can be formed with the newcomers. In ranked matches, all players with the same IP address are on one side.
         /// </summary>
         /// <param name="newcomers">their IP addresses</param>
-        public bool FitsOnSides(IEnumerable<string> newcomers) => SidePlanner.FitInMatch([.. newcomers, .. Players.Select(static player => player.IpAddress)]);
+        public bool FitsOnSides(IEnumerable<string> newcomers) =>
+            SidePlanner.FitInMatch([.. newcomers, .. Players.Select(static player => player.IpAddress)]);
 
         /// <summary>Players who have a seat, or are on their way to one.</summary>
         IEnumerable<(string User, string IpAddress)> Players => Summary.Seats.Select(static s => (s.User, s.IpAddress))
-            .Concat(PendingJoins.SelectMany(static j => j.Players.Select(accountId => (accountId, j.IpAddress)))).DistinctBy(static player => player.Item1);
+            .Concat(PendingJoins.SelectMany(static join => join.Players.Select(accountId => (accountId, join.IpAddress))))
+            .DistinctBy(static player => player.Item1);
 
         public int CompareTo(Room? other) => age.CompareTo(other!.Age);
         long Age => age;

@@ -119,7 +119,8 @@ sealed class ServerRoom
     public void Invite(string accountId)
     {
         if (!IsTeamRoom || Invited.Contains(accountId)) return;
-        if (Invited.Count >= MaxInvited) Invited.RemoveRange(0, Invited.Count + 1 - MaxInvited);            // the creator may have invited too many at once
+        // The creator may have invited too many at once.
+        if (Invited.Count >= MaxInvited) Invited.RemoveRange(0, Invited.Count + 1 - MaxInvited);
         Invited.Add(accountId);
         IsChanged = true;
     }
@@ -225,9 +226,8 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// The account whose blocked players can't enter the room or write there: the leader, even while they are disconnected or all members search. A
-    /// leader who hasn't returned from a match with the others may never do so. Until then it is the master, so that friends can invite whom they
-    /// like.
+    /// The account whose block list applies to this room: the leader, even while they are disconnected or all members search. If the leader hasn't
+    /// returned from a match with the others, it is the master, so that the friends can invite whom they like.
     /// </summary>
     [JsonIgnore] public string Moderator => Members.Count == 0 || Find(Leader) != null ? Leader : Members.Find(m => m.Number == Master)?.User ?? Leader;
 

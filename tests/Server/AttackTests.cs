@@ -3,7 +3,7 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// What players with modified clients do, in short. <c>velmora attack</c> does the same for any time, with other players beside them.
+/// A short run of everything that modified clients may try. <c>velmora attack</c> does the same for any length of time, while others play.
 /// </summary>
 public sealed class AttackTests
 {
@@ -21,7 +21,7 @@ public sealed class AttackTests
     }));
 
     [Fact]
-    public async Task Server_answers_invalid_messages_without_internal_errors()
+    public async Task Invalid_messages_cause_no_internal_errors()
     {
         const int Players = 12;
         await using var server = await TestServer.Start();
@@ -30,7 +30,7 @@ public sealed class AttackTests
         var mutations = new Mutations(seed: 1);
         await Task.WhenAll(all.Select(player => mutations.Say(player.Item1, ofEach: 3)));
         Assert.Empty(mutations.Faults);
-        Assert.True(mutations.Done > mutations.Sent / 20, $"of {mutations.Sent} messages only {mutations.Done} made any sense");
+        Assert.True(mutations.Done > mutations.Sent / 20, $"only {mutations.Done} of {mutations.Sent} messages were valid");
         Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Request(new FindPlayers(Id: all[0].Item2.Id))).Single().User.Id);
     }
 }

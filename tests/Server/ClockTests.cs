@@ -17,7 +17,7 @@ public sealed class ClockTests
         mimi.Client.JoinOrCreateRoom("box", new(6) { PlayerTtl = 60_000 });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
-        await clients.Until(() => clients.Log.Contains("Mimi: Tom comes") && clients.Log.Exists(static line => line.StartsWith("Tom: is in box")));
+        await clients.Until(() => clients.Log.Contains("Mimi: Tom joins") && clients.Log.Exists(static line => line.StartsWith("Tom: is in box")));
         clients.Log.Clear();
         foreach (int hours in (int[])[-1, 2, -3])
         {

@@ -52,21 +52,21 @@ public sealed class ConnectionTests
     {
         const int Soon = 20;
         await using var server = await TestServer.Start();
-        using var door = new TcpListener(IPAddress.Loopback, 0);
-        door.Start();
-        var lines = new ConcurrentQueue<TaskCompletionSource>();
+        using var proxy = new TcpListener(IPAddress.Loopback, 0);
+        proxy.Start();
+        var cuts = new ConcurrentQueue<TaskCompletionSource>();
         _ = Answer();
-        await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}")) { RequestTimeout = Wait.Timeout };
+        await using var player = new Connection(new Uri($"http://{proxy.LocalEndpoint}")) { RequestTimeout = Wait.Timeout };
         await player.SignIn(DeviceKey.Create(), isNew: true);
         // The server sends a heartbeat every second over a good connection, which measures time: on a slow machine these seconds are longer as well.
         int seconds = 0;
         await using var neighbour = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
             ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0 };
         await neighbour.SignIn(DeviceKey.Create(), isNew: true);
-        int before = lines.Count;
+        int before = cuts.Count;
         seconds = 0;
-        foreach (var line in lines) line.SetResult();
-        await Wait.Until(() => lines.Count > before);
+        foreach (var cut in cuts) cut.SetResult();
+        await Wait.Until(() => cuts.Count > before);
         Assert.InRange(seconds, 0, Soon);
         Assert.NotNull(await player.Request(new AskRegions()));
 
@@ -74,19 +74,19 @@ public sealed class ConnectionTests
         {
             while (true)
             {
-                var (here, there, death) = (await door.AcceptTcpClientAsync(), new TcpClient(), new TaskCompletionSource());
+                var (here, there, cut) = (await proxy.AcceptTcpClientAsync(), new TcpClient(), new TaskCompletionSource());
                 await there.ConnectAsync(IPAddress.Loopback, server.Address.Port);
-                lines.Enqueue(death);
-                _ = Carry(here.GetStream(), there.GetStream(), death.Task);
-                _ = Carry(there.GetStream(), here.GetStream(), death.Task);
+                cuts.Enqueue(cut);
+                _ = Carry(here.GetStream(), there.GetStream(), cut.Task);
+                _ = Carry(there.GetStream(), here.GetStream(), cut.Task);
             }
         }
 
-        static async Task Carry(NetworkStream from, NetworkStream to, Task death)
+        static async Task Carry(NetworkStream from, NetworkStream to, Task cut)
         {
             var bytes = new byte[4096];
             while (await from.ReadAsync(bytes) is > 0 and var count)
-                if (!death.IsCompleted) await to.WriteAsync(bytes.AsMemory(0, count));
+                if (!cut.IsCompleted) await to.WriteAsync(bytes.AsMemory(0, count));
         }
     }
 
@@ -123,7 +123,7 @@ public sealed class ConnectionTests
             {
                 if (envelope.Name == nameof(SaveRows)) Interlocked.Increment(ref asked);
                 var response = await send();
-                return isSilent ? throw new IOException("the answer is lost") : response;
+                return isSilent ? throw new IOException("the response is lost") : response;
             }
         };
         await Wait.Until(async () =>                // a busy server may need longer than the timeout

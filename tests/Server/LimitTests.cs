@@ -172,7 +172,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Turnstile_lets_running_work_continue_before_a_waiting_crowd()
+    public async Task Admission_queue_lets_running_work_continue_before_a_waiting_crowd()
     {
         const int Crowd = 2000;
         var (admissionQueue, done) = (new AdmissionQueue(), 0);
@@ -188,32 +188,32 @@ public sealed class LimitTests
 
         async Task Come()
         {
-            await admissionQueue.WaitForTurn("house");
+            await admissionQueue.WaitForTurn("address");
             Thread.SpinWait(10_000);
             Interlocked.Increment(ref done);
         }
     }
 
     [Fact]
-    public async Task Turnstile_skips_clients_that_have_disconnected()
+    public async Task Admission_queue_skips_clients_that_have_disconnected()
     {
         var admissionQueue = new AdmissionQueue(new(new(1 / Rate.Hour, 1, MaxWait: 2 * Rate.Hour), TimeProvider.System));
-        await admissionQueue.WaitForTurn("house");
+        await admissionQueue.WaitForTurn("address");
         for (int i = 0; i < 100; i++)
-            await Wait.For(admissionQueue.WaitForTurn("house", new(canceled: true)));          // another client would wait for an hour
+            await Wait.For(admissionQueue.WaitForTurn("address", new(canceled: true)));          // another client would wait for an hour
     }
 
     /// <summary>A server can only hold so many connections, and each counts before anything is sent.</summary>
     [Fact]
     public void Silent_connections_make_room_for_new_ones_from_the_same_address()
     {
-        var (lines, end) = (new ConnectionLimiter(new(TimeProvider.System)), new TaskCompletionSource());
-        var open = lines.TrackConnections(_ => end.Task);
+        var (limiter, end) = (new ConnectionLimiter(new(TimeProvider.System)), new TaskCompletionSource());
+        var open = limiter.TrackConnections(_ => end.Task);
         UnthrottledConnection Open(string from)
         {
-            var line = new UnthrottledConnection { ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
-            _ = open(line);
-            return line;
+            var connection = new UnthrottledConnection { ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
+            _ = open(connection);
+            return connection;
         }
 
         // A household has any number of IPv6 addresses.
@@ -221,9 +221,9 @@ public sealed class LimitTests
         var silent = Enumerable.Range(0, (int)Limits.AnonymousConnections.PerAddress - 1).Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
         ((Action<string?>)player.Items[typeof(ConnectionLimiter)]!)("mimi");                   // the player has signed in
         var other = Open("2001:db8:1:200::1");
-        Assert.DoesNotContain(silent.Append(other).Append(player), static line => line.IsCut);
+        Assert.DoesNotContain(silent.Append(other).Append(player), static connection => connection.IsCut);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
-        Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player).Where(static line => line.IsCut));
+        Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player).Where(static connection => connection.IsCut));
     }
 
     /// <summary>Otherwise a crowd of invented players would keep everybody out, with a few connections each.</summary>
@@ -368,7 +368,7 @@ public sealed class LimitTests
         Assert.Equal("3 an hour, 3 at once", Limits.Text(rooms.PerAccount));
     }
 
-    /// <summary>The longest message that the client sends of each kind that can be long. A new kind fails here until it has a line.</summary>
+    /// <summary>The longest message that the client can send of each type. The test fails if a new type with lists isn't listed here.</summary>
     [Fact]
     public async Task Longest_message_of_the_real_client_is_accepted()
     {
@@ -411,7 +411,7 @@ public sealed class LimitTests
         Assert.Equal(HttpStatusCode.NotFound, (await http.PostAsync(new Uri(server.Address, "players/negotiate?negotiateVersion=1"), null)).StatusCode);
     }
 
-    /// <summary>Several evenings in one house, as fast as the players can.</summary>
+    /// <summary>The requests of several evenings, as fast as the clients can send them.</summary>
     [Fact]
     public async Task Forty_players_at_one_address_are_never_refused()
     {
@@ -517,8 +517,8 @@ public sealed class LimitTests
     [Fact]
     public void Backlog_disconnects_the_client_with_the_most_pending_data()
     {
-        const int Most = 4, OfHouse = 10, OfAll = 21;
-        var (backlog, closed) = (new CapacityLimiter(new("", Most, OfHouse, OfAll)), new List<string>());
+        const int Most = 4, MaxPerAddress = 10, MaxTotal = 21;
+        var (backlog, closed) = (new CapacityLimiter(new("", Most, MaxPerAddress, MaxTotal)), new List<string>());
         CapacityLimiter.Usage Begin(string name, string ipAddress, long size)
         {
             var load = new CapacityLimiter.Usage(new(name, "", ipAddress, () => closed.Add(name)) { Account = name });
@@ -569,13 +569,13 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var line = new RequestReader(pipe.Reader, new(name, "", "house", () => closed.Add(name)), calls, new(), new(), CancellationToken.None);
+            var reader = new RequestReader(pipe.Reader, new(name, "", "address", () => closed.Add(name)), calls, new(), new(), CancellationToken.None);
             return async said =>
             {
                 await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));
-                var come = (await line.ReadAsync()).Buffer;
-                while (come.PositionOf((byte)'.') is { } end) come = come.Slice(come.GetPosition(1, end));
-                line.AdvanceTo(come.Start, come.End);
+                var received = (await reader.ReadAsync()).Buffer;
+                while (received.PositionOf((byte)'.') is { } end) received = received.Slice(received.GetPosition(1, end));
+                reader.AdvanceTo(received.Start, received.End);
             };
         }
     }
@@ -587,11 +587,11 @@ public sealed class LimitTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
-        var line = JsonSerializer.SerializeToElement(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"), CloudJson.Options);
+        var message = JsonSerializer.SerializeToElement(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"), CloudJson.Options);
         PostedChange posted = null!;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            while (true) await mimi.Send(posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), line, 0, 0, ""));
+            while (true) await mimi.Send(posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), message, 0, 0, ""));
         });
         Assert.Equal(CloudError.RateLimited, refusal.Code);
         clock.Passed += TimeSpan.FromMinutes(1);
@@ -606,9 +606,9 @@ public sealed class LimitTests
         Assert.Equal(CloudError.StaleChallenge, await Say(4000, Wait.Timeout));
         Assert.Equal(CloudError.NoResponse, await Say(10_000, TimeSpan.FromSeconds(1)));
 
-        async Task<int> Say(int length, TimeSpan patience)
+        async Task<int> Say(int length, TimeSpan timeout)
         {
-            await using var stranger = new Connection(server.Address) { RequestTimeout = patience };
+            await using var stranger = new Connection(server.Address) { RequestTimeout = timeout };
             var proof = Enumerable.Range(0, 10).ToDictionary(static i => $"{i}", _ => new string('a', length));
             return (await Assert.ThrowsAsync<CloudException>(() => stranger.Request(new SignInWithPlatform("any", proof, [], [])))).Code;
         }

@@ -2,7 +2,7 @@ using Microsoft.Extensions.Logging;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>What operators read when something goes wrong.</summary>
+/// <summary>The log entries that tell operators when something goes wrong.</summary>
 public sealed class LogTests
 {
     /// <summary>A log whose entries go into a list.</summary>

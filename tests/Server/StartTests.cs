@@ -152,10 +152,10 @@ public sealed class StartTests
             int code = 0;
             for (; times > 0 && code == 0; times--)
             {
-                using var line = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));          // a new connection for each
+                using var connection = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));          // a new connection for each
                 using var key = DeviceKey.Create();
-                string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-                code = (await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
+                string challenge = CloudJson.Read<string>((await connection.Ask(new AskChallenge())).Result);
+                code = (await connection.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
             }
             return code;
         }

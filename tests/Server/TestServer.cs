@@ -20,11 +20,11 @@ sealed class TestServer : IAsyncDisposable
     readonly List<Connection> connections = [];
     TimeProvider clock = TimeProvider.System;
     VelmoraServer server = null!;
-    double haste, limitSpeed;
-    Database? inside;
+    double matchSpeed, limitSpeed;
+    Database? directDatabase;
 
     /// <summary>The database, without going through the server.</summary>
-    Database DirectDatabase => inside ??= Server.Database.Create(Database);
+    Database DirectDatabase => directDatabase ??= Server.Database.Create(Database);
 
     /// <summary>
     /// Returns a port that was never returned before, and that the system doesn't assign to programs. So a restarted server finds its own port still
@@ -41,9 +41,9 @@ sealed class TestServer : IAsyncDisposable
     {
         try
         {
-            using Socket line = new(AddressFamily.InterNetwork, SocketType.Stream, ProtocolType.Tcp),
-                post = new(AddressFamily.InterNetwork, SocketType.Dgram, ProtocolType.Udp);
-            foreach (var socket in (Socket[])[line, post]) socket.Bind(new IPEndPoint(IPAddress.Any, port));
+            using Socket tcp = new(AddressFamily.InterNetwork, SocketType.Stream, ProtocolType.Tcp),
+                udp = new(AddressFamily.InterNetwork, SocketType.Dgram, ProtocolType.Udp);
+            foreach (var socket in (Socket[])[tcp, udp]) socket.Bind(new IPEndPoint(IPAddress.Any, port));
             return true;
         }
         catch (SocketException) { return false; }
@@ -69,7 +69,7 @@ sealed class TestServer : IAsyncDisposable
     /// <param name="limitSpeed">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
     public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double limitSpeed = 1)
     {
-        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = speed, limitSpeed = limitSpeed, MatchTime = new(speed) };
+        var test = new TestServer { clock = clock ?? TimeProvider.System, matchSpeed = speed, limitSpeed = limitSpeed, MatchTime = new(speed) };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
         {
@@ -105,7 +105,7 @@ sealed class TestServer : IAsyncDisposable
             Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.GameContent.Content) : null,
             Program = program ?? Sim.Content.CodeFingerprint,
-            Clock = clock, RateLimitFactor = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime,
+            Clock = clock, RateLimitFactor = limitSpeed, MatchSpeed = matchSpeed, MatchClock = matchSpeed == 1 ? null : MatchTime,
             OnMatchSimulated = (_, sum) => LastChecksum = sum
         });
     }
@@ -136,7 +136,7 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Ends a match with this result and records it for its players.</summary>
     public Task End(Rules.MatchResult result) => server.RecordResult(result);
 
-    /// <summary>Gives a player something unearned. The player's client only notices when it reads the row again.</summary>
+    /// <summary>Overwrites fields of a player's row, whatever the rules say. The player's client only notices when it reads the row again.</summary>
     public Task<string> Give(string account, string className, Fields fields) => server.OverwriteRow(account, className, fields);
 
     public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => server.OverwriteRow(account, change);
@@ -177,7 +177,7 @@ sealed class TestServer : IAsyncDisposable
     {
         foreach (var connection in connections) await connection.DisposeAsync();
         await server.DisposeAsync();
-        if (inside != null) await inside.DisposeAsync();
+        if (directDatabase != null) await directDatabase.DisposeAsync();
         folder.Delete(true);
     }
 }

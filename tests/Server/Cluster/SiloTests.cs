@@ -17,7 +17,7 @@ public sealed class SiloTests
         int tries = 0;
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend =>
         {
-            if (++tries % 2 == 1) throw new IOException("there is no way");
+            if (++tries % 2 == 1) throw new IOException("no connection");
             lend.AddSingleton(new ConnectedPlayers(new()));
         });
         using var joined = new SemaphoreSlim(0);
@@ -48,7 +48,7 @@ public sealed class SiloTests
             {
                 if (hasFailed) return Task.CompletedTask;
                 hasFailed = true;
-                throw new IOException("there is no way");
+                throw new IOException("no connection");
             });
         }
     }
@@ -79,7 +79,7 @@ public sealed class SiloTests
             var here = post.GrainContext.Address.SiloAddress;
             if (here != (first ??= here)) return call.Invoke();
             Silo!.OnFatalException(this, "", null);
-            throw new SiloUnavailableException("it is given up");
+            throw new SiloUnavailableException("the server was declared dead");
         }
     }
 
@@ -133,7 +133,9 @@ public sealed class SiloTests
         await Wait.For(late.Start());
     }
 
-    /// <summary>For example a standby database has taken over that didn't know them yet, or a server came while the database was down.</summary>
+    /// <summary>
+    /// This happens when a standby database takes over without their latest entries, or when a server starts while the database is down.
+    /// </summary>
     [Fact]
     public async Task Servers_missing_from_the_membership_table_form_a_cluster_again()
     {

@@ -34,21 +34,21 @@ public sealed class DatabaseTests
         Directory.Delete(folder, true);
     }
 
-    /// <param name="answer">the first that the database says</param>
+    /// <param name="response">the first bytes that the database sends</param>
     [Theory]
     [InlineData("Disable", new byte[] { (byte)'R', 0, 0, 0, 8, 0, 0, 0, 3 }, "it wants cats's password")]
     [InlineData("Require", new[] { (byte)'N' }, "there is no encrypted connection to it. SSL connection requested")]
-    public async Task An_operator_reads_why_PostgreSQL_lets_nobody_in(string encryption, byte[] answer, string told)
+    public async Task Operator_learns_why_PostgreSQL_refuses_the_connection(string encryption, byte[] response, string message)
     {
         using var postgres = new TcpListener(IPAddress.Loopback, 0);
         postgres.Start();
         int port = ((IPEndPoint)postgres.LocalEndpoint).Port;
         await using var database = Server.Database.Create($"Host=127.0.0.1;Port={port};Username=cats;SSL Mode={encryption}");
         var refusal = Assert.ThrowsAsync<IOException>(() => database.RunOrExplain(database.Open));
-        using var guest = await postgres.AcceptSocketAsync();
-        Assert.NotEqual(0, await guest.ReceiveAsync(new byte[1000]));
-        await guest.SendAsync(answer);
-        Assert.Contains(told, (await refusal).Message);
+        using var client = await postgres.AcceptSocketAsync();
+        Assert.NotEqual(0, await client.ReceiveAsync(new byte[1000]));
+        await client.SendAsync(response);
+        Assert.Contains(message, (await refusal).Message);
     }
 
     [Fact]
@@ -57,18 +57,18 @@ public sealed class DatabaseTests
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         var database = Server.Database.Create(Path.Combine(folder, "test.db"));
         await database.Initialize();
-        var (looks, goes) = (new TaskCompletionSource(), new TaskCompletionSource());
+        var (hasStarted, mayEnd) = (new TaskCompletionSource(), new TaskCompletionSource());
         var reading = database.Read(async c =>
         {
-            looks.SetResult();
-            await goes.Task;
+            hasStarted.SetResult();
+            await mayEnd.Task;
             return await c.ExecuteScalarAsync<int>("select count(*) from record");
         });
-        await looks.Task;
+        await hasStarted.Task;
         var closing = database.DisposeAsync().AsTask();
         await Assert.ThrowsAsync<ObjectDisposedException>(() => database.Read(c => c.ExecuteAsync("select 1")));
         Assert.False(closing.IsCompleted);
-        goes.SetResult();
+        mayEnd.SetResult();
         Assert.Equal(0, await reading);
         await closing;
         Assert.Equal(["test.db"], Directory.EnumerateFiles(folder).Select(Path.GetFileName));
@@ -170,7 +170,7 @@ public sealed class DatabaseTests
         });
     }
 
-    /// <summary>Tells when the caller's quota is read for the first time.</summary>
+    /// <summary>Reports when the caller's quota is read for the first time.</summary>
     sealed class Watched : TimeProvider
     {
         public readonly TaskCompletionSource Looked = new(TaskCreationOptions.RunContinuationsAsynchronously);
@@ -235,7 +235,7 @@ public sealed class DatabaseTests
         var modest = Ask("modest", TimeSpan.Zero);
         await Begun(Server.Database.MaxOverQuotaQueries + 1);
         var late = Ask("late", TimeSpan.FromSeconds(10));
-        end.Release(2);                                 // two that began first
+        end.Release(2);                                 // for the first two queries
         await Begun(Server.Database.MaxOverQuotaQueries + 3);
         // One query of each caller has begun, however much they have used.
         Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.MaxOverQuotaQueries).Take(3).Order());

@@ -3,7 +3,7 @@ using Dapper;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Every request gets its response at once, however many others play.</summary>
+/// <summary>Requests stay fast, however many players there are.</summary>
 public sealed class ManyPlayersTests
 {
     const int Players = 100_000;
@@ -41,8 +41,7 @@ public sealed class ManyPlayersTests
             select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
             """));
 
-        // On any machine, a query that goes through all players takes more than half the time of reading them all. The best of many attempts counts,
-        // because
+        // On any machine, a query that scans all players takes more than half the time of reading them all. The best of many attempts counts, because
         // other programs are running, too.
         async Task Ask<T>(IRequest<T> question)
         {

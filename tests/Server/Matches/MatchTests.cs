@@ -352,16 +352,16 @@ public sealed class MatchTests
     {
         const byte Invitation = 7;
         // Only senders at low ports are in a match.
-        var door = new PacketFilter(static from => from.Port < 1024, static packet => packet[0] == Invitation);
+        var filter = new PacketFilter(static from => from.Port < 1024, static packet => packet[0] == Invitation);
         int Heard(string from, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
             var (place, data, length) = (System.Net.IPEndPoint.Parse(from), (byte[])[.. begins, .. new byte[20]], 20);
-            door.ProcessInboundPacket(ref place, ref data, ref length);
+            filter.ProcessInboundPacket(ref place, ref data, ref length);
             return length > 0;
         });
         Assert.InRange(Heard("10.0.0.1:500", 100_000), 1, 1000);
         Assert.Equal(100, Heard("10.0.0.1:501", 100));
-        door.Tick();
+        filter.Tick();
         Assert.InRange(Heard("10.0.0.1:500", 100), 2, 10);
         Assert.InRange(Enumerable.Range(1024, 60_000).Sum(port => Heard($"10.0.0.1:{port}", 2)), 1, 60_000);
         // Strangers at the same IP address affect neither players nor those who are returning.
@@ -390,8 +390,8 @@ public sealed class MatchTests
         await Play([], () => guests.All(g => g.IsConnected));
         using var watching = Enter(first, $"{0:x24}", -1, match);
         await Play([], () => watching.IsConnected);
-        using var anew = Enter(next, match, -1, match);
-        await Play([], () => anew.IsConnected && !watching.IsConnected);
+        using var watchingNext = Enter(next, match, -1, match);
+        await Play([], () => watchingNext.IsConnected && !watching.IsConnected);
         relays.CloseMovedMatch(match, moves: 1);              // late news of the move to this server
         Assert.Contains(match, await relays.GetRunning());
         relays.CloseMovedMatch(match, moves: 2);

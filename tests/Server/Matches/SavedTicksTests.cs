@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>What the disk keeps of a match whose server is gone.</summary>
+/// <summary>The ticks of a match on the disk. They survive a failure of its server.</summary>
 public sealed class SavedTicksTests
 {
     static readonly byte[] key = [1, 2, 3];

@@ -5,7 +5,7 @@ public sealed class RoomOutageTests
 {
     const int Rooms = 3, Members = 4;
 
-    /// <summary>Each server in turn dies under players who write without a pause.</summary>
+    /// <summary>Each server in turn is killed while all players write without a pause.</summary>
     [Fact]
     public async Task All_members_see_the_newest_state_while_servers_are_killed()
     {
@@ -35,7 +35,7 @@ public sealed class RoomOutageTests
             for (int i = 0; i < times; i++, written++)
             {
                 foreach (var client in all) client.Client.LocalPlayer.SetProperties(new() { { "n", written } });
-                await Task.Delay(10);                                    // clock: they write before a server dies, and after
+                await Task.Delay(10);                                    // clock: spreads the writes over the time before and after a server is killed
                 foreach (var client in all) client.Client.DispatchEvents();
             }
         }

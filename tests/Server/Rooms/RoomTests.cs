@@ -7,7 +7,7 @@ namespace Velmora.Server.Tests;
 public sealed class RoomTests
 {
     [Fact]
-    public async Task Members_see_the_same_and_nothing_older_after_something_newer()
+    public async Task Room_members_never_see_an_older_state_after_a_newer_one()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -22,7 +22,7 @@ public sealed class RoomTests
             mimi.Room.SetProperties(new() { { "n", i } });
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
-            await Task.Delay(1);                // clock: he may have heard an older number by now, or not yet
+            await Task.Delay(1);                // clock: an older number may have arrived by now, or not yet
             tom.Client.DispatchEvents();
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
         }
@@ -36,7 +36,7 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public void Friends_are_called_into_a_room_a_hundred_at_most_however_many_its_maker_names()
+    public void Room_keeps_at_most_a_hundred_invitations_however_many_its_creator_sends()
     {
         var room = new ServerRoom
         {
@@ -49,7 +49,7 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task Who_says_a_lot_throws_nobody_out()
+    public async Task Room_members_stay_connected_when_one_of_them_sends_much_data()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -64,13 +64,13 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task Those_who_search_at_once_share_rooms()
+    public async Task Players_who_search_for_any_room_at_once_share_rooms()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => clients.Enter("cat" + i, server.Address)));
         string rules = GameContent.Content.Fingerprint;
-        foreach (var client in all) client.Connect(rules: client == all[0] ? "his own" : client == all[1] ? "" : rules);
+        foreach (var client in all) client.Connect(rules: client == all[0] ? "modified" : client == all[1] ? "" : rules);
         await clients.Until(() => all.All(c => c.Client.IsConnected));
         var outdated = all[0];
         outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
@@ -84,7 +84,7 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task Nobody_is_sent_to_a_room_that_closed_while_somebody_was_on_his_way_there()
+    public async Task Directory_sends_nobody_to_a_closed_room_that_a_player_was_about_to_enter()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await Seek("Mimi", 1);
@@ -99,9 +99,9 @@ public sealed class RoomTests
                 null, [])).Room;
     }
 
-    /// <summary>Each friend is on his way together with the other, and counts once.</summary>
+    /// <summary>Each of the friends is expected together with the other one, but counts only once.</summary>
     [Fact]
-    public async Task A_stranger_finds_two_friends_of_one_house_who_have_just_begun_to_search()
+    public async Task Stranger_joins_the_new_search_of_two_friends_who_share_an_address()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await Search("Mimi", "home", "Tom");
@@ -114,7 +114,7 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task The_list_begins_with_what_one_can_enter()
+    public async Task Room_list_begins_with_rooms_that_players_can_enter()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
         foreach (var (name, seats, hasBegun) in ((string, int, bool)[])[("plays", 1, true), ("is full", 2, false), ("waits", 1, false)])
@@ -125,7 +125,7 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task No_side_and_no_seat_is_given_twice_however_many_ask_at_once()
+    public async Task Room_assigns_no_side_or_seat_twice_when_many_players_ask_at_once()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -149,7 +149,7 @@ public sealed class RoomTests
         var friends = all[..3];
         var team = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Invited, [.. friends.Select(f => f.Id)] } };
         string home = RoomProperties.NewName();
-        friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });                       // anybody could have been there before him
+        friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });                       // refused: anybody could have taken this name first
         await clients.Until(() => clients.Log.Contains("cat0: can't join, 426"));
         foreach (var client in friends) client.Client.JoinOrCreateRoom(home, new(3) { Properties = team });
         await clients.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
@@ -174,7 +174,7 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task A_locked_room_opens_by_its_key_alone()
+    public async Task Locked_room_can_only_be_entered_with_its_access_code()
     {
         const string key = "271828";
         await using var server = await TestServer.Start();
@@ -199,13 +199,13 @@ public sealed class RoomTests
         tom.Client.JoinRoom(listed.Name);
         await clients.Until(() => clients.Log.Contains("Tom: can't join, GameDoesNotExist"));
         tom.Client.CreateRoom(RoomProperties.NameForKey(key), new(10));
-        await clients.Until(() => clients.Log.Contains("Tom: can't make the room, GameIdAlreadyExists"));
+        await clients.Until(() => clients.Log.Contains("Tom: can't create the room, GameIdAlreadyExists"));
         tom.Client.JoinRoom(RoomProperties.NameForKey(key));
         await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
     }
 
     [Fact]
-    public async Task Rooms_are_seen_from_outside()
+    public async Task Visible_rooms_and_their_players_can_be_found_by_others()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -226,11 +226,11 @@ public sealed class RoomTests
         tom.Client.JoinRoom("garden");
         await clients.Until(() => tom.Client.InRoom);
         Assert.Equal([mimi.Id, tom.Id], tom.Room.Players.Select(p => p.UserId));
-        Assert.Contains("Tom: looks away", clients.Log);
+        Assert.Contains("Tom: leaves the lobby", clients.Log);
     }
 
     [Fact]
-    public async Task A_place_is_kept_for_a_while_and_properties_end_with_it()
+    public async Task Room_reserves_the_seat_of_an_absent_player_for_a_while()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -242,8 +242,8 @@ public sealed class RoomTests
         tom.Client.LocalPlayer.SetProperties(new() { { "lock", true } });
         await clients.Until(() => clients.Log.Contains("Mimi: Tom lock=True"));
         tom.Client.LeaveRoom(comesBack: true);
-        await clients.Until(() => tom.Room == null && clients.Log.Contains("Mimi: Tom goes"));
-        Assert.Contains("Mimi: Tom drops out", clients.Log);
+        await clients.Until(() => tom.Room == null && clients.Log.Contains("Mimi: Tom leaves"));
+        Assert.Contains("Mimi: Tom is away", clients.Log);
         Assert.Equal(0, tom.Client.LocalPlayer.Properties.Count);
         Assert.False(tom.Client.LocalPlayer.SetProperties(new() { { "team", 1 } }));
         tom.Client.RejoinRoom("team");
@@ -258,9 +258,9 @@ public sealed class RoomTests
         await clients.Until(() => clients.Log.Contains("Tom: can't join, GameDoesNotExist"));
     }
 
-    /// <summary>His answer was lost with his line, and the others thought him gone before he had another one.</summary>
+    /// <summary>The response was lost with the connection, and the player counted as away before the client had a new one.</summary>
     [Fact]
-    public async Task Who_has_opened_a_room_is_in_it_however_late_he_hears_so()
+    public async Task Player_who_created_a_room_is_in_it_however_late_the_response_arrives()
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
@@ -270,14 +270,15 @@ public sealed class RoomTests
         int seat = (await mimi.Request(open)).Players.Single().Number;
         clock.Passed = TimeSpan.FromSeconds(20);
         await Wait.Until(async () => JsonSerializer.Deserialize<ServerRoom>((await server.Sql<string>("select data from room")).Single(), CloudJson.Options)!
-            .Members.Single().AwaySince > 0, what: "he is thought gone");
+            .Members.Single().AwaySince > 0, what: "the player counts as away");
         Assert.Equal(seat, (await mimi.Request(open)).Players.Single().Number);
         await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
-        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(open))).Code);          // he has gone
+        // The player has left, so this isn't a repeated request any more.
+        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(open))).Code);
     }
 
     [Fact]
-    public async Task Who_never_heard_where_his_friends_search_is_led_to_them_again()
+    public async Task Player_finds_the_search_room_of_their_friends_again_after_a_lost_response()
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
@@ -301,9 +302,9 @@ public sealed class RoomTests
         Assert.Equal(there, (await Search(tom, 2)).Name);
     }
 
-    /// <summary>The answer was lost, and his game asks over a new line.</summary>
+    /// <summary>The response was lost, and the client repeats the request over a new connection.</summary>
     [Fact]
-    public async Task Who_never_heard_that_he_has_opened_a_room_comes_back_to_it()
+    public async Task Player_can_rejoin_a_created_room_after_a_lost_response()
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
@@ -318,9 +319,11 @@ public sealed class RoomTests
         SeekRoom Any(int run) => Seek(run, JoinMethod.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
     }
 
-    /// <summary>Friends come back from a match one after the other, and talk.</summary>
+    /// <summary>
+    /// Friends return from a match one after the other, and chat meanwhile. A leader who has left for good doesn't lead them any more.
+    /// </summary>
     [Theory, InlineData("away"), InlineData("in a match"), InlineData("at home")]
-    public async Task Who_comes_back_leads_his_friends_again_and_reads_what_they_have_said(string where)
+    public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string where)
     {
         await using var server = await TestServer.Start();
         var (mimi, leader) = await server.Enter();
@@ -333,7 +336,7 @@ public sealed class RoomTests
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away", EndsFriendsSearch: where == "at home"));
         foreach (string line in (string[])["miau", "miau"]) await Write(tom, new(++asked, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
         bool isBack = where != "at home";
-        for (int i = 0; i < 2; i++)                                                      // the first answer is lost with his line
+        for (int i = 0; i < 2; i++)                                                      // the first response is lost with the connection
         {
             var now = await Seek(mimi, i == 1 || where == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
             Assert.Equal(isBack ? ["miau", "miau"] : [], now.RecentMessages.Select(static word => word.Text));
@@ -351,9 +354,9 @@ public sealed class RoomTests
         }));
     }
 
-    /// <summary>He has gone home from their last match, and they play on.</summary>
+    /// <summary>The leader has left after the last match, and the friends go on playing.</summary>
     [Fact]
-    public async Task Whom_a_leader_has_blocked_who_never_came_back_his_friends_may_call()
+    public async Task Friends_can_invite_a_player_who_was_blocked_by_a_leader_who_has_left()
     {
         await using var server = await TestServer.Start();
         var ((mimi, _), (tom, _), (luna, user)) = (await server.Enter(), await server.Enter(), await server.Enter());
@@ -361,7 +364,7 @@ public sealed class RoomTests
         var (room, asked) = (RoomProperties.NewName(), 0);
         await Seek(mimi, JoinMethod.Create);
         await Seek(tom, JoinMethod.Join);
-        for (int i = 0; i < 2; i++)                                                                 // she may change her mind, and change it again
+        for (int i = 0; i < 2; i++)                                                                 // each change of the block list takes effect
         {
             Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, JoinMethod.Join))).Code);
             await mimi.Request(new BlockPlayer(user.Id, false));
@@ -387,9 +390,9 @@ public sealed class RoomTests
         }));
     }
 
-    /// <summary>Somebody still looks at how it has ended, or has gone without a word.</summary>
+    /// <summary>Some players still look at the result, or have disappeared without leaving the room.</summary>
     [Fact]
-    public async Task The_key_of_a_room_whose_match_is_over_opens_the_next_one()
+    public async Task Access_code_opens_a_new_room_once_the_match_has_ended()
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
@@ -406,11 +409,11 @@ public sealed class RoomTests
     }
 
     [Fact]
-    public async Task A_database_that_hangs_silences_no_room_whose_match_has_begun()
+    public async Task Room_of_a_running_match_responds_while_the_database_hangs()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        if (!database.IsShared) return;                    // in a file nobody holds up who only reads
+        if (!database.IsShared) return;                    // SQLite never blocks readers
         var (mimi, _) = await server.Enter();
         var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
         var end = new TaskCompletionSource();
@@ -423,14 +426,14 @@ public sealed class RoomTests
         });
         await Wait.Until(async () => (await server.Sql<long>($"""
             select count(*) from pg_stat_activity where wait_event_type = 'Lock' and query like '%{nameof(RunningMatch.IsDecided)}%'
-            """)).Single() > 0, what: "the room wants to know whether its match is over");
+            """)).Single() > 0, what: "the room checks whether its match has ended");
         try { await mimi.Request(new HearRooms(seat.Guest, "room")); }
         finally { end.SetResult(); }
         await hangs;
     }
 
     [Fact]
-    public async Task What_is_lost_or_doubled_on_the_way_happens_once()
+    public async Task Lost_or_duplicated_room_requests_take_effect_once()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -455,7 +458,7 @@ public sealed class RoomTests
             tom.Client.LeaveRoom();
             await clients.Until(() => tom.Room == null && mimi.Room.PlayerCount == 1);
         }
-        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: Tom n={i}", "Mimi: Tom goes"]),
+        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom joins", $"Mimi: Tom n={i}", "Mimi: Tom leaves"]),
             clients.Log.Where(static l => l.StartsWith("Mimi: Tom")));
     }
 }

@@ -2,14 +2,14 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Players in rooms, whose clients write all their events into one log.</summary>
+/// <summary>Players in rooms. Their clients write all events into one log.</summary>
 sealed class TestRoomClients : IAsyncDisposable
 {
     readonly List<TestRoomClient> all = [];
 
     public List<string> Log { get; } = [];
 
-    /// <summary>Rooms that were named by the server. The log shows their number.</summary>
+    /// <summary>Rooms with generated names. The log shows their number here in place of the name.</summary>
     public List<string> Rooms { get; } = [];
 
     public Task<TestRoomClient> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Create(), Connect(servers));
@@ -33,7 +33,7 @@ sealed class TestRoomClients : IAsyncDisposable
         return come;
     }
 
-    /// <summary>Starts the client of a player again.</summary>
+    /// <summary>Replaces a player's client, as after a crash.</summary>
     public Task<TestRoomClient> Restart(TestRoomClient client, params Uri[] servers) => Enter(client.Name, client.Key, Connect(servers));
 
     static Connection Connect(Uri[] servers) => new(servers) { RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMinutes(1) };
@@ -67,11 +67,11 @@ sealed class TestRoomClients : IAsyncDisposable
 
 sealed class TestRoomClient : IRoomListener
 {
-    readonly TestRoomClients cats;
+    readonly TestRoomClients clients;
 
     public TestRoomClient(TestRoomClients clients, string name, Connection connection, string id)
     {
-        this.cats = clients;
+        this.clients = clients;
         Name = name;
         Connection = connection;
         Id = id;
@@ -94,13 +94,13 @@ sealed class TestRoomClient : IRoomListener
         Client.UserId = Id;
     }
 
-    void Note(string what) => cats.Log.Add($"{Name}: {what}");
+    void Note(string what) => clients.Log.Add($"{Name}: {what}");
 
-    string Call(string room)
+    string Describe(string room)
     {
         if (!Guid.TryParse(room, out _)) return room;
-        if (!cats.Rooms.Contains(room)) cats.Rooms.Add(room);
-        return "room " + (cats.Rooms.IndexOf(room) + 1);
+        if (!clients.Rooms.Contains(room)) clients.Rooms.Add(room);
+        return "room " + (clients.Rooms.IndexOf(room) + 1);
     }
 
     static string Text(Properties set) => string.Join(' ', set.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
@@ -109,26 +109,26 @@ sealed class TestRoomClient : IRoomListener
     public void OnConnectedToMaster() => Note("ready");
     public void OnDisconnected(DisconnectCause cause) => Note("disconnected, " + cause);
     public void OnRegionListReceived(IReadOnlyList<Region> regions) => Note("regions " + string.Join(' ', regions.Select(r => r.Code)));
-    public void OnJoinedLobby() => Note("looks at the list");
-    public void OnLeftLobby() => Note("looks away");
+    public void OnJoinedLobby() => Note("enters the lobby");
+    public void OnLeftLobby() => Note("leaves the lobby");
     public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
     {
         Listed = rooms;
         foreach (var room in rooms)
-            Note($"list: {Call(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
+            Note($"list: {Describe(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
     }
     public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => PlayersInAll = lobbies.Sum(l => l.PlayerCount);
     public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Found = players;
-    public void OnCreatedRoom() => Note("makes the room");
-    public void OnCreateRoomFailed(int code, string message) => Note("can't make the room, " + (JoinFailure)code);
+    public void OnCreatedRoom() => Note("creates the room");
+    public void OnCreateRoomFailed(int code, string message) => Note("can't create the room, " + (JoinFailure)code);
     public void OnJoinedRoom() =>
-        Note($"is in {Call(Room.Name)} with "
+        Note($"is in {Describe(Room.Name)} with "
             + $"{string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
     public void OnJoinRoomFailed(JoinFailure code, string message) => Note("can't join, " + code);
     public void OnJoinRandomFailed(int code, string message) => Note("finds no room, " + (JoinFailure)code);
-    public void OnLeftRoom() => Note("is out");
-    public void OnPlayerEnteredRoom(RoomPlayer player) => Note($"{player.NickName} comes");
-    public void OnPlayerLeftRoom(RoomPlayer player) => Note($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "drops out" : "goes")}");
+    public void OnLeftRoom() => Note("has left");
+    public void OnPlayerEnteredRoom(RoomPlayer player) => Note($"{player.NickName} joins");
+    public void OnPlayerLeftRoom(RoomPlayer player) => Note($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "is away" : "leaves")}");
     public void OnMasterClientSwitched(RoomPlayer master) => Note($"{master.NickName} is master");
     public void OnRoomPropertiesUpdate(Properties changed) => Note("room " + Text(changed));
     public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => Note($"{player.NickName} {Text(changed)}");

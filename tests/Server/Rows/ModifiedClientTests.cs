@@ -4,8 +4,8 @@ using System.Text.Json;
 namespace Velmora.Server.Tests.Rows;
 
 /// <summary>
-/// A modified client. It sends every request over eight connections at once, too early, for others or with absurd
-/// values, and it tries to write into its rows what it would like to own.
+/// A modified client. It sends every request over eight connections at once, too early, on behalf of others or with absurd
+/// values, and it tries to write possessions into its rows.
 /// </summary>
 public sealed class ModifiedClientTests
 {
@@ -87,7 +87,7 @@ public sealed class ModifiedClientTests
 
     static int Now => Season.At(Noon).Id;
 
-    static Func<TestServer, Player, Task<object>> Always(object deed) => (_, _) => Task.FromResult(deed);
+    static Func<TestServer, Player, Task<object>> Always(object request) => (_, _) => Task.FromResult(request);
 
     static async Task MakeRich(Player player)
     {
@@ -105,11 +105,11 @@ public sealed class ModifiedClientTests
         await using var server = await TestServer.Start(noon);
         var (fair, greedy) = (await Player.Enter(server, 1), await Player.Enter(server, Connections));
         foreach (var player in (Player[])[fair, greedy]) await MakeRich(player);
-        foreach (var deed in validRequests)
+        foreach (var createRequest in validRequests)
         {
-            var asked = await deed(server, fair);
+            var asked = await createRequest(server, fair);
             Assert.Equal((asked, 0), (asked, await Ask(fair.Connections[0], asked)));
-            asked = await deed(server, greedy);
+            asked = await createRequest(server, greedy);
             int[] answers = await Task.WhenAll(greedy.Connections.Select(connection => Ask(connection, asked)));
             Assert.Equal((asked, 1), (asked, answers.Count(static answer => answer == 0)));
             Assert.DoesNotContain(CloudError.InternalError, answers);
@@ -143,24 +143,24 @@ public sealed class ModifiedClientTests
             new ClaimWeeklyExperience(Now), new Rename("cat" + poor.Id[^8..], 0)])
             await Ask(poor.Connections[0], free);
         await poor.Give(Account.Class, new() { ["coin"] = 0 });
-        string letter = await server.Give(other.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" }),
+        string mail = await server.Give(other.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" }),
             before = await poor.ReadPossessions(), others = await other.ReadPossessions();
-        object?[] texts = [null, "", "圣女", "圣女_1", letter, other.Id, "a\0", new string('9', 2000)],
+        object?[] texts = [null, "", "圣女", "圣女_1", mail, other.Id, "a\0", new string('9', 2000)],
             numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
         var changes = typeof(PlayerAction<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes())
             .Where(static type => !type.IsAbstract && !Limits.PaymentRequests.Contains(type.Name)
             && type.GetInterfaces().Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IChange<>))).ToArray();
         Assert.Contains(typeof(ClaimSignInReward), changes);
-        var faults = new List<string>();
+        var failures = new List<string>();
         foreach (var type in changes)
             await Task.WhenAll(Enumerable.Range(0, Variants).Select(async i =>
             {
-                object wish = Make(type, new(i));
-                if (await Ask(poor.Connections[i % Connections], wish) == CloudError.InternalError)
-                    faults.Add($"{type.Name} {JsonSerializer.Serialize(wish, type, CloudJson.Options)}");
+                object request = Make(type, new(i));
+                if (await Ask(poor.Connections[i % Connections], request) == CloudError.InternalError)
+                    failures.Add($"{type.Name} {JsonSerializer.Serialize(request, type, CloudJson.Options)}");
             }));
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(failures.Count == 0, string.Join('\n', failures));
         Assert.Equal((before, others), (await poor.ReadPossessions(), await other.ReadPossessions()));
 
         object? AbsurdValue(Type type, Random random)

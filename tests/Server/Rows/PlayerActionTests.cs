@@ -4,7 +4,7 @@ namespace Velmora.Server.Tests.Rows;
 
 public sealed class PlayerActionTests
 {
-    /// <summary>With PostgreSQL the devices are connected to different machines.</summary>
+    /// <summary>With PostgreSQL, the devices are connected to different servers.</summary>
     [Fact]
     public async Task Changed_rows_reach_all_devices_of_their_player_and_nobody_else()
     {
@@ -32,9 +32,9 @@ public sealed class PlayerActionTests
         Assert.Empty(strangers);
     }
 
-    /// <summary>They all know the same, and press at the same moment.</summary>
+    /// <summary>All devices show the same state, and send the request at the same moment.</summary>
     [Fact]
-    public async Task What_a_player_does_on_eight_devices_at_once_is_done_once()
+    public async Task Action_that_eight_devices_request_at_once_is_carried_out_once()
     {
         await using var server = await TestServer.Start();
         using var key = DeviceKey.Create();
@@ -52,19 +52,19 @@ public sealed class PlayerActionTests
         await Once(new DrawCard(new bool[5]));
         await Once(new ClaimDailyCoins());
 
-        async Task Once<T>(PlayerAction<T> deed)
+        async Task Once<T>(PlayerAction<T> action)
         {
             int done = 0;
             await Task.WhenAll(devices.Select(async device =>
             {
                 try
                 {
-                    await device.Request(deed);
+                    await device.Request(action);
                     Interlocked.Increment(ref done);
                 }
-                catch (CloudException refusal) { Assert.Equal((CloudError.AlreadyDone, deed), (refusal.Code, deed)); }
+                catch (CloudException refusal) { Assert.Equal((CloudError.AlreadyDone, action), (refusal.Code, action)); }
             }));
-            Assert.Equal((1, deed), (done, deed));
+            Assert.Equal((1, action), (done, action));
         }
     }
 }

@@ -8,7 +8,7 @@ public sealed class RowClassTests
         .Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)];
 
     [Fact]
-    public void Every_row_class_has_a_row_policy() => Assert.All(rowTypes, static type => RowPolicy.Get(ClassOf(type)));
+    public void Every_row_class_has_an_entry_in_RowPolicy() => Assert.All(rowTypes, static type => RowPolicy.Get(ClassOf(type)));
 
     /// <summary>The database stores rows by the names in kinds.txt. If a class or a field is renamed, all players lose what it holds.</summary>
     [Fact]

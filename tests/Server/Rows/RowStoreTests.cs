@@ -129,14 +129,14 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         await server.RunCommand("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Request(new ComeIn());
-        var letter = (await mimi.Request(new FindRows(new(PlayerMail.Class)))).Single(static letter =>
-            new Row(letter).As<PlayerMail>().content.Length == 10_000);
-        Assert.Equal(1, (await Save(mimi, new(PlayerMail.Class, letter.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
+        var mail = (await mimi.Request(new FindRows(new(PlayerMail.Class)))).Single(static mail =>
+            new Row(mail).As<PlayerMail>().content.Length == 10_000);
+        Assert.Equal(1, (await Save(mimi, new(PlayerMail.Class, mail.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
     }
 
-    /// <summary>A modified client may ask for it anyway.</summary>
+    /// <summary>A modified client may request them anyway.</summary>
     [Fact]
-    public async Task Hidden_rows_and_those_for_friends_reach_nobody_else()
+    public async Task Rows_that_are_hidden_or_for_friends_reach_nobody_else()
     {
         var (tom, _) = await server.Enter();
         var (stranger, _) = await server.Enter();

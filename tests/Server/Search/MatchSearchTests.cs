@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Friends search at a server, step by step as their games do it.</summary>
+/// <summary>Players search for matches on a server, in the same steps as their clients.</summary>
 public sealed class MatchSearchTests
 {
     static readonly string Home = RoomProperties.NewName();
@@ -12,7 +12,7 @@ public sealed class MatchSearchTests
     static string[] Ids(IEnumerable<TestRoomClient> cats) => [.. cats.Select(c => c.Id)];
 
     [Fact]
-    public async Task Without_credit_or_what_the_ladder_asks_for_nobody_is_met_and_the_last_moment_of_waiting_is_forgiven()
+    public async Task Match_search_checks_suspension_credit_and_the_requirements_of_the_ladder()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
@@ -35,11 +35,11 @@ public sealed class MatchSearchTests
         }
     }
 
-    /// <summary>In the room of friends, whose first one says that they search.</summary>
+    /// <summary>Creates a team room whose leader has started a search.</summary>
     static async Task<TestRoomClient[]> Begin(TestServer server, TestRoomClients clients, int count, MatchModeType mode = MatchModeType.Matching)
     {
         var friends = await clients.Gather(count, _ => [server.Address]);
-        // so nobody is dragged along
+        // The server must ignore these values, or a client could make others search.
         var has = new Properties
             { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode }, { RoomProperties.IsSearching, true },
                 { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] }, { RoomProperties.Invited, Ids(friends) } };
@@ -48,7 +48,7 @@ public sealed class MatchSearchTests
             client.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000, Properties = has });
             await clients.Until(() => client.Client.InRoom);
         }
-        friends[1].Room.SetProperties(new() { { RoomProperties.IsSearching, true } });                         // he doesn't lead them
+        friends[1].Room.SetProperties(new() { { RoomProperties.IsSearching, true } });                         // ignored, because this player isn't the leader
         friends[0].Room.SetProperties(new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] } });
         await clients.Until(() => friends.All(c => c.Room.Properties.Get(RoomProperties.IsSearching)));
         Assert.All(friends, c => Assert.Equal((friends[0].Id, string.Join(' ', Ids(friends))),
@@ -70,7 +70,7 @@ public sealed class MatchSearchTests
     }
 
     [Fact]
-    public async Task Friends_get_into_one_match_on_one_side_and_nobody_else_has_a_say()
+    public async Task Friends_play_on_one_side_and_no_client_can_interfere_with_their_search()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -95,20 +95,20 @@ public sealed class MatchSearchTests
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(RoomProperties.HasStarted),
             friends[0].Room.Properties.Get(RoomProperties.RedirectedPlayers).Length));
         await Leave(clients, friends[2]);
-        friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // for which everybody is good enough
+        friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // the friends search for another mode
         await clients.Until(() => clients.Log.Contains("cat2: finds no room, GameClosed"));
         await Search(clients, friends[2]);
         await clients.Until(() => friends.All(c => c.Room.Name == room && c.Room.Properties.Get(RoomProperties.HasStarted)));
         Assert.All(friends, c => Assert.Equal(0, friends[0].Room.Properties.Get(RoomProperties.GetSideKey(c.Id))));
 
-        await Leave(clients, friends[2]);                                                                  // as when his line was away for long
+        await Leave(clients, friends[2]);                                                                  // as after a long disconnection
         friends[2].Client.JoinRoom(room);
         await clients.Until(() => friends[2].Client.InRoom && friends[2].Room.Name == room);
     }
 
-    /// <summary>A beginner and his friend, who has played for long, meet nobody; but nobody climbs by that.</summary>
+    /// <summary>Newcomers and their friends only play with bots, but nobody may climb the ranks that way.</summary>
     [Theory, InlineData(MatchModeType.Matching, false), InlineData(MatchModeType.Qualifying, true)]
-    public async Task Who_plays_for_his_rank_with_a_new_friend_meets_strangers(MatchModeType mode, bool meets)
+    public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(MatchModeType mode, bool meets)
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -131,7 +131,7 @@ public sealed class MatchSearchTests
     }
 
     [Fact]
-    public async Task Players_who_were_let_down_meet_nobody_and_players_who_missed_a_match_meet_everybody_among_few()
+    public async Task Players_get_bots_after_two_called_off_matches_and_a_missed_match_has_no_effect_among_few()
     {
         await using var server = await TestServer.Start();
         async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0, string letDown = "")
@@ -150,11 +150,12 @@ public sealed class MatchSearchTests
 
         string honest = await Search(null);
         Assert.Equal([honest, honest], [await Search(5), await Search(null, calledOff: 1)]);
-        Assert.NotEqual(honest, await Search(null, calledOff: 2));                                      // he has waited in vain twice
+        Assert.NotEqual(honest, await Search(null, calledOff: 2));                                      // two matches in a row were called off
         honest = await Search(null, MatchModeType.Qualifying);
         Assert.NotEqual(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2));
         Assert.Equal(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2, letDown: Beijing.FormatDay(DateTime.UtcNow)));
-        Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));          // else he waits for ever
+        // Ladder matches have no bots, so nobody is kept apart.
+        Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));
     }
 
     [Theory, InlineData(SearchSummary.SmallCrowd, true), InlineData(SearchSummary.SmallCrowd + 1, false)]
@@ -175,11 +176,11 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>
-    /// They all sit behind one address: for their ranks three play on a side, and others against them. Through its own address a machine brings to a
-    /// container whoever comes, from wherever.
+    /// In ranked matches, at most three players with the same IP address play together, on one side. In a container, the address doesn't count,
+    /// because all players seem to come from the machine that runs it.
     /// </summary>
     [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3), InlineData(MatchModeType.Qualifying, 6, true)]
-    public async Task A_school_class_that_searches_at_once_finds_matches(MatchModeType mode, int max, bool isInContainer = false)
+    public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode, int max, bool isInContainer = false)
     {
         var own = NetworkInterface.GetAllNetworkInterfaces().SelectMany(static network => network.GetIPProperties().UnicastAddresses)
             .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
@@ -190,12 +191,12 @@ public sealed class MatchSearchTests
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
         Assert.InRange(rooms.Distinct().Count(), Class / max, Class / max + 4);
         Assert.Contains(await Search(other), rooms);
-        Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Request(new CountPlayers()));           // and so few could play on the ladder
+        Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Request(new CountPlayers()));           // players who could meet in a ladder match
         foreach (var one in all.Append(other)) await one.DisposeAsync();
 
-        async Task<Connection> Come(byte house)
+        async Task<Connection> Come(byte network)
         {
-            var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout, ForwardedFor = isInContainer ? own : new([10, 1, 1, house]) };
+            var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout, ForwardedFor = isInContainer ? own : new([10, 1, 1, network]) };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
             await player.Request(new ComeIn());
             await server.Give(id, (MatchStatistics own) => (own.matchData.totalField, own.matchData.level) = (100, MatchLevel.MaxLevel));
@@ -206,14 +207,14 @@ public sealed class MatchSearchTests
             (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match, Match: new((int)mode)))).Name;
     }
 
-    static async Task<TestRoomClient[]> ForLadder(TestServer server, TestRoomClients clients, int count = 6)
+    static async Task<TestRoomClient[]> GatherForLadder(TestServer server, TestRoomClients clients, int count = 6)
     {
         var all = await clients.Gather(count, _ => [server.Address]);
-        foreach (var client in all) await MayClimb(server, client);
+        foreach (var client in all) await MeetLadderRequirements(server, client);
         return all;
     }
 
-    static Task MayClimb(TestServer server, TestRoomClient client) => server.Give(client.Id,
+    static Task MeetLadderRequirements(TestServer server, TestRoomClient client) => server.Give(client.Id,
         (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
 
     static async Task SearchLadder(TestRoomClients clients, TestRoomClient client)
@@ -223,15 +224,15 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>
-    /// So he is awaited there, and suspended like anybody who doesn't come. Else the others would play three against two, and until they know that,
-    /// he would spoil the next match.
+    /// The others wait for the player, who is suspended after missing the match. Otherwise they would play three against two, and the player could
+    /// spoil another match in the meantime.
     /// </summary>
     [Fact]
-    public async Task Who_leaves_as_the_match_begins_has_his_seat_in_it_and_finds_no_other()
+    public async Task Player_who_leaves_at_match_start_keeps_the_seat_and_cannot_search_for_another_match()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var all = await ForLadder(server, clients);
+        var all = await GatherForLadder(server, clients);
         foreach (var client in all) await SearchLadder(clients, client);
         await clients.Until(() => all.All(c => c.Room.Properties.Get(RoomProperties.HasStarted)));
         string room = all[0].Room.Name;
@@ -247,29 +248,29 @@ public sealed class MatchSearchTests
         Assert.True((await again).IsNew);
     }
 
-    /// <summary>The sixth fills the room, and its match begins at once.</summary>
+    /// <summary>The sixth player fills the room, and its match starts at once.</summary>
     [Theory, InlineData(nameof(SeekRoom), false), InlineData(nameof(SeekRoom), true), InlineData(nameof(LeaveRoom), false)]
-    public async Task Whose_answer_is_lost_as_his_match_begins_is_led_into_it(string lost, bool comesAnew)
+    public async Task Player_enters_the_match_even_if_a_response_was_lost_when_it_started(string lost, bool reconnects)
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         bool isLosing = true;
-        var others = await ForLadder(server, clients, 5);
+        var others = await GatherForLadder(server, clients, 5);
         var sixth = await clients.Enter("sixth", DeviceKey.Create(), new(server.Address)
         {
-            RequestTimeout = comesAnew ? TimeSpan.FromSeconds(3) : Wait.Timeout,
+            RequestTimeout = reconnects ? TimeSpan.FromSeconds(3) : Wait.Timeout,
             Interceptor = async (asked, send) =>
             {
                 var response = await send();
                 if (!isLosing || asked.Name != lost) return response;
-                isLosing = comesAnew;
-                throw new IOException("the answer is lost");
+                isLosing = reconnects;
+                throw new IOException("the response is lost");
             }
         });
-        await MayClimb(server, sixth);
+        await MeetLadderRequirements(server, sixth);
         foreach (var client in others) await SearchLadder(clients, client);
         await Search();
-        if (comesAnew)
+        if (reconnects)
         {
             await clients.Until(() => sixth.Client.State == RoomClientState.Disconnected);
             isLosing = false;
@@ -284,20 +285,20 @@ public sealed class MatchSearchTests
         {
             await clients.Until(() =>
             {
-                if (sixth.Client.State == RoomClientState.Disconnected) sixth.Connect();          // a busy machine may keep him waiting for too long
+                if (sixth.Client.State == RoomClientState.Disconnected) sixth.Connect();          // on a busy machine, the connection may time out
                 return sixth.Client.IsConnected;
             });
             sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
         }
     }
 
-    /// <summary>The first three are away for a moment as the others come, so these open a room of their own.</summary>
+    /// <summary>The first three players are briefly away when the others arrive, so the others create a second room.</summary>
     [Fact]
-    public async Task Two_halves_of_a_ladder_match_find_each_other()
+    public async Task Players_in_two_half_full_ladder_rooms_get_into_one_match()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
-        var all = await ForLadder(server, clients);
+        var all = await GatherForLadder(server, clients);
         Task Search(TestRoomClient client) => SearchLadder(clients, client);
         var first = all[..3];
         foreach (var client in first) await Search(client);
@@ -319,7 +320,7 @@ public sealed class MatchSearchTests
     }
 
     [Fact]
-    public async Task Who_has_to_wait_is_searched_no_strangers()
+    public async Task Suspended_player_can_only_search_for_matches_against_bots()
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -336,7 +337,7 @@ public sealed class MatchSearchTests
 
     [Theory, InlineData(SearchLeft.DuringSearch), InlineData(SearchLeft.OnTheWayToSearch), InlineData(SearchLeft.AtMatchStart),
         InlineData(SearchLeft.AfterClosingClient)]
-    public async Task Who_stops_ends_it_for_his_friends_wherever_he_is(SearchLeft how)
+    public async Task Search_ends_for_all_friends_when_one_of_them_stops_it(SearchLeft how)
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();

@@ -2,62 +2,65 @@ using Velmora.Sim;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>The room of a search by itself, second by second.</summary>
+/// <summary>Simulates search rooms second by second, without a server.</summary>
 public sealed class MatchmakerTests
 {
     const int Experienced = 50, Crowd = 1000;
 
-    /// <summary>With made-up programs an account sits in many rooms.</summary>
+    /// <summary>A modified client can have seats in many rooms.</summary>
     [Fact]
-    public void About_is_who_searches_for_the_same_and_each_once()
+    public void Searcher_count_includes_each_account_once_per_pool()
     {
-        var (heads, own) = (new SearcherCounter(), Alone());
+        var (counter, own) = (new SearcherCounter(), Alone());
         RoomSummary Room(int number, Searcher? searcher, params string[] players) => new($"{number}", $"{number}", 1, false, true,
             searcher == null ? null : SearchSummary.From(searcher), 10, [], "",
             [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))]);
         RoomSummary[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")), .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
             Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"), Room(12, own with { IsLowPriority = true }, "d"),
             Room(13, own with { Played = 0 }, "new")];
-        foreach (var room in all) heads.Count(room, isNow: true);
-        Assert.Equal((3, 1, 6), (heads.CountSearching(own.Pool), heads.CountSearching(new(MatchModeType.Qualifying, false)), heads.PlayerCount));
-        foreach (var room in all[..9]) heads.Count(room, isNow: false);
-        Assert.Equal((3, 6), (heads.CountSearching(own.Pool), heads.PlayerCount));
-        foreach (var room in all[9..]) heads.Count(room, isNow: false);
-        Assert.Equal((0, 0), (heads.CountSearching(own.Pool), heads.PlayerCount));
+        foreach (var room in all) counter.Count(room, isNow: true);
+        Assert.Equal((3, 1, 6), (counter.CountSearching(own.Pool), counter.CountSearching(new(MatchModeType.Qualifying, false)), counter.PlayerCount));
+        foreach (var room in all[..9]) counter.Count(room, isNow: false);
+        Assert.Equal((3, 6), (counter.CountSearching(own.Pool), counter.PlayerCount));
+        foreach (var room in all[9..]) counter.Count(room, isNow: false);
+        Assert.Equal((0, 0), (counter.CountSearching(own.Pool), counter.PlayerCount));
     }
 
-    /// <summary>Players come, go and fall silent; each second the room looks whether it is time.</summary>
+    /// <summary>A search room whose players come, leave and fall silent. Each second, it checks whether the match can start.</summary>
     sealed class SimulatedRoom
     {
         static readonly QuickMatchConfig shipped = QuickMatchConfig.Read(DataFolder.Find());
         readonly QuickStart quick = new(shipped, new(1));
         readonly HashSet<string> silent = [];
 
-        public SimulatedRoom(Searcher first) => Room = new()
+        public SimulatedRoom(Searcher first) => State = new()
         {
-            Name = "hall", Rules = "here", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 },
+            Name = "search", Rules = "", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 },
             IsVisible = !first.PlaysBotsOnly, Search = Matchmaker.For(first, new(1))
         };
 
-        public ServerRoom Room { get; }
-        public int About { get; init; } = Crowd;
+        public ServerRoom State { get; }
+
+        /// <summary>The number of players who search for the same mode.</summary>
+        public int SearcherCount { get; init; } = Crowd;
         public int Second { get; private set; }
         long Now => 1_000_000 + Second * 1000L;
-        public bool HasBegun => Room.Properties.Get(RoomProperties.HasStarted);
-        public string[] Players => [.. Room.Members.Select(m => m.User)];
-        public string[] Elsewhere => Room.Properties.Get(RoomProperties.RedirectedPlayers);
+        public bool HasStarted => State.Properties.Get(RoomProperties.HasStarted);
+        public string[] Players => [.. State.Members.Select(m => m.User)];
+        public string[] Redirected => State.Properties.Get(RoomProperties.RedirectedPlayers);
 
-        /// <returns>false: it isn't open for the player</returns>
+        /// <returns>false if the room refuses the player</returns>
         public bool Come(string user, Searcher searcher)
         {
-            var member = Room.Find(user);
-            if (member == null && (!Room.HasSeats(user, searcher.Friends) || Room.Members.Count > 0 && !Room.Search!.MayEnter(Room, user, searcher, About)))
+            var member = State.Find(user);
+            if (member == null && (!State.HasSeats(user, searcher.Friends)
+                || State.Members.Count > 0 && !State.Search!.MayEnter(State, user, searcher, SearcherCount)))
                 return false;
             member ??= new() { User = user, SeatedAt = Now };
             member.Searcher = searcher;
             member.RecordContact(Now);
-            Room.AddMember(member);
-            Room.AddFriends(member, Now);
+            State.AddMember(member);
+            State.AddFriends(member, Now);
             return true;
         }
 
@@ -65,34 +68,34 @@ public sealed class MatchmakerTests
         public void Return(string user)
         {
             silent.Remove(user);
-            if (Room.Find(user) is not { AwaySince: > 0 } back) return;
+            if (State.Find(user) is not { AwaySince: > 0 } back) return;
             back.RecordContact(Now);
-            Room.AddMember(back);
+            State.AddMember(back);
         }
-        public void Leave(string user) => Room.Remove(Room.Find(user)!, Now);
+        public void Leave(string user) => State.Remove(State.Find(user)!, Now);
 
-        /// <returns>how many have passed until it was so</returns>
+        /// <summary>Lets time pass until the condition is true, and returns how many seconds that took.</summary>
         public int Until(Func<bool> condition, int max = 300)
         {
             int start = Second;
             while (!condition())
             {
-                Assert.True(Second - start < max, $"nothing comes in {max} s, with {string.Join(' ', Players)} there");
+                Assert.True(Second - start < max, $"still waiting after {max} s with {string.Join(' ', Players)}");
                 Second++;
-                foreach (var member in Room.Members)
+                foreach (var member in State.Members)
                     if (member.AwaySince == 0 && !silent.Contains(member.User)) member.RecordContact(Now);
-                Room.RemoveSilentMembers(Now);
-                Room.Search!.Update(Room, Now, About, quick);
+                State.RemoveSilentMembers(Now);
+                State.Search!.Update(State, Now, SearcherCount, quick);
             }
             return Second - start;
         }
 
-        public int SideOf(string user) => Room.Properties.Get(RoomProperties.GetSideKey(user));
+        public int SideOf(string user) => State.Properties.Get(RoomProperties.GetSideKey(user));
     }
 
     static Searcher Alone(MatchModeType mode = MatchModeType.Matching, int level = 1, int played = Experienced) =>
         new(mode, "", [], level, played, 5, 0, false, false);
-    static Searcher With(string home, params string[] friends) => Alone() with { TeamRoom = home, Friends = friends };
+    static Searcher WithFriends(string home, params string[] friends) => Alone() with { TeamRoom = home, Friends = friends };
 
     [Theory]
     [InlineData(MatchModeType.Practice, 1, 1, 0, 1)]
@@ -103,16 +106,16 @@ public sealed class MatchmakerTests
     [InlineData(MatchModeType.Matching, 4, 2, 26, 31)]
     [InlineData(MatchModeType.Matching, 6, 4, 0, 1)]
     [InlineData(MatchModeType.LadderMatching, 6, 4, 0, 1)]
-    public void It_begins_in_its_usual_time(MatchModeType mode, int players, int level, int min, int max)
+    public void Match_starts_within_the_usual_time_of_its_mode(MatchModeType mode, int players, int level, int min, int max)
     {
-        var hall = new SimulatedRoom(Alone(mode, level));
-        for (int i = 0; i < players; i++) Assert.True(hall.Come("cat" + i, Alone(mode, level)));
-        Assert.InRange(hall.Until(() => hall.HasBegun), min, max);
+        var room = new SimulatedRoom(Alone(mode, level));
+        for (int i = 0; i < players; i++) Assert.True(room.Come("cat" + i, Alone(mode, level)));
+        Assert.InRange(room.Until(() => room.HasStarted), min, max);
     }
 
-    /// <summary>One group after the other, each some seconds later than the one before.</summary>
+    /// <summary>Groups of all sizes arrive some seconds apart.</summary>
     [Theory, InlineData(MatchModeType.Matching), InlineData(MatchModeType.Qualifying)]
-    public void Every_search_begins_within_a_minute_while_few_players_search(MatchModeType mode)
+    public void Every_match_starts_within_a_minute_while_few_players_search(MatchModeType mode)
     {
         const int Pause = 3, Longest = 61;
         int[] sizes = [1, 2, 3];
@@ -121,173 +124,173 @@ public sealed class MatchmakerTests
             if (all[i].Sum() < 6) all.AddRange(sizes.Select(size => (int[])[.. all[i], size]));
         foreach (int[] groups in all)
         {
-            var halls = new List<SimulatedRoom>();
+            var rooms = new List<SimulatedRoom>();
             foreach (var (i, size) in groups.Index())
             {
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{i}.{n}")];
                 Searcher Of(string one) =>
                     Alone(mode, MatchLevel.MaxLevel) with { TeamRoom = size == 1 ? "" : "room" + i, Friends = [.. group.Where(other => other != one)] };
-                if (halls.Find(hall => !hall.HasBegun && hall.Come(group[0], Of(group[0]))) is not { } found)
+                if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
                 {
-                    halls.Add(found = new(Of(group[0])) { About = groups.Sum() });
+                    rooms.Add(found = new(Of(group[0])) { SearcherCount = groups.Sum() });
                     found.Come(group[0], Of(group[0]));
                 }
                 foreach (string friend in group[1..]) Assert.True(found.Come(friend, Of(friend)));
-                foreach (var hall in halls)
-                    for (int end = hall.Second + Pause; hall.Second < end && !hall.HasBegun;) hall.Until(() => hall.HasBegun || hall.Second >= end);
+                foreach (var room in rooms)
+                    for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;) room.Until(() => room.HasStarted || room.Second >= end);
             }
-            foreach (var hall in halls) hall.Until(() => hall.HasBegun, Longest);
+            foreach (var room in rooms) room.Until(() => room.HasStarted, Longest);
         }
     }
 
     [Fact]
-    public void A_newcomer_begins_at_once_and_fewer_than_six_never_begin_a_ladder_match()
+    public void Newcomers_match_starts_at_once_but_a_ladder_match_waits_for_six_players()
     {
-        var hall = new SimulatedRoom(Alone(played: 0));
-        hall.Come("new", Alone(played: 0));
-        Assert.False(hall.Room.IsVisible);
-        hall.Until(() => hall.HasBegun, max: 1);
-        var friends = new SimulatedRoom(With("home", "b") with { NewFriends = 1 });                      // however many search: none of them may join
-        Assert.True(friends.Come("a", With("home", "b") with { NewFriends = 1 }) && friends.Come("b", With("home", "a") with { Played = 0 }));
-        friends.Until(() => friends.HasBegun, max: 61);
+        var room = new SimulatedRoom(Alone(played: 0));
+        room.Come("new", Alone(played: 0));
+        Assert.False(room.State.IsVisible);
+        room.Until(() => room.HasStarted, max: 1);
+        var friends = new SimulatedRoom(WithFriends("home", "b") with { NewFriends = 1 });                      // in a crowd, but nobody else may join
+        Assert.True(friends.Come("a", WithFriends("home", "b") with { NewFriends = 1 }) && friends.Come("b", WithFriends("home", "a") with { Played = 0 }));
+        friends.Until(() => friends.HasStarted, max: 61);
         var ladder = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
         for (int i = 0; i < 5; i++) ladder.Come("cat" + i, Alone(MatchModeType.LadderMatching));
         ladder.Until(() => ladder.Second == 600, max: 600);
-        Assert.False(ladder.HasBegun);
+        Assert.False(ladder.HasStarted);
     }
 
-    /// <summary>Three strangers have waited long enough as two friends come, one of whom falls silent.</summary>
+    /// <summary>The room is full, but one of two friends has fallen silent.</summary>
     [Fact]
-    public void Strangers_wait_ten_seconds_for_who_is_away_and_his_friend_goes_on_with_him_elsewhere()
+    public void Match_waits_ten_seconds_for_an_absent_player_and_then_starts_without_the_friends()
     {
-        var hall = new SimulatedRoom(With("home", "e"));
-        Assert.True(hall.Come("d", With("home", "e")) && hall.Come("e", With("home", "d")));
-        Assert.All((string[])["a", "b", "c"], cat => Assert.True(hall.Come(cat, Alone())));
-        hall.Silence("e");
-        hall.Until(() => hall.Room.Members.Count == 5 && !hall.Room.Find("e")!.IsResponsive(1_000_000 + hall.Second * 1000L));
-        Assert.True(hall.Come("f", Alone()));                                                           // six: it could begin
-        Assert.InRange(hall.Until(() => hall.Elsewhere.Length > 0), 10, 12);
-        Assert.Equal(["d", "e"], hall.Elsewhere.Order());
-        hall.Until(() => hall.HasBegun);
-        Assert.Equal([false, false], new[] { "d", "e" }.Select(cat => hall.SideOf(cat) >= 0));
+        var room = new SimulatedRoom(WithFriends("home", "e"));
+        Assert.True(room.Come("d", WithFriends("home", "e")) && room.Come("e", WithFriends("home", "d")));
+        Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.Come(cat, Alone())));
+        room.Silence("e");
+        room.Until(() => room.State.Members.Count == 5 && !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
+        Assert.True(room.Come("f", Alone()));                                                           // six players: the match could start
+        Assert.InRange(room.Until(() => room.Redirected.Length > 0), 10, 12);
+        Assert.Equal(["d", "e"], room.Redirected.Order());
+        room.Until(() => room.HasStarted);
+        Assert.Equal([false, false], new[] { "d", "e" }.Select(cat => room.SideOf(cat) >= 0));
     }
 
     [Fact]
-    public void Friends_wait_a_minute_and_then_it_is_over_for_them()
+    public void Search_of_friends_ends_when_one_of_them_is_away_for_a_minute()
     {
-        var hall = new SimulatedRoom(With("home", "b"));
-        hall.Come("a", With("home", "b"));
-        Assert.InRange(hall.Until(() => hall.Room.Properties.Get(RoomProperties.SearchLeavers).Contains("b")), 60, 62);
-        Assert.Equal([("home", "b")], hall.Room.StoppedSearches);
-        Assert.False(hall.HasBegun);
+        var room = new SimulatedRoom(WithFriends("home", "b"));
+        room.Come("a", WithFriends("home", "b"));
+        Assert.InRange(room.Until(() => room.State.Properties.Get(RoomProperties.SearchLeavers).Contains("b")), 60, 62);
+        Assert.Equal([("home", "b")], room.State.StoppedSearches);
+        Assert.False(room.HasStarted);
     }
 
-    /// <summary>A stranger has kept the room open in which one of them stopped.</summary>
+    /// <summary>A stranger has kept the room open since one of the friends stopped the first search.</summary>
     [Fact]
-    public void Who_searches_anew_finds_nothing_of_his_last_visit()
+    public void Second_search_of_friends_isnt_affected_by_the_one_that_they_stopped()
     {
-        var hall = new SimulatedRoom(With("home", "b"));
-        Searcher a = With("home", "b"), b = With("home", "a");
-        Assert.True(hall.Come("a", a) && hall.Come("b", b) && hall.Come("stranger", Alone()));
-        hall.Leave("b");
-        Assert.True(hall.Come("b", b));                                             // before his friend has read it
-        Assert.Equal(["stranger", "b", "a"], hall.Players);                        // the friend has a seat, and is expected
-        Assert.Empty(hall.Room.Properties.Get(RoomProperties.SearchLeavers));
-        Assert.True(hall.Come("a", a));
-        Assert.All((string[])["c", "d", "e"], cat => Assert.True(hall.Come(cat, Alone())));
-        hall.Until(() => hall.HasBegun, max: 1);
-        Assert.Equal(hall.SideOf("a"), hall.SideOf("b"));
-        Assert.Equal([("home", "b")], hall.Room.StoppedSearches);                             // nobody has ended the second search
+        var room = new SimulatedRoom(WithFriends("home", "b"));
+        Searcher a = WithFriends("home", "b"), b = WithFriends("home", "a");
+        Assert.True(room.Come("a", a) && room.Come("b", b) && room.Come("stranger", Alone()));
+        room.Leave("b");
+        Assert.True(room.Come("b", b));                                             // the friend's client doesn't know yet that the search has ended
+        Assert.Equal(["stranger", "b", "a"], room.Players);                        // the friend has a reserved seat
+        Assert.Empty(room.State.Properties.Get(RoomProperties.SearchLeavers));
+        Assert.True(room.Come("a", a));
+        Assert.All((string[])["c", "d", "e"], cat => Assert.True(room.Come(cat, Alone())));
+        room.Until(() => room.HasStarted, max: 1);
+        Assert.Equal(room.SideOf("a"), room.SideOf("b"));
+        Assert.Equal([("home", "b")], room.State.StoppedSearches);                             // nobody has ended the second search
     }
 
-    /// <summary>Else he would wait in a room of his own, and they for a sixth.</summary>
+    /// <summary>Otherwise the player would wait alone in another room, and the others for a sixth one.</summary>
     [Fact]
-    public void Who_was_away_comes_back_to_those_who_still_wait_on_the_ladder()
+    public void Player_who_was_away_can_return_to_a_ladder_room_that_still_waits()
     {
-        var (hall, own) = (new SimulatedRoom(Alone(MatchModeType.LadderMatching)), Alone(MatchModeType.LadderMatching));
-        for (int i = 0; i < 5; i++) hall.Come("cat" + i, own);
-        hall.Silence("cat0");
-        hall.Until(() => hall.Second == 8);
-        hall.Come("cat5", own);
-        hall.Until(() => hall.Elsewhere.Contains("cat0"));
-        hall.Leave("cat0");
-        hall.Return("cat0");
-        Assert.True(hall.Come("cat0", own));
-        hall.Until(() => hall.HasBegun, max: 1);
+        var (room, own) = (new SimulatedRoom(Alone(MatchModeType.LadderMatching)), Alone(MatchModeType.LadderMatching));
+        for (int i = 0; i < 5; i++) room.Come("cat" + i, own);
+        room.Silence("cat0");
+        room.Until(() => room.Second == 8);
+        room.Come("cat5", own);
+        room.Until(() => room.Redirected.Contains("cat0"));
+        room.Leave("cat0");
+        room.Return("cat0");
+        Assert.True(room.Come("cat0", own));
+        room.Until(() => room.HasStarted, max: 1);
     }
 
     /// <summary>
-    /// Many live in few houses, some search with friends, and a friend may sit elsewhere. Whoever finds no place in one room looks for it in the next.
+    /// Many players share few IP addresses. Some search with friends, who may have another address. Players who are refused by one room try the next.
     /// </summary>
     [Theory, InlineData(MatchModeType.Qualifying), InlineData(MatchModeType.LadderMatching)]
-    public void For_a_rank_nobody_plays_against_his_own_house(MatchModeType mode)
+    public void Ranked_match_puts_all_players_with_the_same_address_on_one_side(MatchModeType mode)
     {
         var (random, begun) = (new Random(5), 0);
         for (int i = 0; i < 500; i++)
         {
-            var (halls, houses) = (new List<SimulatedRoom>(), new Dictionary<string, string>());
+            var (rooms, addresses) = (new List<SimulatedRoom>(), new Dictionary<string, string>());
             for (int turn = 0; turn < 20; turn++)
             {
                 string[] group = [.. Enumerable.Range(0, mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4)).Select(n => $"{turn}.{n}")];
                 Searcher Of(string one) => Alone(mode, level: 4) with
-                    { TeamRoom = group.Length == 1 ? "" : "room" + turn, Friends = [.. group.Where(other => other != one)], IpAddress = houses[one] };
-                foreach (string one in group) houses[one] = $"house{random.Next(1 + i % 8)}";
-                if (halls.Find(hall => !hall.HasBegun && hall.Come(group[0], Of(group[0]))) is not { } found)
+                    { TeamRoom = group.Length == 1 ? "" : "room" + turn, Friends = [.. group.Where(other => other != one)], IpAddress = addresses[one] };
+                foreach (string one in group) addresses[one] = $"house{random.Next(1 + i % 8)}";
+                if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
                 {
-                    halls.Add(found = new(Of(group[0])));
+                    rooms.Add(found = new(Of(group[0])));
                     Assert.True(found.Come(group[0], Of(group[0])));
                 }
                 foreach (string friend in group[1..]) found.Come(friend, Of(friend));
             }
-            foreach (var hall in halls)
+            foreach (var room in rooms)
             {
-                hall.Until(() => hall.HasBegun || hall.Second > 30);
-                if (!hall.HasBegun) continue;
+                room.Until(() => room.HasStarted || room.Second > 30);
+                if (!room.HasStarted) continue;
                 begun++;
-                var seated = hall.Players.Where(one => hall.SideOf(one) >= 0).ToArray();
-                Assert.All(seated.GroupBy(one => houses[one]), static house => Assert.True(house.Count() < 4));
-                Assert.All(seated.GroupBy(one => houses[one]), house => Assert.Single(house.DistinctBy(hall.SideOf)));
-                Assert.All([0, 1], side => Assert.True(seated.Count(one => hall.SideOf(one) == side) <= 3));
+                var seated = room.Players.Where(one => room.SideOf(one) >= 0).ToArray();
+                Assert.All(seated.GroupBy(one => addresses[one]), static neighbours => Assert.True(neighbours.Count() < 4));
+                Assert.All(seated.GroupBy(one => addresses[one]), neighbours => Assert.Single(neighbours.DistinctBy(room.SideOf)));
+                Assert.All([0, 1], side => Assert.True(seated.Count(one => room.SideOf(one) == side) <= 3));
             }
         }
-        Assert.True(begun > 500, $"only {begun} matches have begun");
+        Assert.True(begun > 500, $"only {begun} matches have started");
     }
 
-    /// <summary>Whoever comes, stops, falls silent or never shows up: what begins is always a whole match.</summary>
+    /// <summary>At random, players arrive, leave, fall silent or never come.</summary>
     [Fact]
-    public void No_match_parts_friends_or_has_too_many_on_a_side()
+    public void Match_never_separates_friends_or_has_too_many_players_on_a_side()
     {
         var random = new Random(11);
         for (int i = 0; i < 3000; i++)
         {
             var mode = random.Next(3) == 0 ? MatchModeType.Qualifying : MatchModeType.Matching;
-            SimulatedRoom? hall = null;
+            SimulatedRoom? room = null;
             var groups = new List<string[]>();
-            for (int turn = 0; turn < 40 && hall is not { HasBegun: true }; turn++)
+            for (int turn = 0; turn < 40 && room is not { HasStarted: true }; turn++)
             {
                 string[] group = [.. Enumerable.Range(0, random.Next(1, 4)).Select(n => $"{turn}.{n}")];
                 Searcher Of(string one) =>
                     Alone(mode, level: random.Next(1, 5)) with { TeamRoom = group.Length == 1 ? "" : "room" + turn,
                         Friends = [.. group.Where(other => other != one)] };
-                hall ??= new(Of(group[0]));
+                room ??= new(Of(group[0]));
                 int come = random.Next(4) == 0 ? group.Length - 1 : group.Length;
-                bool isIn = group[..come].Count(one => hall.Come(one, Of(one))) > 0;
+                bool isIn = group[..come].Count(one => room.Come(one, Of(one))) > 0;
                 if (isIn) groups.Add(group);
-                if (hall.Room.Members.Count == 0) break;
-                string any = hall.Players[random.Next(hall.Players.Length)];
-                switch (random.Next(5)) { case 0: hall.Leave(any); break; case 1: hall.Silence(any); break; case 2: hall.Return(any); break; }
-                if (hall.Room.Members.Count == 0) break;
-                int until = hall.Second + random.Next(15);
-                hall.Until(() => hall.HasBegun || hall.Second >= until);
+                if (room.State.Members.Count == 0) break;
+                string any = room.Players[random.Next(room.Players.Length)];
+                switch (random.Next(5)) { case 0: room.Leave(any); break; case 1: room.Silence(any); break; case 2: room.Return(any); break; }
+                if (room.State.Members.Count == 0) break;
+                int until = room.Second + random.Next(15);
+                room.Until(() => room.HasStarted || room.Second >= until);
             }
-            if (hall is not { HasBegun: true }) continue;
-            string[] seated = [.. groups.SelectMany(static g => g).Where(one => hall.SideOf(one) >= 0)];
-            Assert.InRange(seated.Count(one => hall.SideOf(one) == 0), 1, 3);
-            Assert.InRange(seated.Count(one => hall.SideOf(one) == 1), 0, 3);
+            if (room is not { HasStarted: true }) continue;
+            string[] seated = [.. groups.SelectMany(static g => g).Where(one => room.SideOf(one) >= 0)];
+            Assert.InRange(seated.Count(one => room.SideOf(one) == 0), 1, 3);
+            Assert.InRange(seated.Count(one => room.SideOf(one) == 1), 0, 3);
             Assert.All(groups, group =>
-                Assert.True(group.Select(one => hall.SideOf(one)).Distinct().Count() == 1
-                    || group.Any(one => hall.Room.Properties.Get(RoomProperties.SearchLeavers).Contains(one)),
-                    string.Join(' ', group.Select(one => $"{one}:{hall.SideOf(one)}"))));
+                Assert.True(group.Select(one => room.SideOf(one)).Distinct().Count() == 1
+                    || group.Any(one => room.State.Properties.Get(RoomProperties.SearchLeavers).Contains(one)),
+                    string.Join(' ', group.Select(one => $"{one}:{room.SideOf(one)}"))));
         }
     }
 }
