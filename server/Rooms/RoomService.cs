@@ -44,7 +44,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         {
             var caller = await CreateCaller(accountId, hear.Guest);
             var room = hear.Room == null ? null
-                : await Room(RememberRoom(await GetClientRules(hear.Guest), hear.Room, caller), room => room.Poll(caller, hear.After));
+                : await CallRoom(RememberRoom(await GetClientRules(hear.Guest), hear.Room, caller), room => room.Poll(caller, hear.After));
             var view = await GetListing(await GetServerRules());
             return new(view.Lobbies, room, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
         });
@@ -53,12 +53,12 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         {
             var caller = await CreateCaller(accountId, leave.Guest);
             currentRooms.TryRemove(accountId, out _);
-            return await Room(ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room), room => room.Leave(caller, leave));
+            return await CallRoom(ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room), room => room.Leave(caller, leave));
         });
         dispatcher.Handle<UpdateRoom, bool>(async (accountId, write) =>
         {
             var caller = await CreateCaller(accountId, write.Guest);
-            return await Room(RememberRoom(await GetClientRules(write.Guest), write.Room, caller),
+            return await CallRoom(RememberRoom(await GetClientRules(write.Guest), write.Room, caller),
                 room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
         });
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
@@ -67,7 +67,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         dispatcher.Handle<FindInRooms, FoundPlayer[]>(async (accountId, find) =>
         {
             string[] sought = [.. find.Players.Take(Limits.MaxSoughtPlayers)];
-            string[] rooms = await Directory(await GetServerRules(), directory => directory.FindPlayers(accountId, sought));
+            string[] rooms = await CallDirectory(await GetServerRules(), directory => directory.FindPlayers(accountId, sought));
             var (here, hidden) = (await presences.FilterOnline(sought), await blocks.FindBlockersOf(accountId, sought));
             return [.. sought.Zip(rooms, (player, room) => hidden.Contains(player) ? new(player, false, "")
                 : new FoundPlayer(player, room.Length > 0 || here.Contains(player), room))];
@@ -76,7 +76,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
 
     /// <summary>Returns the players and properties for a room's match, or null if the match hasn't started.</summary>
     public async Task<MatchLineUp?> Find(RoomClientIdentity client, string name) =>
-        await Room(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
+        await CallRoom(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
 
     public async Task<string> GetRoomKey(RoomClientIdentity client, string name) => ServerRoom.KeyOf(await GetClientRules(client), CheckName(name));
 
@@ -95,12 +95,13 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     /// <summary>Returns the fingerprint of this server's rules.</summary>
     async Task<string> GetServerRules() => (await content.Value).Fingerprint;
 
-    async Task<Searcher> Searcher(string accountId, string rules, MatchSearch match)
+    async Task<Searcher> ReadSearcher(string accountId, string rules, MatchSearch match)
     {
         var mode = (MatchModeType)match.Mode;
-        if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests) throw CreateError("players can't search for a match in this mode");
+        if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests)
+            throw CreateError("players can't search for a match in this mode");
         string[]? all = match.TeamRoom == "" ? [accountId]
-            : await Room(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.GetSearchParty(accountId, mode));
+            : await CallRoom(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.GetSearchParty(accountId, mode));
         if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "this player's friends have stopped the search");
         return await searchers.Read(accountId, mode, match.TeamRoom, [.. all.Where(friend => friend != accountId)], players.GetIpAddress(accountId));
     }
@@ -109,7 +110,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     /// <returns>the request with only the fields that it needs</returns>
     static SeekRoom Check(SeekRoom seek)
     {
-        if (seek.How == JoinMethod.Match != (seek.Match != null)) throw CreateError("a match search needs a match, and other requests mustn't have one");
+        if (seek.How == JoinMethod.Match != (seek.Match != null))
+            throw CreateError("a match search needs a match, and other requests mustn't have one");
         if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
         bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate, canCreate = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
         if (isRandom && seek.Search == null) throw CreateError("the search conditions are missing");
@@ -146,7 +148,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     /// </summary>
     async Task<RoomState> EnterByCode(RoomCaller caller, string rules, SeekRoom seek)
     {
-        bool isReturning = rules == await GetServerRules() && await Directory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
+        bool isReturning = rules == await GetServerRules() && await CallDirectory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
         if (!isReturning) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
         var room = await FindSeat(caller, rules, seek, null);
         // A new room counts, because it shows that no other one had this code.
@@ -159,16 +161,18 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         seek = Check(seek);
         string rules = await GetClientRules(seek.Guest);
         // After an update, players may return to their match. Nobody can start a new one with outdated or modified rules.
-        if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest)) throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
-        if (seek.Match != null && await Directory(rules, directory => directory.FindDrawnMatch(accountId)) is { } drawn
+        if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest))
+            throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
+        if (seek.Match != null && await CallDirectory(rules, directory => directory.FindDrawnMatch(accountId)) is { } drawn
             && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn)))
         {
             // A player who still has a seat there doesn't know about the match: the client repeats the search, or was restarted.
-            if (!await Directory(rules, directory => directory.HasSeat(accountId, drawn)))
+            if (!await CallDirectory(rules, directory => directory.HasSeat(accountId, drawn)))
                 throw new CloudException(CloudError.TryLater, "others may still wait for this player in a match");
             seek = seek with { How = JoinMethod.Rejoin, Name = drawn, Match = null };
         }
-        var (caller, searcher) = (await CreateCaller(accountId, seek.Guest), seek.Match == null ? null : await Searcher(accountId, rules, seek.Match));
+        var caller = await CreateCaller(accountId, seek.Guest);
+        var searcher = seek.Match == null ? null : await ReadSearcher(accountId, rules, seek.Match);
         return seek.Name != null && RoomProperties.IsNamedByKey(seek.Name) ? await EnterByCode(caller, rules, seek)
             : await FindSeat(caller, rules, seek, searcher);
     }
@@ -179,9 +183,9 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         {
             // Players with other rules than the server's can only return to a room that they know.
             var route = rules != await GetServerRules() ? new(seek.Name!, [], null, IsThere: true)
-                : await Directory(rules, directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
+                : await CallDirectory(rules, directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
             var left = Task.WhenAll(
-                route.OtherRooms.Select((other, i) => Room(ServerRoom.KeyOf(rules, other),
+                route.OtherRooms.Select((other, i) => CallRoom(ServerRoom.KeyOf(rules, other),
                     room => room.LeaveForOtherRoom(caller, isForGood: i <= route.OtherRooms.Length - Limits.Seats.PerAccount))));
             try
             {
@@ -194,7 +198,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             {
                 refused = [.. refused, route.Room];           // the room has changed in the meantime, or the player was still in it
                 if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
-                    await Room(ServerRoom.KeyOf(rules, route.Room), room => room.LeaveForOtherRoom(caller, isForGood: false));
+                    await CallRoom(ServerRoom.KeyOf(rules, route.Room), room => room.LeaveForOtherRoom(caller, isForGood: false));
             }
         }
     }
@@ -220,7 +224,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             if (!isNew) quotas.AddUsage(Limits.NewRooms, caller.AccountId, caller.IpAddress, -1);
         }
 
-        Task<RoomState> EnterRoom(RoomCreation? creation) => Room(key, room => room.Enter(caller, seek, creation, searcher));
+        Task<RoomState> EnterRoom(RoomCreation? creation) => CallRoom(key, room => room.Enter(caller, seek, creation, searcher));
     }
 
     /// <summary>Returns the list of rooms, which is cached for a moment. While the directory is unavailable, the last list is returned.</summary>
@@ -241,15 +245,15 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
 
         async Task<RoomListing> Next(Task<RoomListing>? before)
         {
-            try { return await Directory(rules, static directory => directory.GetListing()); }
+            try { return await CallDirectory(rules, static directory => directory.GetListing()); }
             catch (CloudException) when (before is { IsCompletedSuccessfully: true }) { return await before; }
         }
     }
 
-    Task<T> Directory<T>(string rules, Func<IRoomDirectory, Task<T>> call) => silo.CallGrain(rules, call);
+    Task<T> CallDirectory<T>(string rules, Func<IRoomDirectory, Task<T>> call) => silo.CallGrain(rules, call);
 
     /// <summary>Calls a room, and charges the player for what the room had to store and send.</summary>
-    async Task<T> Room<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call) => (await silo.CallGrain(key, call)).Unwrap();
+    async Task<T> CallRoom<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call) => (await silo.CallGrain(key, call)).Unwrap();
 
     Task ReportDisconnect(string key, RoomCaller caller) => silo.CallGrain<IRoomHost, bool>(key, async room =>
     {

@@ -30,7 +30,7 @@ public sealed class ClockTests
         Assert.DoesNotContain(clients.Log, line => !line.Contains("n="));
     }
 
-    /// <summary>The server's machine has slept, or its clock was wrong.</summary>
+    /// <summary>The clock jumps when the server's machine has slept, or when a wrong time is corrected.</summary>
     [Fact]
     public async Task Reopened_private_room_gets_a_new_match_whatever_the_clock_says()
     {

@@ -46,7 +46,7 @@ public sealed class ConnectionTests
         Assert.Equal(20, await mimi.Request(new CountRows(new(PlayerMail.Class))));
     }
 
-    /// <summary>For example a laptop has changed its network: nobody closes the old connection, and the system retries on it for long.</summary>
+    /// <summary>When a laptop changes its network, nobody closes the old connection, and the system keeps retrying on it for a long time.</summary>
     [Fact]
     public async Task Client_replaces_a_dead_connection_within_seconds()
     {

@@ -8,7 +8,7 @@ using Microsoft.AspNetCore.Connections;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>No player can take the server away from the others, whatever they request.</summary>
+/// <summary>Limits that keep the server available to all players, whatever one of them requests.</summary>
 public sealed class LimitTests
 {
     static Dictionary<string, JsonElement> Fields(string json) => JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
@@ -89,7 +89,7 @@ public sealed class LimitTests
             Assert.Equal(CloudError.TooLarge, Assert.Throws<CloudException>(() => SizeValidator.Check(wrong)).Code);
     }
 
-    /// <summary>A crowd at one IP address tries keys, in every way that tells whether a room exists.</summary>
+    /// <summary>A crowd at one IP address tries access codes, with every request that reveals whether a room exists.</summary>
     [Theory, InlineData(JoinMethod.Join), InlineData(JoinMethod.Rejoin), InlineData(JoinMethod.Create), InlineData(JoinMethod.JoinOrCreate)]
     public async Task Private_room_keys_cannot_be_guessed(JoinMethod how)
     {
@@ -108,7 +108,7 @@ public sealed class LimitTests
         int max = Limits.RoomKeyAttempts.PerAddress!.Value.Burst + crowd.Length;
         Assert.InRange(tried, max, max + 5);
         await Seek(JoinMethod.JoinOrCreate, "open to all");
-        // A neighbour who hasn't tried any loses the connection and returns.
+        // A neighbour who hasn't tried any codes can enter a private room, lose the connection and return.
         var (mimi, _) = await server.Enter();
         for (int run = 1; run <= 3; run++)
             await mimi.Request(new SeekRoom(new("eu", "", mimi.Id, run), run, run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin,
@@ -203,7 +203,7 @@ public sealed class LimitTests
             await Wait.For(admissionQueue.WaitForTurn("address", new(canceled: true)));          // another client would wait for an hour
     }
 
-    /// <summary>A server can only hold so many connections, and each counts before anything is sent.</summary>
+    /// <summary>The number of connections is limited, and each counts before the client has sent anything.</summary>
     [Fact]
     public void Silent_connections_make_room_for_new_ones_from_the_same_address()
     {
@@ -226,7 +226,7 @@ public sealed class LimitTests
         Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player).Where(static connection => connection.IsCut));
     }
 
-    /// <summary>Otherwise a crowd of invented players would keep everybody out, with a few connections each.</summary>
+    /// <summary>Otherwise a crowd of fake accounts could keep everybody else out, with a few connections each.</summary>
     [Fact]
     public void Full_server_closes_connections_of_the_account_with_the_most()
     {
@@ -241,7 +241,7 @@ public sealed class LimitTests
         Assert.Equal(1, cut.Count(static accountId => accountId == "tom"));
     }
 
-    /// <summary>For slow changes: a caller who has stored much, and one who only has neighbours that did.</summary>
+    /// <summary>One waiting caller has stored much. The other one hasn't, and goes first.</summary>
     [Fact]
     public async Task Caller_over_the_quota_waits_for_one_turn_of_each_other_caller()
     {
@@ -272,7 +272,7 @@ public sealed class LimitTests
         Assert.Equal(1, await first);
     }
 
-    /// <summary>Whether the others request much, or little but all the time.</summary>
+    /// <summary>The others send expensive requests, or cheap ones without a pause.</summary>
     [Theory, InlineData(1, 4), InlineData(50, 1)]
     public void Occasional_caller_goes_before_constant_ones(int milliseconds, int rounds)
     {
@@ -328,7 +328,7 @@ public sealed class LimitTests
         Assert.Equal((1, 1), (Come("mimi", 1), Come("crowd19", 1)));
     }
 
-    /// <summary>Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.</summary>
+    /// <summary>Somebody has used up the address's limit for new accounts, over a few connections, and keeps trying.</summary>
     [Fact]
     public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
     {
@@ -471,7 +471,7 @@ public sealed class LimitTests
         Assert.Equal(account, (await mimi.Request(new SetAvatar(""))).Id);
     }
 
-    /// <summary>SQLite makes no other change meanwhile. The memory that is allocated shows how much work it was.</summary>
+    /// <summary>With SQLite, all other changes wait for the merge. The allocated memory shows how much work it was.</summary>
     [Fact]
     public void Row_merge_writes_a_map_once_for_many_entries()
     {
@@ -580,7 +580,7 @@ public sealed class LimitTests
         }
     }
 
-    /// <summary>The client sends the same message again and again, and the next ones wait for it.</summary>
+    /// <summary>The client repeats a refused message until it succeeds, and later messages wait for it.</summary>
     [Fact]
     public async Task Posted_change_that_came_too_often_succeeds_later()
     {

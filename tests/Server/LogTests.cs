@@ -63,7 +63,7 @@ public sealed class LogTests
     }
 
     [Fact]
-    public void Log_shows_important_entries_however_many_players_cause()
+    public void Log_shows_important_entries_even_if_players_cause_many_others()
     {
         var entries = new List<string>();
         var log = Into(entries);
@@ -77,7 +77,7 @@ public sealed class LogTests
         Assert.InRange(entries.Count, 3, 300);
     }
 
-    /// <summary>Somebody calls the server by invented names, from several IP addresses, before the first player comes.</summary>
+    /// <summary>Somebody connects with invented host names, from several IP addresses, before the first player does.</summary>
     [Fact]
     public void Log_shows_the_servers_real_host_name_among_invented_ones()
     {

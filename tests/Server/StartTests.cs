@@ -5,7 +5,7 @@ using Npgsql;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Servers start together with what they depend on, wherever that is and whenever it is ready.</summary>
+/// <summary>Servers start and stop properly, whatever state their database is in.</summary>
 public sealed class StartTests
 {
     /// <summary>After a power cut the database may take longer to start than its servers.</summary>
@@ -28,11 +28,11 @@ public sealed class StartTests
         Open();
         await start;
 
-        await using var cat = machine.Connect();
-        await cat.SignIn(DeviceKey.Create(), isNew: true);
+        await using var player = machine.Connect();
+        await player.SignIn(DeviceKey.Create(), isNew: true);
         File.Delete(Path.Combine(place, Door));
         await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
-        var asked = Enumerable.Range(0, 20).Select(number => cat.Request(new SetAvatar($"{number}"))).ToArray();
+        var asked = Enumerable.Range(0, 20).Select(number => player.Request(new SetAvatar($"{number}"))).ToArray();
         await Wait.Until(() => machine.Log.Length > 3);
         await Task.Delay(3000);                             // clock: each second more requests are refused for now
         Open();
@@ -46,7 +46,7 @@ public sealed class StartTests
         void Open() => File.CreateSymbolicLink(Path.Combine(place, Door), Path.Combine(real, Door));
     }
 
-    /// <summary>The server has only begun to prepare its rooms by then.</summary>
+    /// <summary>The server stops while it is still preparing its rooms.</summary>
     [Fact]
     public async Task Server_that_stops_right_after_its_start_logs_no_errors()
     {
@@ -76,7 +76,7 @@ public sealed class StartTests
         await Wait.For(server.Stop());
     }
 
-    /// <summary>The database still responds to all others.</summary>
+    /// <summary>The request waits for a lock, while the database still responds to others.</summary>
     [Fact]
     public async Task Request_that_times_out_in_the_database_is_logged()
     {
@@ -86,14 +86,14 @@ public sealed class StartTests
         var said = new ConcurrentQueue<string>();
         string hasty = new NpgsqlConnectionStringBuilder(storage.Database) { CommandTimeout = 1 }.ToString();
         await using var server = await VelmoraServer.Start(new() { Database = hasty, Log = said.Enqueue });
-        await using var cat = new Connection(server.Address) { RequestTimeout = Wait.Timeout };
-        await cat.SignIn(DeviceKey.Create(), isNew: true);
+        await using var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout };
+        await player.SignIn(DeviceKey.Create(), isNew: true);
         await using var source = NpgsqlDataSource.Create(storage.Database);
         await using var hold = await source.OpenConnectionAsync();
         await using (await hold.BeginTransactionAsync())
         {
             await hold.ExecuteAsync("lock table record in access exclusive mode");
-            _ = cat.Request(new ListFriends(0, 1));
+            _ = player.Request(new ListFriends(0, 1));
             await Wait.Until(() => said.Any(static line => line.Contains("ListFriends from")));
         }
     }
@@ -113,7 +113,7 @@ public sealed class StartTests
         await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's") || line.Contains("clock is 3599 s ahead")));
     }
 
-    /// <summary>A backup is being tried out, and the servers that it lists can be reached.</summary>
+    /// <summary>An operator tries out a backup. It lists servers that still run, and must not join them.</summary>
     [Fact]
     public async Task Copied_database_gets_a_cluster_of_its_own()
     {
@@ -133,7 +133,7 @@ public sealed class StartTests
         Assert.Equal([1], together);
     }
 
-    /// <summary>Players on the internet connect to a proxy, which has the certificate.</summary>
+    /// <summary>Players on the internet connect through a proxy, which has the certificate.</summary>
     [Fact]
     public async Task Proxied_players_need_the_servers_host_name_and_count_by_their_own_addresses()
     {

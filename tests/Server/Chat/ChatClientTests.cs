@@ -29,7 +29,7 @@ public sealed class ChatClientTests
     }
 
     /// <summary>
-    /// Any number of invented players may have written while the player was away, and the client reads one conversation after the other.
+    /// Any number of fake accounts may have written while the player was away, and the client reads one conversation after the other.
     /// </summary>
     [Fact]
     public async Task Chat_lists_friends_first_however_many_strangers_have_written()
@@ -58,14 +58,14 @@ public sealed class ChatClientTests
     [Fact]
     public async Task Public_room_accepts_a_players_message_while_a_crowd_floods_it()
     {
-        const int Houses = 4, OfHouse = 4;
+        const int AddressCount = 4, PlayersPerAddress = 4;
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
         var garden = await mimi.Request(new CreateChatRoom(ChatRoom.World.Name));
         int said = 0;
-        await Task.WhenAll(Enumerable.Range(0, Houses * OfHouse).Select(async i =>
+        await Task.WhenAll(Enumerable.Range(0, AddressCount * PlayersPerAddress).Select(async i =>
         {
-            await using var one = new Connection(server.Address) { RequestTimeout = Wait.Timeout, ForwardedFor = new([10, 1, 1, (byte)(i % Houses)]) };
+            await using var one = new Connection(server.Address) { RequestTimeout = Wait.Timeout, ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)]) };
             await one.SignIn(DeviceKey.Create(), isNew: true);
             try
             {
@@ -73,11 +73,11 @@ public sealed class ChatClientTests
             }
             catch (CloudException) { }
         }));
-        Assert.InRange(said, Limits.MessagesPerRoom.Burst, Limits.MessagesPerRoom.Burst + Houses * OfHouse * Limits.GuaranteedMessages.Burst);
+        Assert.InRange(said, Limits.MessagesPerRoom.Burst, Limits.MessagesPerRoom.Burst + AddressCount * PlayersPerAddress * Limits.GuaranteedMessages.Burst);
         await mimi.Request(new SendMessage(garden.Id, "miau"));
     }
 
-    /// <summary>The player may be in a match.</summary>
+    /// <summary>Notifications mustn't flood a player who is in a match.</summary>
     [Fact]
     public async Task Chat_limits_notifications_about_strangers_but_not_about_friends()
     {

@@ -8,7 +8,7 @@ namespace Velmora.Server.Tests;
 
 public sealed class SiloTests
 {
-    /// <summary>At its start, and again after the others have declared it dead.</summary>
+    /// <summary>The server retries when it starts, and again after the others have declared it dead.</summary>
     [Fact]
     public async Task Server_retries_until_it_joins_the_cluster()
     {
@@ -95,7 +95,7 @@ public sealed class SiloTests
         await Wait.For(silo.Join());
     }
 
-    /// <summary>The client's data are on every server, but rooms aren't on this one.</summary>
+    /// <summary>Such a server can still read accounts, but has no rooms.</summary>
     [Fact]
     public async Task Client_leaves_a_server_that_cannot_join_the_cluster()
     {
@@ -150,7 +150,7 @@ public sealed class SiloTests
             update record set data = '{ "Name": "another", "First": "nobody", "All": {} }' where class = '_Silos'
             """));
         await Wait.Until(async () => await Count() == 2);
-        await using var cat = machines.All[0].Connect();
-        await cat.SignIn(DeviceKey.Create(), isNew: true);
+        await using var player = machines.All[0].Connect();
+        await player.SignIn(DeviceKey.Create(), isNew: true);
     }
 }

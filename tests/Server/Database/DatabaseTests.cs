@@ -114,7 +114,7 @@ public sealed class DatabaseTests
         Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0), await server.Sql<int>("select number from note order by number"));
     }
 
-    /// <summary>One change takes long, and more wait behind it than fit into the next commit.</summary>
+    /// <summary>More changes wait for the slow one than fit into the next commit.</summary>
     [Fact]
     public async Task Every_change_is_stored_when_many_wait_for_a_slow_one()
     {

@@ -23,13 +23,13 @@ public sealed class PresenceTests
         Assert.Equal(["mimi"], gone);
     }
 
-    /// <summary>Callers over their quota wait for the others in the database, but the others don't wait for them.</summary>
+    /// <summary>Callers over their quota wait in the database for the others, who must never wait for them.</summary>
     [Fact]
     public async Task Presence_updates_dont_wait_for_callers_over_their_quota()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        if (!database.IsShared) return;                    // SQLite stores one change after the other, whoever makes it
+        if (!database.IsShared) return;                    // SQLite stores all changes one after the other
         var (players, quotas, end) = (new ConnectedPlayers(new()), new QuotaTracker(TimeProvider.System), new TaskCompletionSource());
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
@@ -59,7 +59,7 @@ public sealed class PresenceTests
         }
     }
 
-    /// <summary>The other server announces it once, and this one may not receive that. A single server has no other one.</summary>
+    /// <summary>The other server publishes the change only once, and this one may miss it. The test needs two servers.</summary>
     [Fact]
     public async Task Player_who_leaves_during_a_database_outage_goes_offline_on_all_servers()
     {

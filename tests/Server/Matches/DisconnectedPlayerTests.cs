@@ -6,7 +6,7 @@ using Player = Velmora.Server.Tests.Matches.ServerSimulationTests.Player;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>Connections break and clients crash at any moment of a match. Each player stays the same in it, and it counts for them.</summary>
+/// <summary>Connections break and clients crash at any moment of a match. The players keep their places in it, and get their rewards.</summary>
 [Trait("Long", "")]
 public sealed class DisconnectedPlayerTests
 {
@@ -14,7 +14,7 @@ public sealed class DisconnectedPlayerTests
 
     static readonly Sim.Content content = GameContent.Content;
 
-    /// <summary>Returns whether a player is away: each at another moment, from before the match begins to its end.</summary>
+    /// <summary>Returns whether a player is away now. Each player is away in another phase, from before the match to its end.</summary>
     static bool IsAway(int seat, Frame frame) => (seat, frame.Global.Status, (int)frame.Global.GameTime) switch
     {
         (0, GamePlayStatus.Lobby, _) or (1, GamePlayStatus.Prepare, _) or (2, GamePlayStatus.Game, < 15) => true,

@@ -7,7 +7,7 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>Matches whose end the players don't decide: the server simulates them, whatever becomes of the players.</summary>
+/// <summary>The server simulates matches itself, so their results don't depend on what the clients send, or on whether players stay.</summary>
 [Trait("Long", "")]
 public sealed class ServerSimulationTests
 {
@@ -132,7 +132,7 @@ public sealed class ServerSimulationTests
         var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
         if (!comeBack)
         {
-            // They play until the server is gone, however long that takes, because a minute of the match is three seconds here.
+            // They play until the server has stopped, however long that takes, because a minute of the match passes in three seconds.
             var away = new HashSet<Player>();
             await Play(players, () =>
             {
@@ -261,7 +261,7 @@ public sealed class ServerSimulationTests
         Assert.InRange(player.Link.Log.Count - said, 1, 10 * RelayPackets.TicksPerSecond);
     }));
 
-    /// <summary>Also if the player closes the client and leaves it to the others. A player may refuse while another one has yet to answer.</summary>
+    /// <summary>Players can't avoid this by closing the client. If one refuses before another has answered, only the first is suspended.</summary>
     [Theory]
     [InlineData("says no")]
     [InlineData("waits")]

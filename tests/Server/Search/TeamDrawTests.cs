@@ -1,6 +1,6 @@
 namespace Velmora.Server.Tests;
 
-/// <summary>How long a search waits for players, and how they are divided into teams.</summary>
+/// <summary>The length of a search, and the division of its players into teams.</summary>
 public sealed class TeamDrawTests
 {
     [Fact]
