@@ -7,12 +7,12 @@ namespace Velmora.Client.Lobby;
 sealed class ConnectMask : Component
 {
     /// <summary>Seconds before the cat appears, so that players with a good connection don't see it.</summary>
-    const float Patience = .8f;
+    const float CatDelay = .8f;
 
     Node mask = null!, rejoinTxt = null!, goHomeBtn = null!;
     Widget noLineTxt = null!;
     string noLine = "";
-    float waited;
+    float blockedTime;
 
     protected override void OnCreate()
     {
@@ -31,17 +31,17 @@ sealed class ConnectMask : Component
     protected override void OnUpdate(float time)
     {
         bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true } or { gameHasStarted: true, IsOffline: true };
-        if (isBlocked && !mask.Visible) waited = 0;
+        if (isBlocked && !mask.Visible) blockedTime = 0;
         mask.Visible = isBlocked;
         if (!isBlocked) return;
         mask.ToFront();
-        waited += time;
+        blockedTime += time;
         bool isOffline = MenuManager.Instance is { IsOffline: true };
-        goHomeBtn.Visible = isOffline && waited >= Patience;                     // before that, the player can't see the penalty for leaving
+        goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;                     // the penalty for leaving is shown at the same time
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
         noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);        // the offline banner says the same
         noLineTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.Price) : noLine;
         rejoinTxt.Visible = !isOffline && MenuManager.Instance is { IsRejoining: true };
-        mask.Alpha = !rejoinTxt.Visible && waited < Patience ? 0 : 1;
+        mask.Alpha = !rejoinTxt.Visible && blockedTime < CatDelay ? 0 : 1;
     }
 }

@@ -2,10 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Rooms that players open themselves: their list, teams, spectators, bots and clones.</summary>
+/// <summary>Rooms that players create themselves: their list, teams, spectators, bots and clones.</summary>
 public sealed class CustomRooms(GameLobby lobby)
 {
-    const int Watches = PlayerProperties.SpectatorSide, ThisChannel = (int)Channel.Online;
+    const int SpectatorSide = PlayerProperties.SpectatorSide, ThisChannel = (int)Channel.Online;
 
     readonly Dictionary<string, RoomEntry> listed = [];
 
@@ -44,7 +44,7 @@ public sealed class CustomRooms(GameLobby lobby)
         }
     }
 
-    /// <param name="key">six digits; "0": anybody may enter</param>
+    /// <param name="key">six digits, or "0" for a public room</param>
     static RoomOptions NewRoom(MatchModeType mode, string key) => new(MatchMode.Of(mode).Seats)
     {
         PlayerTtl = RoomNavigator.Settings.PlayerTtl, LobbyProperties = RoomProperties.ListedProperties,
@@ -56,7 +56,7 @@ public sealed class CustomRooms(GameLobby lobby)
         }
     };
 
-    /// <summary>Asks the room for a side. A match that has begun is only open to players who were there.</summary>
+    /// <summary>Asks the room for a place. After its match has started, only players who were there before can enter.</summary>
     public void OnJoined(Online.Room room)
     {
         if (room.Properties.Get(RoomProperties.HasStarted) && !lobby.Navigator.HasReturned)
@@ -68,7 +68,7 @@ public sealed class CustomRooms(GameLobby lobby)
         if (!own.Properties.Has(PlayerProperties.Side))
             own.SetProperties(new()
             {
-                { PlayerProperties.AvatarUrl, UserManager.Instance.Avatar }, { PlayerProperties.WantedSide, Watches },
+                { PlayerProperties.AvatarUrl, UserManager.Instance.Avatar }, { PlayerProperties.WantedSide, SpectatorSide },
                 { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
             });
         if (MenuManager.IsMaster && !room.Properties.Has(RoomProperties.HasBots))
@@ -78,36 +78,37 @@ public sealed class CustomRooms(GameLobby lobby)
     public void OnRoomChanged(Online.Room room)
     {
         if (!room.Properties.Get(RoomProperties.HasStarted)) return;
-        // all players have gone home
+        // all players of the match have left
         if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Handle(new Rejected("该房间已关闭"));
         else lobby.Handle(new MatchStarted(lobby.Side));
     }
 
-    // ---- sides
+    // ---- teams
 
     int TeamSize => MatchMode.Of(lobby.Mode).TeamSize;
 
     public void BecomeSpectator()
     {
-        if (lobby.RequireRoom() != null) Ask(Watches);
+        if (lobby.RequireRoom() != null) RequestSide(SpectatorSide);
     }
 
-    static void Ask(int side) =>
+    static void RequestSide(int side) =>
         UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side }, { PlayerProperties.Entrance, TeamSelectEntrance.SwitchTeam } });
 
-    public static int Count(Online.Room? room, int side) => room?.Players.Count(player => player.Properties.Get(PlayerProperties.Side, Watches) == side) ?? 0;
+    public static int Count(Online.Room? room, int side) =>
+        room?.Players.Count(player => player.Properties.Get(PlayerProperties.Side, SpectatorSide) == side) ?? 0;
 
     public void SwitchTeam()
     {
         if (lobby.RequireRoom() is not { } room) return;
         bool has0 = Count(room, 0) < TeamSize, has1 = Count(room, 1) < TeamSize;
         int? side = lobby.Side switch { 0 => has1 ? 1 : null, 1 => has0 ? 0 : null, _ => has0 ? 0 : has1 ? 1 : null };
-        if (side is { } free) Ask(free);
+        if (side is { } free) RequestSide(free);
     }
 
-    // ---- what its master decides
+    // ---- settings of the host
 
-    /// <summary>Flips a switch. Bots don't play clones, so one switch turns the other off.</summary>
+    /// <summary>Toggles a setting. Bots and clones exclude each other, so turning one on turns the other off.</summary>
     public void Flip(PropertyKey<bool> key, PropertyKey<bool> other)
     {
         if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster) return;
@@ -118,7 +119,7 @@ public sealed class CustomRooms(GameLobby lobby)
         if (isOn && key == RoomProperties.AreClones) lobby.ShowToast("每队都用同一位英雄，没有机器人");
     }
 
-    /// <summary>Raised when a custom room isn't full, with the call that begins its match anyway.</summary>
+    /// <summary>Raised when the host starts a room that isn't full, with the action that starts its match anyway.</summary>
     public event Action<Action>? IncompleteStartRequested;
 
     public void Start()

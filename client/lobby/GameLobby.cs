@@ -5,22 +5,23 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// A player's lobby: what they are doing, and how their rooms are. It lives until the player signs out, whichever scene is shown. Screens read it through
+/// The lobby of the signed-in player: their state, room and match. It lives until they sign out, whichever scene is shown. Screens read it through
 /// <see cref="MenuManager"/>.
 /// </summary>
 public sealed class GameLobby : IRoomListener
 {
-    const float KeptEvery = 10;
+    /// <summary>Seconds.</summary>
+    const float SaveInterval = 10;
 
     static readonly PerPlayer<GameLobby> own = new(static () => new());
 
     public static GameLobby Instance => own.Value;
 
     readonly Action step;
-    bool isNews, hasRecalled, sawEnd;
-    float kept;
+    bool hasRoomChanged, hasRecalled, showedResult;
+    float untilSave;
 
-    /// <summary>The search that the player has just left. Its match may have begun before the client knew.</summary>
+    /// <summary>The search that the player has just cancelled. Its match may already have started on the server.</summary>
     internal LobbyState.Search? CancelledSearch { get; set; }
 
     GameLobby()
@@ -29,14 +30,14 @@ public sealed class GameLobby : IRoomListener
         (Team, Rooms) = (new(this), new(this));
         (Chat, MatchEntry, ModeAccess, Presence) = (new(this), new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
-        Outbox.Instance.Completed += TellFailure;
-        Outbox.Instance.Delayed += TellDelay;
+        Outbox.Instance.Completed += ShowFailure;
+        Outbox.Instance.Delayed += ShowDelay;
     }
 
-    void TellFailure(PostedChange letter, Response response) => SayAnywhere(Outbox.GetErrorMessage(letter, response));
-    void TellDelay() => SayAnywhere(ErrorTexts.TooMuch);
+    void ShowFailure(PostedChange change, Response response) => ShowToastAnywhere(Outbox.GetErrorMessage(change, response));
+    void ShowDelay() => ShowToastAnywhere(ErrorTexts.TooMuch);
 
-    void SayAnywhere(string term)
+    void ShowToastAnywhere(string term)
     {
         if (App != null) MessagesUI.ShowToast(App, term);
         else ShowToast(term);
@@ -56,10 +57,10 @@ public sealed class GameLobby : IRoomListener
     public ModeAccess ModeAccess { get; }
     public PresenceReporter Presence { get; }
 
-    /// <summary>The current mode, or the last one.</summary>
+    /// <summary>The mode of the current state, or the last one if that has none.</summary>
     public MatchModeType Mode { get; private set; }
 
-    /// <summary>0 and 1 play against each other; 2 watches.</summary>
+    /// <summary>0 or 1 for a team, 2 for spectators.</summary>
     public int Side => State switch
     {
         LobbyState.Match match => match.Side,
@@ -67,19 +68,19 @@ public sealed class GameLobby : IRoomListener
         _ => 0
     };
 
-    /// <summary>Null while no match is searched.</summary>
+    /// <summary>The running search; null if there is none.</summary>
     public SearchProgress? Search { get; internal set; }
 
-    /// <summary>How many players are in rooms.</summary>
+    /// <summary>The number of players in rooms.</summary>
     public int OnlinePlayerCount { get; private set; }
 
-    /// <summary>Raised when something changes that screens show.</summary>
+    /// <summary>Raised when screens must refresh.</summary>
     public event Action? Changed;
 
-    /// <summary>Messages that wait for the next menu.</summary>
-    readonly Queue<string> unread = [];
+    /// <summary>Messages to show as soon as there is a menu.</summary>
+    readonly Queue<string> pendingToasts = [];
 
-    /// <summary>Starts the lobby. A player whose client was closed in a match goes on there.</summary>
+    /// <summary>Starts the lobby in this app. If the player still belongs to a match that isn't shown, they return to it.</summary>
     public void Open(App app)
     {
         if (App != app) App?.Scheduler.Cancel(this);
@@ -88,10 +89,10 @@ public sealed class GameLobby : IRoomListener
         Cloud.Connectivity.Watch(app);
         if (State is not LobbyState.Match || RunningMatches.Current != null) return;
         MatchEntry.ReturnToMatch();
-        isNews = true;
+        hasRoomChanged = true;
     }
 
-    /// <summary>Takes the player back to where they were when the client was closed. The account must be known.</summary>
+    /// <summary>Returns the player to where they were when the client exited. Their account must be known.</summary>
     public void Recall()
     {
         if (State is LobbyState.Match { Where: "" }) return;
@@ -102,41 +103,43 @@ public sealed class GameLobby : IRoomListener
         Enter(state);
     }
 
-    /// <summary>Sends what was pressed before the client was closed. The player reads here if that fails.</summary>
+    /// <summary>Sends changes that were still pending when the client exited. If that fails, the lobby shows a message.</summary>
     public Task SendPendingChanges() => Outbox.Instance.Deliver();
 
-    /// <summary>Ends the lobby of a player who signs out. Their friends stop waiting. The device still remembers a running match.</summary>
-    /// <returns>a task that ends when the server knows</returns>
+    /// <summary>
+    /// Ends the lobby when the player signs out. They leave their room, so that friends stop waiting. The device still remembers a running match.
+    /// </summary>
+    /// <returns>a task that completes when the server has been told</returns>
     public Task Close()
     {
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
         var farewell = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
         App?.Scheduler.Cancel(this);
-        Outbox.Instance.Completed -= TellFailure;
-        Outbox.Instance.Delayed -= TellDelay;
+        Outbox.Instance.Completed -= ShowFailure;
+        Outbox.Instance.Delayed -= ShowDelay;
         (State, Search, Navigator.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
         return farewell;
     }
 
     void Step(float time)
     {
-        bool wasCutOff = Navigator.IsOffline;
+        bool wasOffline = Navigator.IsOffline;
         Navigator.Step(time);
         Team.Step();
-        if (isNews && Navigator.Room is { } told) Hear(told);
+        if (hasRoomChanged && Navigator.Room is { } room) ApplyRoom(room);
         Search?.AddWaitingTime(time);
-        if (wasCutOff != Navigator.IsOffline) NotifyChanged();
-        if (SeesEnd) ContinueWithoutRoom();
+        if (wasOffline != Navigator.IsOffline) NotifyChanged();
+        if (ShowsResult) ContinueWithoutRoom();
         DataRefresher.Instance.Step(time);
         Presence.Update();
-        if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
+        if ((untilSave -= time) < 0 || showedResult != ShowsResult) SaveState();
     }
 
-    /// <summary>Takes over how the room is now. What happened while the player was away is in it.</summary>
-    void Hear(Online.Room room)
+    /// <summary>Applies the room's current state, which includes everything that has happened while the client was offline.</summary>
+    void ApplyRoom(Online.Room room)
     {
-        isNews = false;
+        hasRoomChanged = false;
         Chat.Read(room);
         State.OnRoomChanged(this, room);
         NotifyChanged();
@@ -152,7 +155,7 @@ public sealed class GameLobby : IRoomListener
         Enter(next);
     }
 
-    /// <summary>Leads the player away from a place that they can't enter, and tells them why. An outdated client is told where to update.</summary>
+    /// <summary>Leaves a place that the player can't enter, and shows the reason. If the client is outdated, also shows where to update it.</summary>
     public void LeaveWithError(string reason)
     {
         Handle(new Rejected(reason));
@@ -163,16 +166,18 @@ public sealed class GameLobby : IRoomListener
     void Enter(LobbyState next)
     {
         var before = State;
-        (State, Mode, CancelledSearch, isNews) = (next, next.GetNextMode(Mode), null, true);
+        (State, Mode, CancelledSearch, hasRoomChanged) = (next, next.GetNextMode(Mode), null, true);
         Log.Message($"Lobby: {before.GetType().Name} -> {next}");
         before.End(this, next);
         next.Begin(this, before);
-        Keep();
+        SaveState();
         NotifyChanged();
     }
 
-    /// <summary>Leaves the room of a match that goes on: a room that players have opened ends with its match, so that its key opens the next one.</summary>
-    /// <returns>whether the player is in such a match</returns>
+    /// <summary>
+    /// Continues a match whose custom room has closed. Such a room closes when its match is decided, so that its key can be used again.
+    /// </summary>
+    /// <returns>false if the player isn't in such a match</returns>
     public bool ContinueWithoutRoom()
     {
         if (RunningMatches.Current == null || State is not LobbyState.Match { Opened: not null } seen) return false;
@@ -180,14 +185,16 @@ public sealed class GameLobby : IRoomListener
         return true;
     }
 
-    /// <summary>The match is over, and the player sees how. There is nothing to come back for.</summary>
-    bool SeesEnd => State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
+    /// <summary>Whether the match has finished and its result is shown. Players don't return to such a match after a restart.</summary>
+    bool ShowsResult => State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
 
-    /// <summary>Saves the player's place on the device, as soon as the last one has been read: a match may still expect them there.</summary>
-    void Keep()
+    /// <summary>
+    /// Saves the state on the device, but not before the last saved state has been read: a match may still expect the player there.
+    /// </summary>
+    void SaveState()
     {
-        (kept, sawEnd) = (KeptEvery, SeesEnd);
-        if (hasRecalled) Navigator.Save(App!.Preferences, sawEnd ? new LobbyState.Home() : State);
+        (untilSave, showedResult) = (SaveInterval, ShowsResult);
+        if (hasRecalled) Navigator.Save(App!.Preferences, showedResult ? new LobbyState.Home() : State);
     }
 
     /// <summary>Tells the screens to refresh.</summary>
@@ -201,52 +208,52 @@ public sealed class GameLobby : IRoomListener
 
     public void ShowRawToast(string text)
     {
-        unread.Enqueue(text);
+        pendingToasts.Enqueue(text);
         ShowPendingToasts(MenuManager.Instance?.MessagesUI);
     }
 
-    /// <summary>Returns whether the player has a connection, and tells them if not.</summary>
+    /// <summary>Returns whether the client is online. If it isn't, shows a message.</summary>
     public bool RequireConnection()
     {
-        if (Navigator.IsOffline) TellNoLine();
+        if (Navigator.IsOffline) ShowNoConnection();
         return !Navigator.IsOffline;
     }
 
-    /// <summary>Returns the player's room. Null: there is no connection to it, and the player is told so.</summary>
+    /// <summary>Returns the player's room. If the client has no connection to it, shows a message and returns null.</summary>
     public Online.Room? RequireRoom()
     {
         var room = Navigator.IsOffline ? null : Navigator.Room;
-        if (room == null) TellNoLine();
+        if (room == null) ShowNoConnection();
         return room;
     }
 
-    void TellNoLine()
+    void ShowNoConnection()
     {
         if (App != null) MessagesUI.ShowToast(App, ErrorTexts.NoConnection);
     }
 
-    /// <param name="term">with a place for the name</param>
+    /// <param name="term">with the placeholder {0} for the name</param>
     public void ShowToastWithName(string term, string name) => ShowRawToast(string.Format(MenuManager.Localization(term), $"[{RichText.Escape(name)}]"));
 
     public void ShowPendingToasts(MessagesUI? messages)
     {
-        while (messages != null && unread.TryDequeue(out var text)) messages.AddMessageRaw(text, "", MessageLevel.None);
+        while (messages != null && pendingToasts.TryDequeue(out var text)) messages.AddMessageRaw(text, "", MessageLevel.None);
     }
 
-    /// <summary>Notes that the player watches, because there was no seat in the match.</summary>
+    /// <summary>Makes the player a spectator, because the match has no free seat.</summary>
     public void BecomeSpectator()
     {
         if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match) Enter(match with { Side = MenuManager.ObserverTeamId });
     }
 
-    /// <summary>Leads a spectator back to the room. The match goes on.</summary>
+    /// <summary>Returns a spectator to the room. The match continues.</summary>
     public void StopWatching()
     {
         if (State is LobbyState.Match { Opened: { } room, Where: not "" }) Handle(new MatchLeft(room with { HasSeen = true }));
     }
 
-    /// <summary>Leads the player out of a match.</summary>
-    /// <param name="back">null: home</param>
+    /// <summary>Leaves the match.</summary>
+    /// <param name="back">how to return to friends; null for the home screen</param>
     public void Leave(ReturnPlan? back)
     {
         if (State is not LobbyState.Match match) return;
@@ -262,24 +269,24 @@ public sealed class GameLobby : IRoomListener
         }
     }
 
-    /// <summary>Leads the player home, from wherever they are. Their friends hear of it as soon as there is a connection.</summary>
+    /// <summary>Returns the player to the home screen from any state. Friends see it as soon as there is a connection.</summary>
     public void GoHome()
     {
         if (State is LobbyState.Match) Leave(null);
         while (State is not (LobbyState.Home or LobbyState.Match)) Handle(new WentBack());
     }
 
-    string Asked => Navigator.Here?.Room ?? State.RoomByName();
+    string RequestedRoom => Navigator.Here?.Room ?? State.RoomByName();
 
-    // ---- what comes from the server
+    // ---- notifications from the server
 
     void IRoomListener.OnConnectedToMaster() => Navigator.OnConnected();
 
     void IRoomListener.OnJoinedRoom()
     {
         Navigator.OnEntered(UIMain.Client!.CurrentRoom!.Name);
-        isNews = true;
-        Keep();
+        hasRoomChanged = true;
+        SaveState();
         if (Navigator.Room is not { } room) return;
         State.OnJoined(this, room);
         Chat.Resume(room);
@@ -296,7 +303,7 @@ public sealed class GameLobby : IRoomListener
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 
-    /// <summary>Returns whether the refusal is normal: rooms end, and connections break.</summary>
+    /// <summary>Returns whether the refusal is normal, because rooms close and connections fail. Other refusals are reported to analytics.</summary>
     static bool IsExpected(JoinFailure code) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
         or JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.JoinFailedWithRejoinerNotFound
         or JoinFailure.AlreadyJoined;
@@ -304,11 +311,12 @@ public sealed class GameLobby : IRoomListener
     void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message)
     {
         if (!IsExpected(code))
-            Analytics.Track("#OnJoinRoomFailed", new() { ["#lastRoomName"] = Asked, ["#errorCode"] = Numbers.Format((int)code), ["#message"] = message });
-        Navigator.OnRefused(code, Asked);
+            Analytics.Track("#OnJoinRoomFailed",
+                new() { ["#lastRoomName"] = RequestedRoom, ["#errorCode"] = Numbers.Format((int)code), ["#message"] = message });
+        Navigator.OnRefused(code, RequestedRoom);
     }
     void IRoomListener.OnJoinRandomFailed(int code, string message) => Navigator.OnRefused((JoinFailure)code, "");
-    void IRoomListener.OnCreateRoomFailed(int code, string message) => Navigator.OnRefused((JoinFailure)code, Asked);
+    void IRoomListener.OnCreateRoomFailed(int code, string message) => Navigator.OnRefused((JoinFailure)code, RequestedRoom);
 
     void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => OnlinePlayerCount = lobbies.Sum(static lobby => lobby.PlayerCount);
     void IRoomListener.OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Team.OnPlayersFound(players);
@@ -316,11 +324,11 @@ public sealed class GameLobby : IRoomListener
     void IRoomListener.OnLeftLobby() => Rooms.Forget();
     void IRoomListener.OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms) => Rooms.SetListedRooms(rooms);
 
-    void IRoomListener.OnPlayerEnteredRoom(RoomPlayer player) => isNews = true;
-    void IRoomListener.OnMasterClientSwitched(RoomPlayer master) => isNews = true;
-    void IRoomListener.OnRoomPropertiesUpdate(Properties changed) => isNews = true;
+    void IRoomListener.OnPlayerEnteredRoom(RoomPlayer player) => hasRoomChanged = true;
+    void IRoomListener.OnMasterClientSwitched(RoomPlayer master) => hasRoomChanged = true;
+    void IRoomListener.OnRoomPropertiesUpdate(Properties changed) => hasRoomChanged = true;
 
-    void IRoomListener.OnPlayerLeftRoom(RoomPlayer player) => isNews = true;
-    void IRoomListener.OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => isNews = true;
-    void IRoomListener.OnMessagesChanged() => isNews = true;
+    void IRoomListener.OnPlayerLeftRoom(RoomPlayer player) => hasRoomChanged = true;
+    void IRoomListener.OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => hasRoomChanged = true;
+    void IRoomListener.OnMessagesChanged() => hasRoomChanged = true;
 }

@@ -4,45 +4,45 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>Players who search together.</summary>
-/// <param name="Room">where they meet before and after the match</param>
-/// <param name="All">all accounts, the leader's too</param>
+/// <param name="Room">the team room, to which they return after the match</param>
+/// <param name="All">the IDs of all accounts, including the leader's</param>
 public sealed record Party(string Room, string[] All, string Leader)
 {
     [JsonIgnore] public bool IsTeam => All.Length > 1;
 }
 
 /// <summary>
-/// What a player is doing. It says where they should be, and the <see cref="RoomNavigator"/> brings them there. It survives a broken connection and a restart
-/// of
-/// the client. <see cref="GetNext"/> has the transitions. What happens at the beginning and end of a state, and with its room, is in the state itself.
+/// The player's current activity, such as a search. It determines in which room they should be, and the <see cref="RoomNavigator"/> brings them
+/// there. It survives a lost connection and a restart of the client. <see cref="GetNext"/> defines the transitions, and each state what happens when
+/// it begins and ends.
 /// </summary>
 [JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"), JsonDerivedType(typeof(CustomRoom), "own")]
 [JsonDerivedType(typeof(Team), "team"), JsonDerivedType(typeof(Search), "search"), JsonDerivedType(typeof(Match), "match")]
 public abstract record LobbyState
 {
-    /// <summary>Identifies the room that the player should be in. Empty: none.</summary>
+    /// <summary>Identifies the room in which the player should be; empty for none.</summary>
     [JsonIgnore] public virtual string DestinationKey => "";
 
     /// <summary>Returns the mode of this state, or the last one.</summary>
     public virtual MatchModeType GetNextMode(MatchModeType last) => last;
 
-    /// <summary>Returns the name of the room; empty: the server decides which.</summary>
+    /// <summary>Returns the name of the room; empty if the server chooses one.</summary>
     public virtual string RoomByName() => "";
 
-    /// <summary>Returns whether the player may look for another room when theirs is gone.</summary>
+    /// <summary>Returns whether the client may request a new room if it can't return to the old one.</summary>
     public virtual bool CanSearchAgain(JoinFailure reason) => reason == JoinFailure.GameDoesNotExist;
 
-    /// <summary>Returns what the player reads when they aren't let in. Null: the usual words.</summary>
-    /// <param name="wasAway">the connection was broken for long</param>
+    /// <summary>Returns the message for players who aren't admitted; null for the default message.</summary>
+    /// <param name="wasAway">whether the client was offline for long</param>
     public virtual string? GetRefusalMessage(JoinFailure code, bool wasAway) => null;
 
-    /// <summary>Called when the player comes from <paramref name="before"/>.</summary>
+    /// <summary>Called when this state replaces <paramref name="before"/>.</summary>
     public virtual void Begin(GameLobby lobby, LobbyState before) { }
 
-    /// <summary>Called when the player goes on to <paramref name="next"/>.</summary>
+    /// <summary>Called when <paramref name="next"/> replaces this state.</summary>
     public virtual void End(GameLobby lobby, LobbyState next) { }
 
-    /// <summary>Looks for the room of this state.</summary>
+    /// <summary>Requests the room of this state.</summary>
     public virtual void FindRoom(GameLobby lobby, RoomClient client) { }
 
     /// <summary>Called when the player has entered the room.</summary>
@@ -51,13 +51,13 @@ public abstract record LobbyState
     /// <summary>Called when the room has changed.</summary>
     public virtual void OnRoomChanged(GameLobby lobby, Online.Room room) { }
 
-    /// <param name="Why">what the player reads if they were sent home</param>
+    /// <param name="Why">the message if the player was sent home</param>
     public sealed record Home(string Why = "") : LobbyState
     {
         public override void Begin(GameLobby lobby, LobbyState before)
         {
             lobby.Chat.Clear();
-            lobby.Team.Forget();                                // the next room waits for nobody of the last one
+            lobby.Team.Forget();                                // the next room mustn't wait for friends from the last one
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -66,7 +66,7 @@ public abstract record LobbyState
         }
     }
 
-    /// <summary>In the list of rooms that players have opened.</summary>
+    /// <summary>The player sees the list of custom rooms.</summary>
     public sealed record List : LobbyState
     {
         public override string DestinationKey => "list";
@@ -76,13 +76,13 @@ public abstract record LobbyState
         public override void FindRoom(GameLobby lobby, RoomClient client) => client.JoinLobby();
     }
 
-    /// <summary>In a custom room, or a duel.</summary>
-    /// <param name="Room">empty: any that is open</param>
-    /// <param name="Key">the player opens the room with this key; "0": anybody may enter. Null: the room must exist</param>
-    /// <param name="Number">tells one visit to any open room from the next</param>
-    /// <param name="IfNone">what the player reads if it doesn't exist</param>
-    /// <param name="HasSeen">the player has stopped watching its match, which goes on</param>
-    /// <param name="Listed">what the list calls it, if the player has chosen it there and typed its key</param>
+    /// <summary>The player is in a custom room or a duel.</summary>
+    /// <param name="Room">empty for any open room</param>
+    /// <param name="Key">creates the room with this key, or "0" for a public room; null if the room must exist</param>
+    /// <param name="Number">distinguishes repeated requests for any open room</param>
+    /// <param name="IfNone">the message if the room doesn't exist</param>
+    /// <param name="HasSeen">whether the player has stopped watching the room's match, which continues</param>
+    /// <param name="Listed">the room's name in the list, if the player has chosen it there and typed its key</param>
     public sealed record CustomRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false,
         string? Listed = null) : LobbyState
     {
@@ -103,9 +103,9 @@ public abstract record LobbyState
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) => lobby.Rooms.OnRoomChanged(room);
     }
 
-    /// <summary>In a team room, to which friends may come.</summary>
-    /// <param name="IsGuest">the player was invited, and doesn't open the room again if it is gone</param>
-    /// <param name="Ended">the number of the search that the player has left. The room may not know it yet</param>
+    /// <summary>The player is in a team room, which friends can enter.</summary>
+    /// <param name="IsGuest">whether the player was invited. Guests don't create the room again if it has closed</param>
+    /// <param name="Ended">the number of the search that the player has just left, because the room may not know that yet; 0 for none</param>
     public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0) : LobbyState
     {
         public override string DestinationKey => "team " + Room;
@@ -118,7 +118,7 @@ public abstract record LobbyState
         {
             if (before.DestinationKey == DestinationKey) return;
             lobby.Team.Open();
-            if (before is not (Search or Match)) lobby.Chat.Clear();                   // friends who have played together talk on
+            if (before is not (Search or Match)) lobby.Chat.Clear();                   // friends who have played together keep their chat
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -137,14 +137,14 @@ public abstract record LobbyState
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) => lobby.Team.OnRoomChanged(room, this);
     }
 
-    /// <summary>Looks for a match.</summary>
-    /// <param name="Party">null in modes without friends: bots, ladder, practice, tutorial</param>
+    /// <summary>The player searches for a match.</summary>
+    /// <param name="Party">null in modes without a team room</param>
     public sealed record Search(MatchModeType Mode, Party? Party, long Number) : LobbyState
     {
         public override string DestinationKey => "search " + Number;
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
 
-        /// <summary>The player has called it off too late: others wait for them in the match.</summary>
+        /// <summary>Whether the player has cancelled too late, and others already wait for them in the match.</summary>
         public bool IsCalledOff { get; init; }
 
         public override bool CanSearchAgain(JoinFailure reason) => !IsCalledOff;
@@ -177,21 +177,21 @@ public abstract record LobbyState
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) => lobby.Search!.OnRoomChanged(room);
     }
 
-    /// <summary>In a match.</summary>
-    /// <param name="Where">the place in which it began; empty: on this machine</param>
-    /// <param name="Side">0 or 1; 2 watches</param>
-    /// <param name="Number">the number of its search</param>
-    /// <param name="Opened">the room, if players have opened it themselves</param>
+    /// <summary>The player is in a match.</summary>
+    /// <param name="Where">the <see cref="DestinationKey"/> of the room in which it started; empty if it needs no room</param>
+    /// <param name="Side">0 or 1 for a team, 2 for spectators</param>
+    /// <param name="Number">the number of the search that has led here</param>
+    /// <param name="Opened">the custom room in which it started; null for other matches</param>
     public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, CustomRoom? Opened = null) : LobbyState
     {
-        const string HasEnded = "你回来时，这场对局已经结束了";
+        const string EndedMessage = "你回来时，这场对局已经结束了";
 
-        /// <summary>Returns what a player reads who comes back after the match is over.</summary>
+        /// <summary>Returns the message for players who return after their match has ended.</summary>
         public static string GetEndMessage(string said) => said switch
         {
             EnterMatch.OutdatedMatchMessage => "服务器更新了，这场对局提前结束，不计入成绩",
             EnterMatch.JoinedOtherMatchMessage => "你在另一台设备上开始了新对局，这一场没有你也在继续",
-            _ => HasEnded
+            _ => EndedMessage
         };
 
         public override string DestinationKey => Where;
@@ -213,13 +213,15 @@ public abstract record LobbyState
 
         public override void FindRoom(GameLobby lobby, RoomClient client)
         {
-            if (!lobby.ContinueWithoutRoom()) lobby.Handle(new Rejected(HasEnded));
+            if (!lobby.ContinueWithoutRoom()) lobby.Handle(new Rejected(EndedMessage));
         }
 
         public override void OnRoomChanged(GameLobby lobby, Online.Room room) => lobby.MatchEntry.Enter(room, this);
     }
 
-    /// <summary>Returns the state that follows an event. Other events change nothing: second presses, late answers.</summary>
+    /// <summary>
+    /// Returns the state after an event. Events that don't fit the current state, such as a second tap or a late response, change nothing.
+    /// </summary>
     public LobbyState GetNext(LobbyEvent happened, string me) => (this, happened) switch
     {
         (Home, PlaceChosen(var where)) => where,
@@ -248,7 +250,7 @@ public abstract record LobbyState
     };
 }
 
-/// <summary>Something that may change the player's state.</summary>
+/// <summary>An event that may change the player's state.</summary>
 public abstract record LobbyEvent;
 
 /// <summary>The player has chosen a mode, or accepted an invitation.</summary>
@@ -257,19 +259,19 @@ public sealed record PlaceChosen(LobbyState Where) : LobbyEvent;
 /// <summary>The player goes one step back.</summary>
 public sealed record WentBack : LobbyEvent;
 
-/// <summary>The player isn't let in, or can't stay.</summary>
+/// <summary>The player can't enter or can't stay.</summary>
 public sealed record Rejected(string Message) : LobbyEvent;
 
-/// <summary>The friends of the room look for a match.</summary>
+/// <summary>The team has started a search.</summary>
 public sealed record PartySearchStarted(Party Party, long Number) : LobbyEvent;
 public sealed record PartySearchStopped : LobbyEvent;
 
-/// <summary>The match doesn't wait for a friend, so all friends look for another one.</summary>
+/// <summary>The search room doesn't wait for a friend who is offline, so the whole team searches in another room.</summary>
 public sealed record SearchRoomChanged : LobbyEvent;
 
-/// <param name="Mode">null: that of the search. Another match may have waited for the player</param>
+/// <param name="Mode">null for the mode of the search. It differs if an earlier match still waits for the player</param>
 public sealed record MatchStarted(int Side, MatchModeType? Mode = null) : LobbyEvent;
 
-/// <summary>The player has called the search off in the moment in which its match began.</summary>
+/// <summary>The player has cancelled the search just as its match started.</summary>
 public sealed record CancelledTooLate(LobbyState.Search Search) : LobbyEvent;
 public sealed record MatchLeft(LobbyState Where) : LobbyEvent;

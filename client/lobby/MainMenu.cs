@@ -76,10 +76,10 @@ public sealed class MainMenu : Scene
         MenuManager.Instance!.Open();
         App.Scheduler.After(home, 1, () => Panel.GetOrCreate<HeroView>(this));           // drawing all heroes takes a moment
         Publisher.ShowFloatingWindow(true);
-        _ = Cloud.RunAndLogErrors(TellOfDamage);
+        _ = Cloud.RunAndLogErrors(ShowDatabaseDamage);
     }
 
-    static async Task TellOfDamage()
+    static async Task ShowDatabaseDamage()
     {
         if (await Cloud.Damage() is not { } damage) return;
         MenuManager.Instance?.popUp?.ShowPopUp("提示", damage.BackupTime is { } from ? new LocalizedText("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))

@@ -27,7 +27,7 @@ public sealed class MatchEntry(GameLobby lobby)
     /// <summary>Whether the player has been in this match before. It then fast-forwards to the present.</summary>
     public bool IsReturning { get; set; }
 
-    /// <summary>Shows a match again that has left the screen while the player still belongs to it.</summary>
+    /// <summary>Shows the match again after it has left the screen while the player still belongs to it.</summary>
     public void ReturnToMatch() => (entered, IsReturning) = ("", true);
 
     /// <summary>Lets the player enter the same match again.</summary>
@@ -110,22 +110,23 @@ public sealed class MatchEntry(GameLobby lobby)
                 && lobby.State == match) { Cloud.Log(refusal); }
             catch (CloudException refusal) when (refusal.Code == CloudError.AlreadyDone && lobby.State == match)
             {
-                if (await Leaves(refusal.Message)) continue;
+                if (await ConfirmLeaving(refusal.Message)) continue;
                 if (lobby.State == match) lobby.LeaveWithError("");
                 throw;
             }
     }
 
     /// <summary>
-    /// Returns whether the player may look for a match. An account plays only one, so players who still have
-    /// one, perhaps on another device, are asked whether to leave it.
+    /// Returns whether the player may search for a match. An account can only be in one match. Players who are still in one, perhaps on another
+    /// device, are asked whether to leave it.
     /// </summary>
     /// <param name="home">the node that shows that the client waits for the server</param>
     public async Task<bool> CanSearch(Node home) =>
         lobby.Navigator.IsOffline
-            || await Leaves(await LoadingOverlay.ForNonBlocking(home, Cloud.OrDefault(static () => Cloud.Connection.Request(new GetCurrentMatch()))) ?? "");
+            || await ConfirmLeaving(
+                await LoadingOverlay.ForNonBlocking(home, Cloud.OrDefault(static () => Cloud.Connection.Request(new GetCurrentMatch()))) ?? "");
 
-    async Task<bool> Leaves(string match)
+    async Task<bool> ConfirmLeaving(string match)
     {
         if (match == "" || match == left) return true;
         if (!await PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]).Ask("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消")) return false;

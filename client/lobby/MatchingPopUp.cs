@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>What a player sees and can do during a search.</summary>
+/// <summary>The state and the actions of the pop-up that is shown during a search.</summary>
 public sealed class MatchingPopUp(GameLobby lobby)
 {
     /// <summary>Seconds before friends can cancel, so that all of them see that the search has begun.</summary>

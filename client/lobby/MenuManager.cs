@@ -19,13 +19,13 @@ public partial class MenuManager
     public const int ObserverTeamId = PlayerProperties.SpectatorSide;
 
     readonly GameLobby lobby = GameLobby.Instance;
-    Task goesOn = Task.CompletedTask;
-    int wanted;
+    Task restoring = Task.CompletedTask;
+    int startRequests;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Null outside a room, and without a connection.</summary>
+    /// <summary>The player's room; null outside a room and while the client is offline.</summary>
     public static Online.Room? Room => UIMain.Client is { InRoom: true } client ? client.CurrentRoom : null;
 
     public static bool IsMaster => UIMain.Client is { InRoom: true, LocalPlayer.IsMasterClient: true };
@@ -39,24 +39,24 @@ public partial class MenuManager
     [PartnerApi] public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
     public bool gameHasStarted => lobby.State is LobbyState.Match;
 
-    /// <summary>The player is in no room, search or match.</summary>
+    /// <summary>Whether the player is in no room, search or match.</summary>
     public bool IsAtHome => lobby.State is LobbyState.Home;
 
     public TeamRoom Team => lobby.Team;
     public MatchingPopUp PopUp { get; } = new(GameLobby.Instance);
     public PlayerRecords? Records => lobby.MatchEntry.Records;
 
-    /// <summary>The player was in this match before. At first it hurries through what they have seen.</summary>
+    /// <summary>Whether the player was in this match before. The match then first fast-forwards to the present.</summary>
     public bool IsReturning => lobby.MatchEntry.IsReturning;
 
-    /// <summary>Raised when something changes that screens show.</summary>
+    /// <summary>Raised when screens must refresh.</summary>
     public event Action? Changed;
 
-    /// <summary>The page of the player's place. It stays while the connection is broken.</summary>
+    /// <summary>The page that belongs to the player's state. It stays open while the client is offline.</summary>
     public MenuPage Page => lobby.State switch
     {
         LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
-        // the way there and back leads over the list
+        // players enter and leave custom rooms through the list
         LobbyState.List or LobbyState.CustomRoom { Mode: MatchModeType.CreateRoom } when !lobby.Navigator.HasArrived => MenuPage.RoomList,
         _ when !lobby.Navigator.HasArrived => MenuPage.Home,
         LobbyState.Team => MenuPage.TeamRoom,
@@ -65,28 +65,28 @@ public partial class MenuManager
         _ => MenuPage.Home
     };
 
-    /// <summary>The player is on the way to a room, and nothing else can be pressed.</summary>
+    /// <summary>Whether the player is entering a room. All other input is blocked then.</summary>
     public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.CustomRoom or LobbyState.List, Navigator.HasArrived: false };
 
-    /// <summary>The player is on the way back into a match.</summary>
+    /// <summary>Whether the player is returning to a match.</summary>
     public bool IsRejoining => lobby.State is LobbyState.Match && IsReturning && Records == null;
 
-    /// <summary>The connection has been broken for some time.</summary>
+    /// <summary>Whether the client has been offline for some time.</summary>
     public bool IsOffline => lobby.Navigator.IsOffline;
 
-    /// <summary>Called when the main menu is there.</summary>
+    /// <summary>Connects the menu to the lobby. Called when the main menu has been created.</summary>
     public void Open()
     {
         lobby.Open(App);
         lobby.Changed += NotifyChanged;
         lobby.ModeAccess.Suspended += ShowSuspension;
         lobby.Rooms.IncompleteStartRequested += AskToBegin;
-        goesOn = Cloud.RunAndLogErrors(GoOn);
+        restoring = Cloud.RunAndLogErrors(Restore);
         lobby.ShowPendingToasts(MessagesUI);
     }
 
-    /// <summary>Reads where the player was, and whether they have to wait for their next match. Nothing begins before that is known.</summary>
-    async Task GoOn()
+    /// <summary>Restores the player's last state and their suspension. No mode starts before this has finished.</summary>
+    async Task Restore()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
         lobby.Recall();
@@ -95,7 +95,7 @@ public partial class MenuManager
         if (Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
-    /// <summary>Called when the menu ends. The lobby lives on.</summary>
+    /// <summary>Disconnects the menu from the lobby, which outlives it.</summary>
     void Close()
     {
         lobby.Changed -= NotifyChanged;
@@ -110,19 +110,20 @@ public partial class MenuManager
     internal void NotifyChanged() => Changed?.Invoke();
 
     /// <summary>
-    /// Hides the menu under a match. Nothing below opens, starts, or takes keys and touches. What must go on there is called by <see cref="App.Scheduler"/>.
+    /// Hides the menu below a match. Until the match ends, it opens nothing and takes no input. Code that must continue is called by
+    /// <see cref="App.Scheduler"/>.
     /// </summary>
     internal void HideBehindMatch()
     {
-        Panel.CloseAll(Scene);                                  // no field takes the keys of the match, and no dialog waits for its end
+        Panel.CloseAll(Scene);                                  // so no text field takes the match's keys, and no dialog appears after it
         Scene.Root.Visible = false;
         MessagesUI = null;                                      // messages wait for the next menu
         NotifyChanged();
     }
 
-    // ---- ways in
+    // ---- starting a mode
 
-    /// <summary>Raised when the player is suspended, with the seconds that are left.</summary>
+    /// <summary>Raised when a suspended player tries to play, with the remaining seconds.</summary>
     public event Action<float>? Suspended;
 
     public void PlayGame(int mode) => Go((MatchModeType)mode);
@@ -133,19 +134,19 @@ public partial class MenuManager
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
     /// <summary>
-    /// Begins a mode. The server answers first whether the player may search; a practice match needs no answer. The press counts only while the page
-    /// is in front on which it was made. In a gallery nothing begins.
+    /// Starts a mode when the server has confirmed that the player can search. Practice needs no confirmation. The tap is ignored if the player has
+    /// opened another page in the meantime, and in galleries.
     /// </summary>
     void Go(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
-        int mine = ++wanted;
+        int number = ++startRequests;
         var page = Panel.PageOf(Scene);
         bool isKnown = ModeAccess.IsLocalOnly(mode) || await LoadingOverlay.ForNonBlocking(Node, IsKnown()) && IsWanted()
             && await lobby.MatchEntry.CanSearch(Node);
-        if (isKnown && IsWanted() && lobby.ModeAccess.CheckAccess(mode) && await MayWait(mode) && IsWanted()) Begin(mode);
-        else if (mine == wanted && IsAtHome) Team.PendingInvitee = null;
+        if (isKnown && IsWanted() && lobby.ModeAccess.CheckAccess(mode) && await ConfirmWait(mode) && IsWanted()) Begin(mode);
+        else if (number == startRequests && IsAtHome) Team.PendingInvitee = null;
 
-        bool IsWanted() => mine == wanted && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
+        bool IsWanted() => number == startRequests && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
     });
 
     void Begin(MatchModeType mode)
@@ -154,9 +155,9 @@ public partial class MenuManager
         else lobby.Handle(new PlaceChosen(ModeAccess.GetInitialState(mode)));
     }
 
-    /// <summary>The ladder has no bots, so a search may find nobody. The player reads that before it begins.</summary>
-    /// <returns>false: nobody can ever come, or the player doesn't want to wait</returns>
-    async Task<bool> MayWait(MatchModeType mode)
+    /// <summary>Warns the player before a ladder search if too few players are online. The ladder has no bots.</summary>
+    /// <returns>false if nobody can ever join, or if the player doesn't want to wait</returns>
+    async Task<bool> ConfirmWait(MatchModeType mode)
     {
         if (mode != MatchModeType.LadderMatching) return true;
         if (Cloud.HasOwnServer)
@@ -167,12 +168,12 @@ public partial class MenuManager
         int online = await LoadingOverlay.ForNonBlocking(Node, Cloud.OrDefault(static () => Cloud.Connection.Request(new CountPlayers())));
         if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
             return await popUp.Ask("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
-        ExcellentPerformance();
+        ExplainLongSearch();
         return true;
     }
 
-    /// <summary>Tells the player before the first ladder search on a device that it takes longer than others.</summary>
-    void ExcellentPerformance()
+    /// <summary>Tells players before their first ladder search on this device that it takes longer than others.</summary>
+    void ExplainLongSearch()
     {
         const string told = "excellentPerformance";
         if (App.Preferences.Has(told)) return;
@@ -182,7 +183,7 @@ public partial class MenuManager
 
     async Task<bool> IsKnown()
     {
-        await goesOn;
+        await restoring;
         return await LoginManager.PlayerLoaded;
     }
 
@@ -193,7 +194,7 @@ public partial class MenuManager
         lobby.Handle(new PlaceChosen(new LobbyState.Team(mode, room, IsGuest: true)));
     }
 
-    /// <summary>Returns whether a friend is free, and there is or will be a seat for them.</summary>
+    /// <summary>Returns whether the friend has time, and there is or will be a free seat for them.</summary>
     public bool CanInvite(FriendRecord friend) => FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.FindPlayer(friend.User.Id) == null);
 
     /// <summary>Invites a friend, and opens a team room if the player is in none.</summary>
@@ -208,19 +209,19 @@ public partial class MenuManager
 
     // ---- rooms that players open themselves
 
-    /// <summary>The player can choose or open a room. Not while they enter one.</summary>
+    /// <summary>Whether the player sees the list of rooms and isn't entering one.</summary>
     public bool IsInLobby => lobby is { State: LobbyState.List, Navigator.HasArrived: true };
 
     public IReadOnlyCollection<RoomEntry> OpenRooms => lobby.Rooms.Open;
 
     public void JoinRoom(string name) => Enter(new(MatchModeType.CreateRoom, name));
 
-    /// <param name="wrong">what the player reads if no room has this key</param>
-    /// <param name="listed">the room that was chosen in the list; null: any with this key</param>
+    /// <param name="wrong">the message if no room has this key</param>
+    /// <param name="listed">the room that was chosen in the list; null for any room with this key</param>
     public void JoinByKey(string key, string wrong, string? listed = null) =>
         Enter(new(MatchModeType.CreateRoom, RoomProperties.NameForKey(key), IfNone: wrong, Listed: listed));
 
-    /// <param name="roomKey">six digits; "0": anybody may enter</param>
+    /// <param name="roomKey">six digits, or "0" for a public room</param>
     public void CreateRoom(string roomKey) =>
         Enter(new(MatchModeType.CreateRoom, RoomListEntry.IsKey(roomKey) ? RoomProperties.NameForKey(roomKey) : Guid.NewGuid().ToString(), roomKey));
 
@@ -230,7 +231,7 @@ public partial class MenuManager
 
     void Enter(LobbyState.CustomRoom room) => lobby.Handle(new PlaceChosen(room));
 
-    /// <summary>Returns the key of a private room; empty: anybody may enter.</summary>
+    /// <summary>Returns the key of a private room; empty for a public one.</summary>
     public string GetRoomKey() => Room is { } room && RoomProperties.IsLocked(room.Properties) ? room.Properties.Get(RoomProperties.AccessCode) : "";
 
     public int CountTeam(int team) => CustomRooms.Count(Room, team);
@@ -239,31 +240,31 @@ public partial class MenuManager
     public void ChangeFillAiState() => lobby.Rooms.Flip(RoomProperties.HasBots, RoomProperties.AreClones);
     public void ChangeCloneState() => lobby.Rooms.Flip(RoomProperties.AreClones, RoomProperties.HasBots);
 
-    /// <summary>Raised when a custom room isn't full, with the call that begins its match anyway.</summary>
+    /// <summary>Raised when the host starts a room that isn't full, with the action that starts its match anyway.</summary>
     public event Action<Action>? IncompleteStartRequested;
 
     public void StartGame() => lobby.Rooms.Start();
 
-    // ---- words
+    // ---- chat
 
-    /// <summary>What was said in the room, the newest last.</summary>
+    /// <summary>The chat of the room, the newest line last.</summary>
     public IReadOnlyList<string> RoomTalk => lobby.Chat.Lines;
     public void Say(string text) => lobby.Chat.Say(text);
 
-    /// <summary>Chooses a hero on the selection screen, while it is there, and locks it.</summary>
+    /// <summary>Selects a hero on the hero selection screen, and locks the choice if the bool is true. Null while that screen isn't shown.</summary>
     [PartnerApi] public Action<int, bool>? ChoseHeroEvent { get; set; }
 
     public Action<RoomPlayer, string>? CharacterSelectionChat { get => lobby.Chat.HeroSelectionMessageReceived; set =>
         lobby.Chat.HeroSelectionMessageReceived = value; }
 
-    // ---- out of a match
+    // ---- leaving a match
 
     static readonly PerPlayer<bool> wasLate = new();
 
-    /// <summary>The player wasn't ready for the last match. The next menu tells them what follows.</summary>
+    /// <summary>Whether the player wasn't ready for the last match. The next menu shows their suspension.</summary>
     public static bool HasMissedMatch { get => wasLate.Value; set => wasLate.Value = value; }
 
-    /// <summary>Returns where the player goes if the current match is over now. Null: home.</summary>
+    /// <summary>Returns how the player would return to their friends if the match ended now; null for the home screen.</summary>
     public ReturnPlan? GetReturnPlan(string[] late, bool searchesAgain) =>
         lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain)
             ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;

@@ -2,12 +2,12 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Who may play what, and where that begins.</summary>
+/// <summary>Checks whether the player can play a mode, and returns the state in which it begins.</summary>
 public sealed class ModeAccess(GameLobby lobby)
 {
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>He is suspended, and for how many seconds.</summary>
+    /// <summary>Raised when a suspended player tries to play, with the remaining seconds.</summary>
     public event Action<float>? Suspended;
 
     public bool IsSuspended()
@@ -17,7 +17,7 @@ public sealed class ModeAccess(GameLobby lobby)
         return true;
     }
 
-    /// <summary>Says why not.</summary>
+    /// <summary>Returns whether the player can play this mode. If not, shows the reason.</summary>
     public bool CheckAccess(MatchModeType mode)
     {
         if (mode != MatchModeType.LadderMatching) return MatchMode.Of(mode).Opponents != Opponents.Strangers || !IsSuspended() && HasCredit(mode);
@@ -30,18 +30,20 @@ public sealed class ModeAccess(GameLobby lobby)
 
     public const string CannotSearchMessage = "你还不能匹配，稍后再试";
 
-    /// <summary>The server doesn't let him look for such a match now. It may know more than this device.</summary>
+    /// <summary>
+    /// Returns the message for a search that the server has refused. The server may know of a suspension that this device doesn't know yet.
+    /// </summary>
     public static string GetSearchObstacle(MatchModeType mode) =>
         Player.SuspensionTime > 0 ? CannotSearchMessage : FindCreditProblem(mode) ?? CannotSearchMessage;
 
-    /// <summary>His last match may have been called off when he had gone already: for how long he has to wait he reads now.</summary>
+    /// <summary>Reloads the player's suspension and shows it. Their last match may have been called off after they had left it.</summary>
     public async Task ReloadSuspension()
     {
         await TapDataStorage.Instance.GetSuspensionForm();
         IsSuspended();
     }
 
-    /// <summary>What he reads who has too little for such a match; null: he has enough.</summary>
+    /// <summary>Returns the message for players whose credit score is too low for this mode; null if it is high enough.</summary>
     public static string? FindCreditProblem(MatchModeType mode) =>
         MatchMode.Of(mode) is var row && row.AcceptsCredit(Player.CreditScore) ? null : row.CreditRequirement!.Refusal;
 
@@ -52,10 +54,10 @@ public sealed class ModeAccess(GameLobby lobby)
         return false;
     }
 
-    /// <summary>He needs neither a room nor a server, and no account: the server plays no such match.</summary>
+    /// <summary>Returns whether the mode runs on this device alone, without a room, a server or an account.</summary>
     public static bool IsLocalOnly(MatchModeType mode) => MatchMode.Of(mode).Seats == 1;
 
-    /// <summary>Where a mode begins.</summary>
+    /// <summary>Returns the lobby state in which a mode begins.</summary>
     public static LobbyState GetInitialState(MatchModeType mode) => mode switch
     {
         MatchModeType.CreateRoom => new LobbyState.List(),

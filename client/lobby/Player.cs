@@ -6,19 +6,19 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>What home shows of the player: who he is, how far he has come, and what waits for him.</summary>
+/// <summary>The player's part of the home screen: name, level, credit score, and red dots for news.</summary>
 public sealed class Player(Node home) : Component
 {
     const float BarWidth = 176, EndWidth = 10;
     const int HighestShown = 99;
 
-    /// <summary>Seconds from one look at what changes by itself to the next.</summary>
-    const float LookAgain = 1;
+    /// <summary>Seconds between updates of values that change with time.</summary>
+    const float RefreshInterval = 1;
 
     Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
     Node monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
     Node[] discordRedDots = [];
-    float untilLook;
+    float untilRefresh;
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -30,7 +30,7 @@ public sealed class Player(Node home) : Component
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         creditScoreTxt = home.Find<Widget>("creditScoreTxt");
         creditScoreTxt.Attach(new Tooltip(home.Find("creditScoreRuleDetail")));
-        // Whoever fills the others shows them.
+        // These dots stay hidden until the components that update them show them.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
         (monthlyCard, mailRedDot, dailyGiftPackRedDots) = (home.Find("monthlyCard"), home.Find("mailRedDot"), home.Find("dailyGiftPackRedDots"));
@@ -42,7 +42,7 @@ public sealed class Player(Node home) : Component
             ShowName();
             _ = Cloud.RunAndLogErrors(Rankings.GetOrCreate(Scene).Init);
         });
-        // The settings have one, too: there the way leads to the community.
+        // The settings page has a dot, too, because the button to the community is there.
         discordRedDots = [home.Find("discordRedDots"), Scene.Root.Find("discordRedDots2")];
         PlayerLevel.AddOnXpChangeListener(OnPlayerXpChange);
         if (GUIFeedbacksManager.Instance is { } panels) panels.Closed += () =>
@@ -58,8 +58,8 @@ public sealed class Player(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        if ((untilLook -= time) > 0) return;
-        untilLook = LookAgain;
+        if ((untilRefresh -= time) > 0) return;
+        untilRefresh = RefreshInterval;
         ShowCredit();
         ShowMonthlyCard();
     }
@@ -72,7 +72,9 @@ public sealed class Player(Node home) : Component
         if (Own.Avatar.Length > 0) AsyncImageDownload.Instance.SetAsyncImage(Own.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
     }
 
-    /// <summary>Each answer shows as soon as it is there. Home may have gone by then: what has been read stays known, and no widget is touched.</summary>
+    /// <summary>
+    /// Loads the player's data and shows each part when it arrives. If the home screen has closed by then, the data are kept and no widget changes.
+    /// </summary>
     async Task InitUserInfo()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
@@ -90,7 +92,7 @@ public sealed class Player(Node home) : Component
         if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.LevelUp);
     }
 
-    // ---- credit: how reliable he is towards others. It comes back with time, and goes when a match is judged
+    // ---- credit score: drops for misconduct in a match and recovers with time
 
     async Task InitCreditScore()
     {
@@ -104,9 +106,9 @@ public sealed class Player(Node home) : Component
 
     void ShowCredit() => creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
 
-    // ---- what is there today
+    // ---- monthly card, community and red dots
 
-    /// <summary>While a card runs it does its task by itself.</summary>
+    /// <summary>Shows how many days are left of the monthly card.</summary>
     void ShowMonthlyCard()
     {
         int days = (Own.monthlyCardEndTime.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
@@ -114,33 +116,33 @@ public sealed class Player(Node home) : Component
         home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
     }
 
-    /// <summary>The community calls until he has been there.</summary>
+    /// <summary>Shows the red dot of the community until the player has joined it.</summary>
     async Task InitShareInfo()
     {
         if (Cloud.Edition.CommunityPages.Length == 0) return;
         var own = await Store.GetShareForm();
-        ShowCommunity(own?.joinDiscord != true);
+        ShowCommunityDot(own?.joinDiscord != true);
     }
 
     public void JoinDiscord()
     {
-        ShowCommunity(false);
+        ShowCommunityDot(false);
         _ = Store.UpdateShareForm(joinDiscord: true);
     }
 
-    void ShowCommunity(bool calls)
+    void ShowCommunityDot(bool isShown)
     {
         if (IsDestroyed) return;
-        foreach (var dot in discordRedDots) dot.Visible = calls;
+        foreach (var dot in discordRedDots) dot.Visible = isShown;
     }
 
-    /// <summary>The starter pack is offered until somebody has it.</summary>
+    /// <summary>Hides the starter pack if the player has bought it or can't pay.</summary>
     public void ShowPack()
     {
         if (Own.Account.isBuyNoviceGiftPack || !Own.MayPay) home.Find("noviceGiftPackBtn").Visible = false;
     }
 
-    /// <summary>What calls the player. Asked again whenever he comes back from a panel.</summary>
+    /// <summary>Updates the red dots and the chest keys. Called again whenever a panel closes.</summary>
     async Task ShowDots()
     {
         if (IsDestroyed || Own.ObjectId.Length == 0) return;
@@ -150,7 +152,7 @@ public sealed class Player(Node home) : Component
         InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
         home.Find("chestKeys").Visible = true;
         home.Find("chestWaits").Visible = TreasureChest.OpenableCount > 0;
-        var chests = TreasureChest.CurrentStage;                         // a big one costs no keys
+        var chests = TreasureChest.CurrentStage;                         // a big chest costs no keys
         home.Find<Widget>("chestKeysTxt").Text =
             chests.IsFull ? $"{chests.Opened}/{chests.SmallChestsNeeded}" : $"{Math.Min(chests.Keys, ChestStage.KeysPerChest)}/{ChestStage.KeysPerChest}";
         dailyGiftPackRedDots.Visible = !ClaimDailyCoins.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());

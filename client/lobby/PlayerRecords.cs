@@ -6,17 +6,17 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// What the player tells the match: that they are ready, and their hero with skin and heirlooms. They see their choice at once. As soon as the match
-/// has heard it, the match is right: it gives no hero to two players of a team.
+/// Sends the player's choices to a match: whether they are ready, and their hero with skin and heirlooms. Each choice is shown at once. When the
+/// match has received it, the match's record counts, because it never gives one hero to two team mates.
 /// </summary>
-/// <param name="isKnown">a server knows who the player is, and only has to hear what they choose</param>
+/// <param name="isKnown">whether a server already knows the player, so that only their choices are sent</param>
 public sealed class PlayerRecords(Session session, Preferences preferences, bool isKnown = false)
 {
     readonly Dictionary<int, RuntimePlayer> sent = [];
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>Returns what the player chose last, until the match has heard it; then the match's record.</summary>
+    /// <summary>Returns the player's last choice until the match has received it, then the match's record.</summary>
     public RuntimePlayer? Of(int slot)
     {
         var held = session.Verified.GetPlayerData(slot);
@@ -24,10 +24,10 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         return held == null ? own : own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime };
     }
 
-    /// <summary>Tells a match on this machine who the player is. In all others the server does.</summary>
+    /// <summary>Sends the player's profile to a match on this machine. For all other matches, the server does that.</summary>
     public void SendFirst()
     {
-        foreach (int slot in session.LocalSlots) Send(slot, New());
+        foreach (int slot in session.LocalSlots) Send(slot, CreateRecord());
     }
 
     /// <summary>Confirms that the player is ready for this match.</summary>
@@ -37,13 +37,13 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
             if (Of(slot) is { IsConfirmStartGame: false } player) Send(slot, player with { IsConfirmStartGame = true });
     }
 
-    /// <param name="hero">-1: the same as before</param>
-    /// <param name="skin">0: none; null: the one that the hero always wears</param>
+    /// <param name="hero">-1 keeps the current hero</param>
+    /// <param name="skin">0 for none; null for the skin that the player has selected for this hero</param>
     public void Choose(int hero, bool isLock, int? skin = null)
     {
         foreach (int slot in session.LocalSlots)
         {
-            var player = Of(slot) ?? New();
+            var player = Of(slot) ?? CreateRecord();
             int chosen = hero == -1 ? player.HeroIndex : hero;
             if (player.Lock && chosen != player.HeroIndex) return;
             Send(slot, WithHero(player, chosen, skin, isLock));
@@ -51,24 +51,24 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     }
 
     /// <summary>Changes the hero in practice, where that is possible at any time.</summary>
-    public void SwitchHero(int hero) => Each(player => WithHero(player, hero, null, isLock: true));
+    public void SwitchHero(int hero) => UpdateAll(player => WithHero(player, hero, null, isLock: true));
 
     public int GetHeirloomSet(string hero) => HeirloomSets.GetSelectedSet(hero, preferences);
 
-    /// <summary>Gives the hero another set of heirlooms.</summary>
+    /// <summary>Selects the set of heirlooms that the hero uses.</summary>
     public void SelectHeirloomSet(string hero, int page)
     {
         HeirloomSets.SelectSet(hero, page, preferences);
-        Each(player => Wear(player, hero));
+        UpdateAll(player => WithHeirlooms(player, hero));
     }
 
-    void Each(Func<RuntimePlayer, RuntimePlayer> change)
+    void UpdateAll(Func<RuntimePlayer, RuntimePlayer> change)
     {
         foreach (int slot in session.LocalSlots)
             if (Of(slot) is { } player) Send(slot, change(player));
     }
 
-    RuntimePlayer New() => new()
+    RuntimePlayer CreateRecord() => new()
     {
         Nickname = Player.UserName, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId,
         TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
@@ -79,16 +79,16 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         player = player with { AvatrUrl = Player.Avatar, Lock = isLock, IsConfirmStartGame = false };
         if (index < 0 || index >= GameData.Heroes.Length) return player;
         var hero = GameData.Heroes[index];
-        return Wear(player with { HeroIndex = index, HeroName = hero.HeroName, HeroPrototype = Look(hero, skin) }, hero.HeroName);
+        return WithHeirlooms(player with { HeroIndex = index, HeroName = hero.HeroName, HeroPrototype = GetPrototype(hero, skin) }, hero.HeroName);
     }
 
-    static AssetRef<EntityPrototype> Look(HeroInfo hero, int? chosen)
+    static AssetRef<EntityPrototype> GetPrototype(HeroInfo hero, int? chosen)
     {
         int skin = chosen ?? HeroCollection.GetSelectedSkin(hero);
         return skin >= 1 && skin <= hero.Skins.Length ? hero.Skins[skin - 1].Prototype : hero.Prototype;
     }
 
-    RuntimePlayer Wear(RuntimePlayer player, string hero)
+    RuntimePlayer WithHeirlooms(RuntimePlayer player, string hero)
     {
         List<AttributeInfo> totals = [];
         if (Player.Gear.inheritPageInfos.Count > 0) HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[GetHeirloomSet(hero)].ids, out totals);
@@ -98,10 +98,10 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     void Send(int slot, RuntimePlayer player)
     {
         sent[slot] = player;
-        session.SendRecord(slot, isKnown ? ChoiceOf(player) : player);
+        session.SendRecord(slot, isKnown ? ToChoice(player) : player);
     }
 
-    PlayerChoice ChoiceOf(RuntimePlayer player)
+    PlayerChoice ToChoice(RuntimePlayer player)
     {
         var hero = GameData.Heroes.ElementAtOrDefault(player.HeroIndex);
         return new()

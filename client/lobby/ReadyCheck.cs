@@ -4,20 +4,20 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// All players who were found for a match confirm that they are there. If one doesn't in time, or refuses, the match is called off. That player has to wait
-/// before the next search, and the others go back to where they came from.
+/// Asks all players of a new match to confirm that they are ready. If one refuses or doesn't respond in time, the match is called off. That player is
+/// suspended for a while, and the others return to their team room or search.
 /// </summary>
 public sealed class ReadyCheck(MenuManager lobby, Session session)
 {
     const int TeamSize = 3;
 
-    /// <param name="UserId">empty: a bot's seat</param>
+    /// <param name="UserId">empty for a bot</param>
     public readonly record struct Seat(string UserId, string Avatar, bool IsReady);
 
-    /// <summary>Avatars of bots. All players see the same ones.</summary>
-    readonly string[] strangers = Faces(new(session.Verified.Config.Seed));
+    /// <summary>The bots' avatars, which are the same for all players.</summary>
+    readonly string[] botAvatars = CreateAvatars(new(session.Verified.Config.Seed));
 
-    static string[] Faces(Random random) => RandomAvatarData.GetRandomAvatars(random, 2 * TeamSize);
+    static string[] CreateAvatars(Random random) => RandomAvatarData.GetRandomAvatars(random, 2 * TeamSize);
 
     Frame Frame => session.Verified;
 
@@ -28,24 +28,24 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public int Ready => (int)Frame.Config.AiPlayerCount + Frame.Global.ConfirmStartGameCount;
     public int Players => (int)Frame.Config.PlayersCount;
 
-    /// <summary>The match knows the player, and they haven't confirmed yet.</summary>
+    /// <summary>Whether the player can confirm or refuse now.</summary>
     public bool CanConfirm => !IsConfirming && !HasConfirmed && Own != null;
 
-    /// <summary>The player has confirmed, and the match doesn't know it yet.</summary>
-    public bool IsConfirming => hasSaid && !HasConfirmed;
+    /// <summary>Whether the player has answered, but the match hasn't received it yet.</summary>
+    public bool IsConfirming => hasAnswered && !HasConfirmed;
     public bool HasConfirmed { get; private set; }
-    bool hasSaid;
+    bool hasAnswered;
 
-    /// <summary>The player has refused, whether the match knows it or not.</summary>
+    /// <summary>Whether the player has refused, even if the match hasn't received it yet.</summary>
     public bool HasRefused { get; private set; }
 
-    /// <summary>The match was called off, and the player has left it.</summary>
+    /// <summary>Whether the match was called off and the player has left it.</summary>
     public bool IsOver { get; private set; }
 
-    /// <summary>The player was the one who refused, or didn't confirm.</summary>
+    /// <summary>Whether this player was the one who refused or didn't confirm.</summary>
     public bool HasCausedCancellation { get; private set; }
 
-    /// <summary>Three of one team, then three of the other.</summary>
+    /// <summary>The seats of one team, then those of the other.</summary>
     public Seat[] Seats { get; } = new Seat[2 * TeamSize];
 
     RuntimePlayer? Own => session.LocalSlots.Count == 0 ? null : Frame.GetPlayerData(session.LocalSlots[0]);
@@ -53,7 +53,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public void Confirm()
     {
         if (!CanConfirm) return;
-        hasSaid = true;
+        hasAnswered = true;
         lobby.Records?.Confirm();
     }
 
@@ -61,7 +61,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public void Refuse()
     {
         if (!CanConfirm) return;
-        hasSaid = HasRefused = true;
+        hasAnswered = HasRefused = true;
         session.SendCommand(session.LocalSlots[0], new SurrenderCommand { IsRefuse = true });
     }
 
@@ -74,7 +74,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         return isNew;
     }
 
-    /// <summary>The match knows its players from the first tick on. Bots have the other seats.</summary>
+    /// <summary>Fills the seats with the match's players, and the remaining ones with bots.</summary>
     bool Fill()
     {
         Span<int> taken = [0, 0];
@@ -83,7 +83,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
             if (Frame.GetPlayerData(slot) is { TeamID: (0 or 1) and var team } player && taken[team] < TeamSize)
                 isNew |= Set(team * TeamSize + taken[team]++, new(player.UserId ?? "", player.AvatrUrl ?? "", player.IsConfirmStartGame));
         for (int team = 0; team < 2 && taken[0] + taken[1] > 0; team++)
-            for (int i = taken[team]; i < TeamSize; i++) isNew |= Set(team * TeamSize + i, new("", strangers[team * TeamSize + i], true));
+            for (int i = taken[team]; i < TeamSize; i++) isNew |= Set(team * TeamSize + i, new("", botAvatars[team * TeamSize + i], true));
         return isNew;
     }
 
@@ -112,7 +112,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
             GameLobby.Instance.Leave(lobby.GetReturnPlan(late, searchesAgain: late.Length == 0));
             return;
         }
-        // The server decides on the suspension. Its length can be shown at once.
+        // The server applies the suspension. The client predicts its length, so that it is shown at once.
         TapDataStorage.Instance.PredictSuspension();
         MenuManager.HasMissedMatch = true;
         GameLobby.Instance.Leave(null);

@@ -13,17 +13,17 @@ public readonly record struct RoomListEntry(string Room, int Number, string? Nam
     /// <summary>Rooms that players can enter come first, the newest at the top. Rooms with a running match follow.</summary>
     public static List<RoomListEntry> Of(IEnumerable<RoomEntry> rooms)
     {
-        var doors = new List<RoomListEntry>();
+        var entries = new List<RoomListEntry>();
         int number = 0;
         foreach (var room in rooms.Take(MaxShown))
         {
             var has = room.Properties;
-            var door = new RoomListEntry(room.Name, ++number, has.Has(RoomProperties.Title) ? has.Get(RoomProperties.Title) : null,
+            var entry = new RoomListEntry(room.Name, ++number, has.Has(RoomProperties.Title) ? has.Get(RoomProperties.Title) : null,
                 RoomProperties.IsLocked(has), has.Get(RoomProperties.StartTime), room.PlayerCount, room.MaxPlayers);
-            if (door.IsRunning) doors.Add(door);
-            else doors.Insert(0, door);
+            if (entry.IsRunning) entries.Add(entry);
+            else entries.Insert(0, entry);
         }
-        return doors;
+        return entries;
     }
 
     /// <summary>Returns whether the text has the form of a key, which is six digits.</summary>

@@ -10,7 +10,7 @@ public sealed class RoomListView() : Panel("rooms")
     [Id] readonly ScrollList content = null!;
     [Id] readonly Node emptyRooms = null!;
     [Id] readonly Widget quickJoin = null!, privateRoom = null!, createRoom = null!;
-    List<RoomListEntry> doors = [];
+    List<RoomListEntry> entries = [];
     KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
     MenuManager lobby = null!;
     string locked = "";
@@ -28,7 +28,7 @@ public sealed class RoomListView() : Panel("rooms")
         quickJoin.Clicked += () => { if (lobby.IsInLobby) lobby.OnQuicklyJoinRoomClick(); };
         createRoom.Clicked += () => { if (lobby.IsInLobby) lobby.OnCreateRoomClick(); };
         content.Bind = Show;
-        content.OnTap(i => Join(doors[i]), "joinRoom");
+        content.OnTap(i => Join(entries[i]), "joinRoom");
         lobby.Changed += UpdateRoomList;
         UpdateRoomList();
     }
@@ -46,8 +46,8 @@ public sealed class RoomListView() : Panel("rooms")
 
     void UpdateRoomList()
     {
-        doors = RoomListEntry.Of(lobby.OpenRooms);
-        (content.Count, emptyRooms.Visible) = (doors.Count, lobby.IsInLobby && doors.Count == 0);
+        entries = RoomListEntry.Of(lobby.OpenRooms);
+        (content.Count, emptyRooms.Visible) = (entries.Count, lobby.IsInLobby && entries.Count == 0);
         content.Refresh();
     }
 
@@ -61,25 +61,25 @@ public sealed class RoomListView() : Panel("rooms")
 
     void Show(Node row, int i)
     {
-        var door = doors[i];
-        row.Alpha = door.IsRunning ? .5f : 1;
-        row.Find<Widget>("roomName").Text = door.Name == null ? MenuManager.Localization("房间 ") + door.Number : RichText.Escape(door.Name);
-        row.Find("lockObj").Visible = door.IsLocked;
-        row.Find<Widget>("playerCount").Text = door.IsRunning ? MenuManager.Localization("游戏中") : $"{door.Players}/{door.MaxPlayers}";
-        row.Find("joinRoom").Visible = !door.IsRunning;
+        var entry = entries[i];
+        row.Alpha = entry.IsRunning ? .5f : 1;
+        row.Find<Widget>("roomName").Text = entry.Name == null ? MenuManager.Localization("房间 ") + entry.Number : RichText.Escape(entry.Name);
+        row.Find("lockObj").Visible = entry.IsLocked;
+        row.Find<Widget>("playerCount").Text = entry.IsRunning ? MenuManager.Localization("游戏中") : $"{entry.Players}/{entry.MaxPlayers}";
+        row.Find("joinRoom").Visible = !entry.IsRunning;
         var playTime = row.Find<Widget>("playTime");
-        playTime.Visible = door.IsRunning;
-        if (door.IsRunning) playTime.Text = DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0, (DateTimeUtil.GetTimestamp() - door.Since) / 1000));
+        playTime.Visible = entry.IsRunning;
+        if (entry.IsRunning) playTime.Text = DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0, (DateTimeUtil.GetTimestamp() - entry.Since) / 1000));
     }
 
-    void Join(RoomListEntry door)
+    void Join(RoomListEntry entry)
     {
-        if (!door.IsLocked)
+        if (!entry.IsLocked)
         {
-            if (lobby.IsInLobby) lobby.JoinRoom(door.Room);
+            if (lobby.IsInLobby) lobby.JoinRoom(entry.Room);
             return;
         }
-        locked = door.Room;
+        locked = entry.Room;
         joinPrivateRoomView.Open();
     }
 

@@ -2,59 +2,62 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>What players say in a room. The room keeps the last words, so a player whose connection was broken reads them afterwards.</summary>
+/// <summary>The chat of a room. The room stores the latest messages, so players who were offline receive them later.</summary>
 public sealed class RoomMessages(GameLobby lobby)
 {
     const int MaxLines = 30;
     const string Grey = "#8E8A96";
 
-    readonly List<string> said = [];
+    readonly List<string> lines = [];
 
-    /// <summary>What the player has said, and the room hasn't shown yet. It is sent again after a break.</summary>
+    /// <summary>The player's messages that the room hasn't confirmed yet. They are sent again after a lost connection.</summary>
     readonly List<string> unsent = [];
 
-    /// <summary>The room whose words were read last, and the number of the last one.</summary>
+    /// <summary>The room whose messages were read last, and the number of the last one.</summary>
     (string Room, long Number) read;
 
-    /// <summary>What was said in the room, the newest last. The player's own words are grey until the room has them. Friends who search talk on.</summary>
-    public IReadOnlyList<string> Lines => [.. said, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
+    /// <summary>
+    /// The chat of the room, the newest line last. The player's own messages are grey until the room has them. Friends keep their chat during a
+    /// search.
+    /// </summary>
+    public IReadOnlyList<string> Lines => [.. lines, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
 
     static string Name => RichText.Escape(UserManager.Instance.UserName);
     string Sending => lobby.Navigator.IsOffline ? $"  ({MenuManager.Localization("正在发送")})" : "";
 
-    /// <summary>Is told what a player says while heroes are chosen.</summary>
+    /// <summary>Called with each message from the hero selection screen.</summary>
     public Action<RoomPlayer, string>? HeroSelectionMessageReceived { get; set; }
 
-    /// <summary>Reads what is new in the room.</summary>
+    /// <summary>Handles the room's new messages.</summary>
     public void Read(Online.Room room)
     {
         bool isFirst = read.Room != room.Name;
         if (isFirst) read = (room.Name, 0);
-        foreach (var word in room.RecentMessages.Where(word => word.Number > read.Number).ToArray())
+        foreach (var message in room.RecentMessages.Where(message => message.Number > read.Number).ToArray())
         {
-            read.Number = word.Number;
-            if (word.UserId == UserManager.Instance.ObjectId) unsent.Remove(word.Text);
-            if (string.IsNullOrWhiteSpace(word.Text) || UserManager.Instance.HasBlocked(word.UserId)) continue;
-            var player = room.FindPlayer(word.UserId);
-            if (word.Key == PlayerProperties.ChatText.Name) Show(word, player);
-            else if (isFirst) continue;                         // what was meant for that moment
-            else if (word.Key == PlayerProperties.SearchObstacle.Name) lobby.Team.ReportSearchObstacle(word.Text);
-            else if (player != null) HeroSelectionMessageReceived?.Invoke(player, SensitiveWordsManager.Mask(word.Text));
+            read.Number = message.Number;
+            if (message.UserId == UserManager.Instance.ObjectId) unsent.Remove(message.Text);
+            if (string.IsNullOrWhiteSpace(message.Text) || UserManager.Instance.HasBlocked(message.UserId)) continue;
+            var player = room.FindPlayer(message.UserId);
+            if (message.Key == PlayerProperties.ChatText.Name) Show(message, player);
+            else if (isFirst) continue;                         // old messages of these kinds no longer matter
+            else if (message.Key == PlayerProperties.SearchObstacle.Name) lobby.Team.ReportSearchObstacle(message.Text);
+            else if (player != null) HeroSelectionMessageReceived?.Invoke(player, SensitiveWordsManager.Mask(message.Text));
         }
     }
 
-    /// <summary>Strangers who share a search don't read along.</summary>
-    /// <param name="player">null: the speaker has left</param>
-    void Show(RoomMessage word, RoomPlayer? player)
+    /// <summary>Adds a line to the chat. During a search, only messages of the player's own team are shown.</summary>
+    /// <param name="player">null if the sender has left</param>
+    void Show(RoomMessage message, RoomPlayer? player)
     {
-        if (lobby.Team.Party is { } party && !party.All.Contains(word.UserId)) return;
+        if (lobby.Team.Party is { } party && !party.All.Contains(message.UserId)) return;
         int side = lobby.State is LobbyState.CustomRoom ? player?.Properties.Get(PlayerProperties.Side) ?? PlayerProperties.SpectatorSide : 0;
         string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
-        said.Add($"<color={colour}>{RichText.Escape(word.NickName)}：</color>{RichText.Escape(SensitiveWordsManager.Mask(word.Text))}");
-        if (said.Count > MaxLines) said.RemoveAt(0);
+        lines.Add($"<color={colour}>{RichText.Escape(message.NickName)}：</color>{RichText.Escape(SensitiveWordsManager.Mask(message.Text))}");
+        if (lines.Count > MaxLines) lines.RemoveAt(0);
     }
 
-    /// <summary>Says something to all in the room, in the colour of the player's team.</summary>
+    /// <summary>Sends a chat message to all players in the room.</summary>
     public void Say(string text)
     {
         unsent.Add(text);
@@ -64,18 +67,18 @@ public sealed class RoomMessages(GameLobby lobby)
 
     public static void Say(PropertyKey<string> key, string text) => UIMain.Client?.LocalPlayer.SetProperties(new() { { key, text } });
 
-    /// <summary>Sends what the room doesn't have. The player has just entered it.</summary>
+    /// <summary>Sends the unconfirmed messages again. Called when the player has entered the room.</summary>
     public void Resume(Online.Room room)
     {
         Read(room);
         foreach (string text in unsent) Say(PlayerProperties.ChatText, text);
     }
 
-    /// <summary>Forgets all lines: the player goes to another room.</summary>
+    /// <summary>Clears the chat when the player goes to another room. If unconfirmed messages are lost, a toast says so.</summary>
     public void Clear()
     {
         if (unsent.Count > 0) lobby.ShowToast(TapChatAPI.Lost);
         unsent.Clear();
-        said.Clear();
+        lines.Clear();
     }
 }

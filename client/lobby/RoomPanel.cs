@@ -14,12 +14,12 @@ public sealed class RoomPanel() : Panel("room")
     [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget change = null!;
 
-    /// <summary>All but two players of a room can be spectators.</summary>
+    /// <summary>The seats of spectators. All but two players of a room can be spectators.</summary>
     Widget[] watchers = [];
     Place[][] benches = [];
     MenuManager lobby = null!;
 
-    /// <summary>A seat, and what is shown in its place while it is free.</summary>
+    /// <summary>A seat, and the node that is shown while it is free.</summary>
     readonly record struct Place(Widget Seat, Node Free);
 
     protected override void OnCreate()

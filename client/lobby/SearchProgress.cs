@@ -3,13 +3,13 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// A search as its player sees it, from its first second to the match. The room decides whom the player meets, and when the match begins, so friends get
-/// there together.
+/// The search for a match, as the client shows it. The search room decides who plays together and when the match starts, so friends enter it
+/// together.
 /// </summary>
-/// <param name="waited">seconds that the player has waited before, in another room</param>
+/// <param name="waited">seconds that the player has already waited in another room</param>
 public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, float waited)
 {
-    /// <summary>With no more players than this in the lobby, the search shows no number of players.</summary>
+    /// <summary>The search shows the number of players only if the lobby has more than this.</summary>
     public const int MaxHiddenPlayerCount = 150;
 
     const int Full = 6;
@@ -20,7 +20,7 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
 
     public float Waited { get; private set; } = waited;
 
-    /// <summary>Counts the time, even while the connection is broken.</summary>
+    /// <summary>Counts the waiting time, even while the client is offline.</summary>
     public void AddWaitingTime(float time) => Waited += time;
 
     public static void FindMatch(RoomClient client, LobbyState.Search wanted) =>
@@ -42,20 +42,20 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
         {
             lobby.Team.SeatParty(party);
             lobby.Team.UpdateDisconnected(room);
-            if (has.Get(RoomProperties.SearchLeavers).FirstOrDefault(party.All.Contains) is { } friend) CallOff(friend);
+            if (has.Get(RoomProperties.SearchLeavers).FirstOrDefault(party.All.Contains) is { } friend) EndSearch(friend);
         }
     }
 
-    void CallOff(string friend)
+    void EndSearch(string friend)
     {
         lobby.ShowToastWithName("{0}不再匹配，搜索结束了", lobby.Team.NameOf(friend));
         lobby.Handle(new Rejected(""));
     }
 
-    /// <summary>No match begins without a friend whose connection is broken.</summary>
+    /// <summary>Returns whether the search waits for a friend who is offline.</summary>
     bool IsHeldUp(Online.Room room) => search.Party is { } party && room.Players.Any(player => party.All.Contains(player.UserId) && IsAway(player));
 
-    /// <summary>The player was here, and has lost the connection. A friend who is still on the way has said nothing of themselves yet.</summary>
+    /// <summary>Returns whether the player was in the room and is now offline. Friends who are still on their way have no properties yet.</summary>
     public static bool IsAway(RoomPlayer? player) => player is { IsInactive: true, Properties.Count: > 0 };
 
     public string Text
@@ -75,7 +75,7 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     }
 
     /// <summary>Reports how long a player has waited for a quick match.</summary>
-    /// <param name="players">in the search that is called off, or of the match that begins</param>
+    /// <param name="players">the number of players in the cancelled search, or in the match that starts</param>
     public void Report(Online.Room room, string how, int players)
     {
         if (search.Mode != MatchModeType.Matching || Player.ObjectId == "") return;

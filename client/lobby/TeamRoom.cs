@@ -2,41 +2,42 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Up to three friends who play together: who they are, and how they get from their room into the same match.</summary>
+/// <summary>The team room of up to three friends: its members, invitations, and the search that they start together.</summary>
 public sealed class TeamRoom(GameLobby lobby)
 {
-    const int Size = 3, MostMissed = 5;
+    const int Size = 3, MaxMisses = 5;
 
-    /// <summary>Seconds after which a friend can be invited again, and after which an invitation counts as unanswered.</summary>
-    const float AskAgain = 5, Patience = 30;
+    /// <summary>Seconds after which a friend can be invited again, and after which an invitation expires.</summary>
+    const float ReinviteDelay = 5, InvitationTimeout = 30;
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>The friends look for a match, or play it.</summary>
+    /// <summary>Whether the team searches for a match or plays one.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
 
     public Party? Party => lobby.State switch { LobbyState.Search search => search.Party, LobbyState.Match match => match.Party, _ => null };
 
-    /// <summary>Several friends search together.</summary>
+    /// <summary>Whether several friends search together.</summary>
     [PartnerApi] public bool IsTeamMatching => Party is { IsTeam: true };
 
-    /// <summary>Friends from the last search or match who aren't back yet, and the room where that was.</summary>
+    /// <summary>The IDs of friends from the last search or match who haven't returned yet.</summary>
     public List<string> previousMatchAllPlayerInfos { get; } = [];
-    string last = "";
+    /// <summary>The room of that search or match.</summary>
+    string previousRoom = "";
 
-    /// <summary>How often in a row each of them was found in no room. On the way between rooms that is normal.</summary>
+    /// <summary>How often in a row each of these friends was found in no room. That is normal for a moment, while they change rooms.</summary>
     readonly Dictionary<string, int> missed = [];
 
-    /// <summary>Friends who weren't ready for the last match. The room has yet to be told.</summary>
+    /// <summary>Friends who weren't ready for the last match. The room is told to remove them as soon as the player is there.</summary>
     string[] late = [];
 
     /// <summary>A friend to invite as soon as there is a room.</summary>
     public FriendRecord? PendingInvitee { get; set; }
 
-    /// <summary>Whether the team room is shown. During a search the player may look at the menu, and come back.</summary>
+    /// <summary>Whether the team room is shown. During a search, the player can switch between it and the menu.</summary>
     public bool IsShown { get => lobby.State is LobbyState.Team || field && Party != null; set; }
 
-    /// <summary>Begins with an empty room.</summary>
+    /// <summary>Shows the room, with empty seats at first.</summary>
     public void Open()
     {
         IsShown = true;
@@ -49,16 +50,16 @@ public sealed class TeamRoom(GameLobby lobby)
         previousMatchAllPlayerInfos.Clear();
     }
 
-    /// <summary>Notes where the player comes from, for whom the room waits, and who may not stay.</summary>
+    /// <summary>Stores from which room the player returns, for which friends the team waits, and who must leave it.</summary>
     public void SetPreviousRoom(string room, IEnumerable<string> friends, string[] late)
     {
-        (last, this.late) = (room, late);
+        (previousRoom, this.late) = (room, late);
         missed.Clear();
         previousMatchAllPlayerInfos.Clear();
         previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != Player.ObjectId && !late.Contains(id)));
     }
 
-    /// <summary>Returns how to open the room. The first friend to come back may find it closed, and opens it for the others.</summary>
+    /// <summary>Returns the options for the team room. It may close during a match. Then the first friend who returns creates it again.</summary>
     public RoomOptions Options(MatchModeType mode) => new(Size)
     {
         IsVisible = false, PlayerTtl = RoomNavigator.Settings.PlayerTtl, EmptyRoomTtl = RoomNavigator.Settings.EmptyRoomTtl,
@@ -75,11 +76,11 @@ public sealed class TeamRoom(GameLobby lobby)
             { PlayerProperties.AvatarUrl, Player.Avatar }, { PlayerProperties.MatchesPlayed, Player.totalField },
             { PlayerProperties.Rank, Player.qualifyingLevel }
         });
-        // The connection may have broken before the room knew of them.
-        if (called.Count > 0) room.SetProperties(new() { { RoomProperties.Invited, [.. called.Keys] } });
+        // The connection may have failed before the room received these invitations.
+        if (invitations.Count > 0) room.SetProperties(new() { { RoomProperties.Invited, [.. invitations.Keys] } });
     }
 
-    /// <summary>Takes over how the room is. It may have gone on without the player.</summary>
+    /// <summary>Applies the room's current state, which may have changed while the client was offline.</summary>
     public void OnRoomChanged(Online.Room room, LobbyState.Team state)
     {
         var has = room.Properties;
@@ -112,15 +113,15 @@ public sealed class TeamRoom(GameLobby lobby)
         }
     }
 
-    // ---- who sits where
+    // ---- seats
 
-    /// <param name="IsBack">false: the player hasn't come back yet, or has no connection</param>
+    /// <param name="IsBack">false if the player hasn't returned yet or is offline</param>
     public sealed record Member(string UserId, string Name, bool IsMaster, bool IsBack);
 
-    /// <summary>Null: the seat is free. The seats stay the same during a search.</summary>
+    /// <summary>The members by seat; null for a free seat. Seats don't change during a search.</summary>
     public Member?[] Seats { get; } = new Member?[Size];
 
-    /// <summary>The player has the start button.</summary>
+    /// <summary>Whether the player can start searches for the team.</summary>
     public bool IsLeader => MenuManager.IsMaster && lobby.State is LobbyState.Team;
     public bool CanStart => IsLeader && previousMatchAllPlayerInfos.Count == 0;
 
@@ -136,26 +137,28 @@ public sealed class TeamRoom(GameLobby lobby)
             if (Array.IndexOf(Seats, null) is >= 0 and var free) Seats[free] = new(late, "", false, false);
     }
 
-    /// <summary>Returns the name of a player in the team, who may be a friend's friend.</summary>
+    /// <summary>Returns the name of a team mate, who needn't be the player's own friend.</summary>
     public string NameOf(string player) => TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name ? name
         : Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat
             ? seat.Name : Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname ?? MenuManager.Localization("好友1");
 
-    /// <summary>Fills the seats of a player who comes back into a search.</summary>
+    /// <summary>Fills the empty seats when the player returns to a running search.</summary>
     public void SeatParty(Party party)
     {
         if (Array.TrueForAll(Seats, static seat => seat == null))
             for (int i = 0; i < Seats.Length && i < party.All.Length; i++) Seats[i] = new(party.All[i], "", party.All[i] == party.Leader, true);
     }
 
-    /// <summary>Shows which friends have no connection during a search.</summary>
+    /// <summary>Marks friends who are offline during a search.</summary>
     public void UpdateDisconnected(Online.Room room)
     {
         for (int i = 0; i < Seats.Length; i++)
             if (Seats[i] is { } seat) Seats[i] = seat with { IsBack = !SearchProgress.IsAway(room.FindPlayer(seat.UserId)) };
     }
 
-    /// <summary>Asks where the missing friends are. The room stops waiting for those who are neither there nor here.</summary>
+    /// <summary>
+    /// Asks the server where the missing friends are. The team stops waiting for those who are neither in the previous room nor in this one.
+    /// </summary>
     public void ForgetLate()
     {
         if (previousMatchAllPlayerInfos.Count > 0) UIMain.Client?.FindFriends([.. previousMatchAllPlayerInfos]);
@@ -165,30 +168,31 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         foreach (var player in players)
             missed[player.UserId] =
-                player.Room != "" && (player.Room == last || player.Room == lobby.Navigator.Here?.Room) ? 0 : missed.GetValueOrDefault(player.UserId) + 1;
-        if (previousMatchAllPlayerInfos.RemoveAll(id => missed.GetValueOrDefault(id) >= MostMissed) == 0) return;
+                player.Room != "" && (player.Room == previousRoom || player.Room == lobby.Navigator.Here?.Room)
+                    ? 0 : missed.GetValueOrDefault(player.UserId) + 1;
+        if (previousMatchAllPlayerInfos.RemoveAll(id => missed.GetValueOrDefault(id) >= MaxMisses) == 0) return;
         if (lobby.State is LobbyState.Team && lobby.Navigator.Room is { } room) SetPlayerInfos(room);
         lobby.NotifyChanged();
     }
 
     public static bool IsFriend(string userId) => TapFriendsAPI.Instance.GetFriendInfo(userId) != null;
 
-    /// <summary>Returns the profile of any player; null if it can't be read.</summary>
+    /// <summary>Returns the profile of any player; null if it can't be loaded.</summary>
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
         TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId)
             ?? await Cloud.OrDefault(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
-    // ---- into the search
+    // ---- search
 
-    /// <summary>Begins a search for all in the room. Only the leader can.</summary>
+    /// <summary>Starts a search for the whole team. Only the leader can do that.</summary>
     public void OnStartMatching()
     {
         if (lobby.RequireRoom() is not { } room || !CanStart) return;
-        if (!HasHindered(room)) room.SetProperties(new() { { RoomProperties.IsSearching, true } });
+        if (!ReportObstacles(room)) room.SetProperties(new() { { RoomProperties.IsSearching, true } });
     }
 
-    /// <summary>Returns whether a member may not search, and tells all in the room why. No search begins then.</summary>
-    bool HasHindered(Online.Room room)
+    /// <summary>Returns whether any member can't search now, and tells the whole team why.</summary>
+    bool ReportObstacles(Online.Room room)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
         bool isAny = false;
@@ -204,7 +208,7 @@ public sealed class TeamRoom(GameLobby lobby)
         return isAny;
     }
 
-    /// <param name="said">the account, and the reason</param>
+    /// <param name="said">the account ID and the reason, separated by a slash</param>
     public void ReportSearchObstacle(string said)
     {
         string[] parts = said.Split('/');
@@ -225,61 +229,61 @@ public sealed class TeamRoom(GameLobby lobby)
     readonly record struct SentInvitation(Invitation Invitation, double When);
 
     /// <summary>
-    /// Open invitations into this room. All are sent together: if several presences follow quickly, friends receive the last one.
+    /// Open invitations to this room, by account ID. They are sent together, because friends receive only the last of several quick presence changes.
     /// </summary>
-    readonly OrderedDictionary<string, SentInvitation> called = [];
-    int calls = Random.Shared.Next(1000);
+    readonly OrderedDictionary<string, SentInvitation> invitations = [];
+    int invitationCount = Random.Shared.Next(1000);
 
-    /// <summary>The room has a free seat.</summary>
+    /// <summary>Whether the room has a free seat.</summary>
     public bool HasRoom => lobby.State is LobbyState.Team && lobby.Navigator.Room is { } room && room.PlayerCount + previousMatchAllPlayerInfos.Count < Size;
 
-    /// <summary>Invites a friend, who may enter then.</summary>
-    /// <returns>false: the friend's client has another version</returns>
+    /// <summary>Invites a friend, and allows them to enter the room.</summary>
+    /// <returns>false if the friend's client has another version</returns>
     public bool Invite(FriendRecord friend)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
         if (lobby.Navigator is not { HasArrived: true, Here.Room: var room }) return true;
         string id = friend.User.Id;
-        lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.Invited, [id] } });              // without a connection the room hears that later
-        called.Remove(id);
-        called[id] = new(new(room, id, (int)lobby.Mode, ++calls), lobby.App!.Time);
-        while (Calls.Length > Invitation.MaxLength) called.RemoveAt(0);
-        TellCalls();
+        lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.Invited, [id] } });              // repeated in OnJoined if the client is offline
+        invitations.Remove(id);
+        invitations[id] = new(new(room, id, (int)lobby.Mode, ++invitationCount), lobby.App!.Time);
+        while (PresenceText.Length > Invitation.MaxLength) invitations.RemoveAt(0);
+        SendInvitations();
         return true;
     }
 
-    string Calls => Invitation.Join(called.Values.Select(static call => call.Invitation));
+    string PresenceText => Invitation.Join(invitations.Values.Select(static call => call.Invitation));
 
-    void TellCalls() => _ = called.Count == 0
-        ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key) : TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, Calls);
+    void SendInvitations() => _ = invitations.Count == 0
+        ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key) : TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, PresenceText);
 
-    public bool HasInvited(string friend) => called.ContainsKey(friend);
-    public bool HasJustInvited(string friend) => called.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + AskAgain;
+    public bool HasInvited(string friend) => invitations.ContainsKey(friend);
+    public bool HasJustInvited(string friend) => invitations.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + ReinviteDelay;
 
-    /// <summary>Called once a rendered frame. Ends invitations that were accepted, or not answered.</summary>
+    /// <summary>Ends invitations that were accepted or have expired. Called for each rendered frame.</summary>
     public void Step()
     {
-        for (int i = called.Count - 1; i >= 0; i--)
+        for (int i = invitations.Count - 1; i >= 0; i--)
         {
-            var (id, call) = called.GetAt(i);
+            var (id, call) = invitations.GetAt(i);
             bool isHere = lobby.Navigator.Room?.FindPlayer(id) != null;
-            if (!isHere && lobby.App!.Time < call.When + Patience) continue;
+            if (!isHere && lobby.App!.Time < call.When + InvitationTimeout) continue;
             CancelInvitation(id);
             if (!isHere) lobby.ShowToastWithName("{0}没有回应邀请", NameOf(id));
         }
     }
 
-    /// <summary>Takes an invitation back.</summary>
+    /// <summary>Cancels an invitation.</summary>
     public void CancelInvitation(string friend)
     {
-        if (called.Remove(friend)) TellCalls();
+        if (invitations.Remove(friend)) SendInvitations();
     }
 
-    /// <summary>Takes all invitations back.</summary>
+    /// <summary>Cancels all invitations.</summary>
     public void CancelInvitation()
     {
-        if (called.Count == 0) return;
-        called.Clear();
-        TellCalls();
+        if (invitations.Count == 0) return;
+        invitations.Clear();
+        SendInvitations();
     }
 }

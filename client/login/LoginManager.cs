@@ -21,17 +21,18 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
-    static readonly PerGame<TaskCompletionSource<bool>> known = new(Nobody);
+    static readonly PerGame<TaskCompletionSource<bool>> playerLoaded = new(CreateSignedOut);
 
     /// <summary>
-    /// Completes with true when the player's records have been loaded; failed attempts don't end it. While nobody is signed in, it is false.
+    /// Completes with true when the player's records have been loaded, however many attempts that takes. While nobody is signed in, the result is
+    /// false.
     /// </summary>
-    public static Task<bool> PlayerLoaded => known.Value.Task;
+    public static Task<bool> PlayerLoaded => playerLoaded.Value.Task;
 
     /// <summary>Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed in the meantime.</summary>
     public static async Task<bool> WaitForPlayer(Component part) => await PlayerLoaded && !part.IsDestroyed;
 
-    static TaskCompletionSource<bool> Nobody()
+    static TaskCompletionSource<bool> CreateSignedOut()
     {
         var nobody = new TaskCompletionSource<bool>();
         nobody.SetResult(false);
@@ -86,7 +87,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         signInCount++;
         HasPlayer = false;
         if (!isThirdPartyExit) Publisher.Logout();
-        known.Value = Nobody();                                        // only screens that are about to close still wait for the old records
+        playerLoaded.Value = CreateSignedOut();          // only screens that are about to close still wait for the old records
         var farewell = GameLobby.Instance.Close();
         GameInstance.Current.ChangePlayer();
         await device.SignOut(farewell);
@@ -97,8 +98,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     {
         int number = ++signInCount;
         (HasPlayer, HasFailed, Refusal) = (true, false, CloudError.NoResponse);
-        if (PlayerLoaded.IsCompleted) known.Value = new();
-        DeviceStorage.Device = preferences;                                     // the home screen reads the player's choices as soon as the account is known
+        if (PlayerLoaded.IsCompleted) playerLoaded.Value = new();
+        DeviceStorage.Device = preferences;          // the home screen reads the player's choices as soon as the account is known
         ApplyEdition();
         bool isThere = false;
         await Cloud.RunAndLogErrors(async () =>
@@ -113,7 +114,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             PendingPurchase.Begin(preferences);
             await ReadRecords();
             if (number != signInCount) return;
-            _ = GameLobby.Instance.SendPendingChanges();                      // not earlier: by a wrong device clock the changes might be too old
+            _ = GameLobby.Instance.SendPendingChanges();          // not before the server's time is known, or changes may look too old
             Analytics.SetPlayer(Player.ObjectId, Player.UserName);
             isThere = true;
             await TapCloud.Instance.CollectPaid();
@@ -122,7 +123,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         });
         if (number != signInCount) return false;
         HasFailed = !isThere;
-        if (isThere) known.Value.TrySetResult(true);
+        if (isThere) playerLoaded.Value.TrySetResult(true);
         return isThere;
     }
 

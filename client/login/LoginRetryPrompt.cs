@@ -6,17 +6,17 @@ namespace Velmora.Client;
 /// </summary>
 sealed class LoginRetryPrompt : Component
 {
-    /// <summary>Seconds: of silence before the question, between two tries, and between two questions.</summary>
-    const float Patience = 6, TryAgain = 5, Rest = 30;
+    /// <summary>Seconds without a response before the question appears, between two attempts, and between two questions.</summary>
+    const float QuestionDelay = 6, RetryInterval = 5, QuestionInterval = 30;
 
-    float rest;
+    float untilQuestion;
     PopUpUI? question;
     MoveQuestion? closed;
 
-    protected override void OnCreate() => App.Scheduler.Every(this, TryAgain, Try);
+    protected override void OnCreate() => App.Scheduler.Every(this, RetryInterval, RetryNow);
 
     /// <summary>Also runs while the player practises.</summary>
-    void Try()
+    void RetryNow()
     {
         if (question is not { IsShown: true } && LoginManager.Instance is { HasFailed: true } login) _ = login.TryAgain();
     }
@@ -24,30 +24,30 @@ sealed class LoginRetryPrompt : Component
     protected override void OnUpdate(float time)
     {
         if (LoginManager.Instance is not { } login) return;
-        rest -= time;
+        untilQuestion -= time;
         if (login.Device.MoveQuestion is { Answer.IsCompleted: false } move)
         {
-            if ((move != closed || rest <= 0) && PopUpUI.GetOrCreate(Scene) is { IsShown: false } free)
-                move.ShowIn(free, App.Close, () => (closed, rest) = (move, Rest));
+            if ((move != closed || untilQuestion <= 0) && PopUpUI.GetOrCreate(Scene) is { IsShown: false } free)
+                move.ShowIn(free, App.Close, () => (closed, untilQuestion) = (move, QuestionInterval));
             return;
         }
-        // Something else has replaced or closed it, and it has no answer.
-        if (question is { IsShown: false }) (question, rest) = (null, Patience);
-        bool isAway = login.HasFailed || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > Patience;
-        // A running try hasn't succeeded yet.
+        // Another dialog has replaced the question before the player has answered.
+        if (question is { IsShown: false }) (question, untilQuestion) = (null, QuestionDelay);
+        bool isAway = login.HasFailed || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > QuestionDelay;
+        // HasFailed is also false while another attempt runs, so the records must have arrived, too.
         if (question != null && !login.HasFailed && LoginManager.PlayerLoaded.IsCompleted)
         {
             question.Node.Visible = false;
             question = null;
         }
-        if (question != null || !isAway || rest > 0 || PopUpUI.GetOrCreate(Scene) is not { IsShown: false } popUp) return;
+        if (question != null || !isAway || untilQuestion > 0 || PopUpUI.GetOrCreate(Scene) is not { IsShown: false } popUp) return;
         question = popUp;
         popUp.ShowPopUp("提示", login.Refusal == CloudError.WrongHostName ? ErrorTexts.OtherName : "连接超时，请重新加载", "重试", "退出游戏", () =>
         {
-            (rest, question) = (Rest, null);
+            (untilQuestion, question) = (QuestionInterval, null);
             if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => Retry(login));
         }, App.Close);
-        popUp.MayClose(() => (rest, question) = (Rest, null));
+        popUp.MayClose(() => (untilQuestion, question) = (QuestionInterval, null));
     }
 
     async Task Retry(LoginManager login)

@@ -6,10 +6,10 @@ namespace Velmora.Client;
 /// </summary>
 static class VersionCheck
 {
-    const string Ask = "新版本请向这个服务器的主人要";
+    const string AskOperator = "新版本请向这个服务器的主人要";
 
     /// <summary>In China the game can be started offline, so players don't wait longer than this for the response.</summary>
-    static readonly TimeSpan patience = TimeSpan.FromSeconds(1.5);
+    static readonly TimeSpan maxWait = TimeSpan.FromSeconds(1.5);
 
     /// <returns>false if the client is about to exit</returns>
     public static async Task<bool> CheckIfCanAccess(Scene scene)
@@ -17,11 +17,11 @@ static class VersionCheck
         if (Cloud.Edition.IsTestUser) return true;
         string version = MenuManager.matchVersion;
         var asked = TapCloud.Instance.VerifyVersion(version, Cloud.Edition.Channel);
-        if (Cloud.Edition.IsRegionCN && await Task.WhenAny(asked, Task.Delay(patience)) != asked) return true;
-        var answer = await asked;
-        if (answer is { code: 0 }) return true;
+        if (Cloud.Edition.IsRegionCN && await Task.WhenAny(asked, Task.Delay(maxWait)) != asked) return true;
+        var response = await asked;
+        if (response is { code: 0 }) return true;
         var app = scene.App;
-        if (answer is { } refusal)
+        if (response is { } refusal)
         {
             Refuse(scene, refusal, "退出游戏", app.Close);
             return false;
@@ -35,8 +35,8 @@ static class VersionCheck
     /// <summary>Asks players to update if the server was updated while they played.</summary>
     public static async Task ShowUpdateRequired(Scene scene)
     {
-        if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { code: not 0 } answer) return;
-        Refuse(scene, answer, "取消", static () => { });
+        if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { code: not 0 } response) return;
+        Refuse(scene, response, "取消", static () => { });
     }
 
     static void Refuse(Scene scene, CloudResult refusal, string otherwise, Action leave)
@@ -45,7 +45,7 @@ static class VersionCheck
         var popUp = PopUpUI.GetOrCreate(scene);
         if (App.WebPage(refusal.page) == null)
         {
-            popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(Ask)}", MenuManager.Localization("确定"), "", leave);
+            popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(AskOperator)}", MenuManager.Localization("确定"), "", leave);
             return;
         }
         popUp.ShowPopUp("提示", reason, "更新", otherwise, Update, leave);

@@ -23,10 +23,10 @@ public static class Cloud
     /// <summary>The connection; null before <see cref="Open"/>.</summary>
     internal static Connection? ConnectionOrNull => connection.Value;
 
-    static readonly PerGame<ConnectivityMonitor> line = new(static () => new());
+    static readonly PerGame<ConnectivityMonitor> connectivity = new(static () => new());
 
     /// <summary>Detects when the client is offline.</summary>
-    public static ConnectivityMonitor Connectivity => line.Value;
+    public static ConnectivityMonitor Connectivity => connectivity.Value;
 
     /// <summary>Seconds for which requests have been waiting without any response.</summary>
     public static double UnansweredSeconds => connection.Value?.TimeWithoutResponse.TotalSeconds ?? 0;
@@ -103,9 +103,9 @@ public static class Cloud
     /// <summary>
     /// Sends a request. If the server refuses it, the refusal is logged and the result is null; the caller decides what that means.
     /// </summary>
-    public static async Task<T?> OrDefault<T>(Func<Task<T>> question)
+    public static async Task<T?> OrDefault<T>(Func<Task<T>> request)
     {
-        try { return await question(); }
+        try { return await request(); }
         catch (CloudException refusal)
         {
             Log(refusal);

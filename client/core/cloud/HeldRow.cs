@@ -1,66 +1,66 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's row of one class, or the one that all players share. The server sends it when the player comes in and whenever it changes; the
-/// newest version is held here.
+/// Holds the newest version of the player's row of one class, or of a row that all players share. The server sends it after sign-in and whenever it
+/// changes.
 /// </summary>
 sealed class HeldRow(string className)
 {
-    Task line = Task.CompletedTask;
-    (Row? Row, object Held)? own;
+    Task lastChange = Task.CompletedTask;
+    (Row? Row, object Held)? cached;
 
     public string Class => className;
 
     /// <summary>Other players' rows of this class. They are requested each time, because they aren't sent.</summary>
     public PlayersRows Others { get; } = new(className);
 
-    /// <summary>The player's choices in matters of taste.</summary>
+    /// <summary>Settings that the player has changed and the server hasn't received yet.</summary>
     public UnsyncedFields Choices => field ??= new(this);
 
-    /// <summary>Sends the choices where players don't write the row themselves.</summary>
+    /// <summary>Sends changed settings, if clients can't write rows of this class themselves; otherwise null.</summary>
     public Func<Fields, Task>? Choose { get; init; }
 
-    /// <summary>All players share this row.</summary>
+    /// <summary>Whether all players share this row.</summary>
     public bool IsGlobal { get; init; }
 
-    /// <summary>Runs with each new version.</summary>
+    /// <summary>Called with each new version.</summary>
     public Action<Row>? Changed { get; init; }
 
-    /// <summary>Null: the player has none, or <see cref="IsKnown"/> is false.</summary>
+    /// <summary>The newest version; null if the player has no such row, or if <see cref="IsKnown"/> is false.</summary>
     public Row? Mine { get; private set; }
 
-    /// <summary>The server has said whether the player has such a row.</summary>
+    /// <summary>Whether the server has sent the row, or has said that there is none.</summary>
     public bool IsKnown { get; private set; }
 
-    /// <summary>How often the row has changed.</summary>
+    /// <summary>The number of changes so far.</summary>
     public int News { get; private set; }
 
-    /// <summary>A choice was made or refused: the next <see cref="Held{T}"/> shows it.</summary>
+    /// <summary>Makes <see cref="Held{T}"/> return a new object, because a setting was changed or refused.</summary>
     public void Renew()
     {
-        own = null;
+        cached = null;
         News++;
     }
 
-    /// <summary>The row with the player's latest choices. If there is none, the values of a new one.</summary>
+    /// <summary>Returns the row with the player's latest settings, or the default values if there is no row.</summary>
     public T Held<T>() where T : class, IRow, new()
     {
-        if (own is { } known && known.Row == Mine) return (T)known.Held;
+        if (cached is { } known && known.Row == Mine) return (T)known.Held;
         var row = Mine?.Copy() ?? Row.Empty(className);
         Choices.ApplyTo(row);
-        own = (Mine, row.As<T>());
-        return (T)own.Value.Held;
+        cached = (Mine, row.As<T>());
+        return (T)cached.Value.Held;
     }
 
-    /// <summary>Takes a version that the server has sent. An older one changes nothing.</summary>
+    /// <summary>Applies a version that the server has sent, unless it is older than the current one.</summary>
     public void Take(Row row)
     {
         if (Mine is not { } held || row.UpdatedAt > held.UpdatedAt) Put(row);
     }
 
     /// <summary>
-    /// Takes the response to a request for this row. It holds even if it is older, as after a restored backup, unless another version has come since
-    /// the request.
+    /// Applies the response to a request for this row, unless another version has arrived since the request. The response may be older than the
+    /// current version if the server's database was restored from a backup.
     /// </summary>
     /// <param name="before">the version that was held at the request</param>
     public void Take(Row? row, Row? before)
@@ -77,7 +77,7 @@ sealed class HeldRow(string className)
         if (row != null) Changed?.Invoke(row);
     }
 
-    /// <summary>Requests the row. That is only necessary before the player has come in, and after a sign that something was missed.</summary>
+    /// <summary>Requests the row. That is only necessary before all rows have been loaded, or if a change may have been missed.</summary>
     public async Task<Row?> Ask()
     {
         var (player, before) = (UserManager.Instance.CurrentUser, Mine);
@@ -87,7 +87,7 @@ sealed class HeldRow(string className)
         return Mine;
     }
 
-    /// <summary>Writes into the player's row, or creates it.</summary>
+    /// <summary>Saves fields in the player's row, and creates the row if there is none.</summary>
     public async Task<Row?> Write(Fields set)
     {
         var player = UserManager.Instance.CurrentUser;
@@ -97,13 +97,14 @@ sealed class HeldRow(string className)
     }
 
     /// <summary>Completes when all changes requested so far have their responses.</summary>
-    public Task Settled => line;
+    public Task Settled => lastChange;
 
     /// <summary>Runs the changes of a class one after the other, in the order of the calls.</summary>
     public async Task<T> InLine<T>(Func<Task<T>> change)
     {
-        var (before, mine, player) = (line, new TaskCompletionSource(TaskCreationOptions.RunContinuationsAsynchronously), UserManager.Instance.ObjectId);
-        line = mine.Task;
+        var (before, player) = (lastChange, UserManager.Instance.ObjectId);
+        var mine = new TaskCompletionSource(TaskCreationOptions.RunContinuationsAsynchronously);
+        lastChange = mine.Task;
         try
         {
             await before;
@@ -112,10 +113,10 @@ sealed class HeldRow(string className)
         finally { mine.SetResult(); }
     }
 
-    /// <summary>Forgets the player.</summary>
+    /// <summary>Clears the row, because the player has signed out.</summary>
     public void Clear()
     {
-        (Mine, IsKnown, own) = (null, false, null);
+        (Mine, IsKnown, cached) = (null, false, null);
         Others.Clear();
         Choices.Clear();
     }

@@ -1,15 +1,15 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// This server doesn't know the device, which has accounts at other servers. Only the player can say whether one of those has moved here. Until then
-/// none of their keys is tried, and no new account is created.
+/// Asks players whether their server has moved to this address. This server doesn't know the device, which has accounts at other servers. Until the
+/// player answers, no key is tried and no account is created.
 /// </summary>
-/// <param name="elsewhere">the addresses of those servers. Empty: it should be this one, and it doesn't know the account</param>
+/// <param name="elsewhere">the addresses of those servers; empty if the account should be at this server, which doesn't know it</param>
 public sealed class MoveQuestion(string[] elsewhere)
 {
     readonly TaskCompletionSource<bool> answer = new();
 
-    /// <summary>Whether the player takes the account along.</summary>
+    /// <summary>Whether the player keeps their account, because the server has moved.</summary>
     public Task<bool> Answer => answer.Task;
 
     /// <param name="closed">runs if the player closes the question without an answer</param>
@@ -29,7 +29,10 @@ public sealed class MoveQuestion(string[] elsewhere)
         popUp.HighlightCancel();
     }
 
-    /// <summary>If the server has moved here, no way leads from a new account back to the old one. Players who change their mind are asked again.</summary>
+    /// <summary>
+    /// Asks for confirmation, because players who start from scratch here can't return to the old account. If they cancel, the first question appears
+    /// again.
+    /// </summary>
     void Confirm(PopUpUI popUp, string fresh)
     {
         popUp.ShowPopUp("提示", new("你的猫咪和金币会留在{0}，以后不再问。真的从头开始吗", Places), fresh, "返回", () => answer.TrySetResult(false));
@@ -38,6 +41,6 @@ public sealed class MoveQuestion(string[] elsewhere)
 
     string Places => string.Join(", ", elsewhere.Select(static home => home.Replace($":{ServerAddress.Port}", "")));
 
-    /// <summary>The player has signed out, or signs in differently.</summary>
+    /// <summary>Withdraws the question, because the player has signed out or signs in another way.</summary>
     public void Drop() => answer.TrySetException(new CloudException(CloudError.NotSignedIn, "nobody waits for this answer any more"));
 }

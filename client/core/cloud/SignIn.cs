@@ -1,9 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Signs in and out. The device has a key for each account that it was signed in with, and tries the last one first. A new account, or one of a
-/// platform, gets a new key. A key is tried only at the server where it was made, because another one could pass on what this device
-/// signs. For those of this machine see <see cref="IsOfThisMachine"/>.
+/// Signs in and out. The device has a key for each account that it has used, and tries the last one first. A key is only used at the server where it
+/// was created, because another server could pass the signature on to that one. For accounts on this machine, see <see cref="IsOfThisMachine"/>.
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
@@ -22,29 +21,31 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>The longest wait at sign-out for the player's last changes.</summary>
     public TimeSpan SignOutTimeout { get; set; } = TimeSpan.FromSeconds(3);
 
-    /// <summary>The player has signed out. Only they themselves sign in again, or the next start of the client.</summary>
+    /// <summary>Whether the player has signed out. The client then doesn't sign in by itself until its next start.</summary>
     public bool IsSignedOut { get; private set; }
 
-    /// <summary>The question to answer before the player gets a new account; null: there is none.</summary>
+    /// <summary>The question that the player must answer before they get a new account; null if there is none.</summary>
     public MoveQuestion? MoveQuestion { get; private set; }
 
-    /// <summary>The player's answer, until they are signed in.</summary>
-    bool? takesAlong;
+    /// <summary>The answer to that question: whether the player keeps their account. Stored until they are signed in.</summary>
+    bool? keepsAccount;
 
-    /// <summary>Signs in with an account of this device, or with a new one. Players with an account elsewhere are asked first.</summary>
-    /// <param name="isOwn">with one that only this device has, even if the last one was of a platform</param>
+    /// <summary>
+    /// Signs in with an account of this device, or with a new one. If the device has accounts at other servers, the player is asked first.
+    /// </summary>
+    /// <param name="isOwn">whether to ignore platform accounts, even if the last one was such an account</param>
     public async Task WithDeviceAccount(bool isTestUser = false, bool isOwn = false)
     {
         if (await Resume(isTestUser, isOwn)) return;
-        string[] here = await Here(), known = Accounts(isTestUser, isOwn);
+        string[] here = await GetServerNames(), known = Accounts(isTestUser, isOwn);
         string[] elsewhere = [.. known.Where(account => !IsAt(account, here) && !IsOfThisMachine(account)).SelectMany(HomesOf).Distinct()];
-        // A server on this machine may be another one each time.
+        // A server on this machine may be a different one each time, so it needn't know the account.
         bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != LocalServerName);
-        if (takesAlong == null && (isForgotten || elsewhere.Length > 0)) takesAlong = await Decide(isForgotten ? [] : elsewhere);
-        if (takesAlong == true)
+        if (keepsAccount == null && (isForgotten || elsewhere.Length > 0)) keepsAccount = await Decide(isForgotten ? [] : elsewhere);
+        if (keepsAccount == true)
         {
             if (await Resume(isTestUser, isOwn, hasMoved: true)) return;
-            takesAlong = await Decide([]);
+            keepsAccount = await Decide([]);
         }
         await WithNewAccount(isTestUser);
     }
@@ -60,12 +61,12 @@ public sealed class SignIn(Secrets secrets)
         }
     }
 
-    /// <summary>Signs in with an account of this device. False: this server knows none of them.</summary>
-    /// <param name="isTestUser">with one of a build for testers, which other builds ignore</param>
-    /// <param name="hasMoved">also with those of other addresses, because the player has said that one of those servers has moved here</param>
+    /// <summary>Signs in with an account of this device. Returns false if this server knows none of them.</summary>
+    /// <param name="isTestUser">whether to use the account of a build for testers, which other builds ignore</param>
+    /// <param name="hasMoved">whether to try accounts of other servers, too, because the player has said that one of those has moved here</param>
     public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false, bool hasMoved = false)
     {
-        string[] here = await Here();
+        string[] here = await GetServerNames();
         foreach (string account in Accounts(isTestUser, isOwn).OrderByDescending(account => IsAt(account, here)))
         {
             if (!hasMoved && !IsAt(account, here) && !IsOfThisMachine(account)) continue;
@@ -81,19 +82,21 @@ public sealed class SignIn(Secrets secrets)
         return false;
     }
 
-    /// <summary>Accounts of which this device has a key, the last one first.</summary>
+    /// <summary>Returns the accounts for which this device has a key, the last one first.</summary>
     string[] Accounts(bool isTestUser, bool isOwn) => [.. secrets.Names.Where(static name => name.StartsWith(KeyOf)).Select(static name => name[KeyOf.Length..])
         .Where(account => secrets[Platform + account] is var platform && platform == Test == isTestUser && (!isOwn || platform is null or Test))
         .OrderByDescending(account => account == secrets[Last])];
 
-    /// <summary>The names of the account's server at the last sign-in. Empty: they weren't noted, and it may be any server.</summary>
+    /// <summary>
+    /// Returns the names of the account's server at the last sign-in. If they weren't stored, the result is empty, and it may be any server.
+    /// </summary>
     string[] HomesOf(string account) => secrets[At + account]?.Split(',') ?? [];
 
     bool IsAt(string account, string[] here) => HomesOf(account) is var homes && (homes.Length == 0 || homes.Intersect(here).Any());
 
     /// <summary>
-    /// The account is at a server on this machine. That may be the one here: its operator now uses the address that others do. No other server could
-    /// use the key there, because it is called differently.
+    /// Returns whether the account belongs to a server on this machine. That may be the connected one, if its operator has used "localhost" before.
+    /// Its key can safely be tried at any server: the signature includes the server's address, so it is invalid at "localhost".
     /// </summary>
     bool IsOfThisMachine(string account) => HomesOf(account).Contains(LocalServerName);
 
@@ -118,17 +121,18 @@ public sealed class SignIn(Secrets secrets)
         return signed.IsNew;
     }
 
-    /// <summary>The names of the connected servers.</summary>
-    static async Task<string[]> Here() => [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? LocalServerName : server.Authority)];
+    /// <summary>Returns the names of the connected servers.</summary>
+    static async Task<string[]> GetServerNames() =>
+        [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? LocalServerName : server.Authority)];
 
-    /// <summary>Signs in one after the other. Players who sign out before the response stay signed out.</summary>
+    /// <summary>Runs one sign-in after the other. Players who sign out before the response stay signed out.</summary>
     async Task<T> Ask<T>(Func<Task<T>> signIn)
     {
         await entering.WaitAsync();
         try
         {
             IsSignedOut = false;
-            var answer = await InLine(signIn);
+            var answer = await RetryWhileBusy(signIn);
             if (!IsSignedOut) return answer;
             _ = Cloud.RunAndLogErrors(Cloud.Connection.SignOut);
             throw SignedOut;
@@ -136,8 +140,8 @@ public sealed class SignIn(Secrets secrets)
         finally { entering.Release(); }
     }
 
-    /// <summary>Repeats the request while the server refuses because too many sign in from this IP address.</summary>
-    async Task<T> InLine<T>(Func<Task<T>> signIn)
+    /// <summary>Repeats the request while the server refuses it because too many players at this IP address are signing in.</summary>
+    async Task<T> RetryWhileBusy<T>(Func<Task<T>> signIn)
     {
         try
         {
@@ -147,8 +151,8 @@ public sealed class SignIn(Secrets secrets)
         finally { Cloud.Connectivity.IsInLoginQueue = false; }
     }
 
-    /// <summary>Keeps the tokens with which the store returns the player's picture.</summary>
-    /// <param name="openid">their account. Other accounts on this device don't get them</param>
+    /// <summary>Saves the tokens that the store requires to return the player's avatar.</summary>
+    /// <param name="openid">the account to which the tokens belong. Other accounts on this device don't get them</param>
     public void SaveStoreTokens(string accessToken, string macKey, string openid)
     {
         (secrets[AccessToken], secrets[MacKey], secrets[Openid]) = (accessToken, macKey, openid);
@@ -161,9 +165,9 @@ public sealed class SignIn(Secrets secrets)
     async Task Adopt(User user, DeviceKey key)
     {
         secrets[KeyOf + user.Id] = key.PrivateKey;
-        secrets[At + user.Id] = string.Join(',', (await Here()).Union(IsOfThisMachine(user.Id) ? [LocalServerName] : []));
+        secrets[At + user.Id] = string.Join(',', (await GetServerNames()).Union(IsOfThisMachine(user.Id) ? [LocalServerName] : []));
         secrets[Last] = user.Id;
-        takesAlong = null;
+        keepsAccount = null;
         TapFriendsAPI.Instance.ForgetRichPresence();
         Player.ForgetAccount();
         Player.CurrentUser = user;
@@ -177,7 +181,7 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>Signs out. The last changes still arrive if the server responds soon.</summary>
-    /// <param name="farewell">other messages to wait for</param>
+    /// <param name="farewell">another task to wait for</param>
     public Task SignOut(Task? farewell = null)
     {
         IsSignedOut = true;

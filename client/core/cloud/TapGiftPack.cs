@@ -1,32 +1,32 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Exchanges gift codes at our server, which gives what they are worth.</summary>
+/// <summary>Redeems gift codes. The server adds the prizes to the player's account.</summary>
 public sealed class TapGiftPack : Component
 {
     /// <summary>
-    /// One of the two is called when the answer has come. The code is used up then, so its prizes arrive also when the component
-    /// has gone meanwhile; a refusal has nobody to hear it any more.
+    /// Redeems a code and passes the result to one of the callbacks. <paramref name="onSuccess"/> is called even if the component has been destroyed
+    /// in the meantime, because the code is used up. <paramref name="onFail"/> isn't.
     /// </summary>
     public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess, Action<GiftPackageFailData>? onFail)
     {
         string accountId = UserManager.Instance.ObjectId;
-        var (answer, refusal) = (new GiftCodeResult(0, []), "");
-        try { answer = await TapDataStorage.Instance.Exchange(giftCode); }
+        var (response, refusal) = (new GiftCodeResult(0, []), "");
+        try { response = await TapDataStorage.Instance.Exchange(giftCode); }
         catch (CloudException exception)
         {
             Cloud.Log(exception);
             refusal = ErrorTexts.GetMessage(exception.Code);
         }
-        catch (OperationCanceledException) { return; }          // the connection has been given up: the game ends
+        catch (OperationCanceledException) { return; }          // the connection was closed because the client exits
         if (accountId != UserManager.Instance.ObjectId) return;
-        if (refusal == "" && answer.Error == 0)
+        if (refusal == "" && response.Error == 0)
             onSuccess?.Invoke(new()
-                { success = true, content_obj = [.. answer.Prizes.Select(static prize => new PrizeInfo { name = prize.name, number = prize.number })] });
-        else if (!IsDestroyed) onFail?.Invoke(new() { error = answer.Error, message = refusal });
+                { success = true, content_obj = [.. response.Prizes.Select(static prize => new PrizeInfo { name = prize.name, number = prize.number })] });
+        else if (!IsDestroyed) onFail?.Invoke(new() { error = response.Error, message = refusal });
     }
 }
 
-// The service's answers, by its names.
+// The responses, with the names that the service has given them.
 
 public sealed class GiftPackageSuccessData
 {
@@ -56,7 +56,7 @@ public sealed class GiftPackageFailData
 {
     public int error;
 
-    /// <summary>Nobody has looked at the code, and why; "": somebody has.</summary>
+    /// <summary>Why the code couldn't be checked; empty if the service has rejected it.</summary>
     public string message = "";
     public FailInfo info = new();
 }

@@ -3,25 +3,25 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's choices in matters of taste, in one row. They count at once, and reach the server as soon as there is a connection. Until then this
-/// device keeps them, also when the client ends. What another device has chosen meanwhile stays.
+/// Settings in one of the player's rows that the server hasn't received yet. They apply at once, and this device stores them until they have been
+/// sent. If another device has changed the same field in the meantime, its value wins.
 /// </summary>
 sealed class UnsyncedFields(HeldRow row)
 {
     /// <param name="Had">the value before</param>
-    /// <param name="IsBlind">that value wasn't known yet</param>
+    /// <param name="IsBlind">whether that value wasn't known yet</param>
     sealed record UnsyncedField(JsonElement? Had, JsonElement Wanted, bool IsBlind = false);
 
-    /// <summary>By field.</summary>
+    /// <summary>The fields that are stored on this device, by name.</summary>
     readonly DeviceStorage<Dictionary<string, UnsyncedField>> kept = new("unheard-" + row.Class);
     Dictionary<string, UnsyncedField>? repeated;
 
-    /// <summary>Choices that were made while the player was still being signed in.</summary>
+    /// <summary>Settings that were changed while the player was still being signed in.</summary>
     readonly Dictionary<string, UnsyncedField> early = [];
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 
-    Dictionary<string, UnsyncedField> Unheard
+    Dictionary<string, UnsyncedField> Unsynced
     {
         get
         {
@@ -32,32 +32,32 @@ sealed class UnsyncedFields(HeldRow row)
         }
     }
 
-    public bool AreWaiting => Unheard.Count > 0;
+    public bool AreWaiting => Unsynced.Count > 0;
 
     /// <param name="fields">as in <see cref="RowChange.Set"/></param>
     public Task Set(Fields fields)
     {
-        foreach (var (field, wanted) in fields) Unheard[field] = new(row.Mine?.GetValue(field), wanted, IsBlind: !row.IsKnown);
+        foreach (var (field, wanted) in fields) Unsynced[field] = new(row.Mine?.GetValue(field), wanted, IsBlind: !row.IsKnown);
         row.Renew();
         if (!IsSignedIn) return Task.CompletedTask;
         kept.Save();
-        return Tell(fields);
+        return Send(fields);
     }
 
     /// <summary>Sends what the server hasn't received. The row has just come from the server.</summary>
     public Task Sync()
     {
-        foreach (var (field, choice) in Unheard)
-            if (choice.IsBlind) Unheard[field] = new(row.Mine?.GetValue(field), choice.Wanted);
-            else if (!IsSame(row.Mine?.GetValue(field), choice.Had)) Unheard.Remove(field);
+        foreach (var (field, choice) in Unsynced)
+            if (choice.IsBlind) Unsynced[field] = new(row.Mine?.GetValue(field), choice.Wanted);
+            else if (!IsSame(row.Mine?.GetValue(field), choice.Had)) Unsynced.Remove(field);
         kept.Save();
-        return Tell(new(Unheard.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
+        return Send(new(Unsynced.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
     }
 
-    /// <summary>Writes over a copy of the row what the server hasn't received.</summary>
+    /// <summary>Applies the unsynced fields to a copy of the row.</summary>
     public void ApplyTo(Row copy)
     {
-        foreach (var (field, choice) in Unheard) copy.SetValue(field, choice.Wanted);
+        foreach (var (field, choice) in Unsynced) copy.SetValue(field, choice.Wanted);
     }
 
     public void Clear()
@@ -66,26 +66,26 @@ sealed class UnsyncedFields(HeldRow row)
         early.Clear();
     }
 
-    async Task Tell(Fields fields)
+    async Task Send(Fields fields)
     {
         if (fields.Count == 0) return;
-        var mine = Unheard;
+        var mine = Unsynced;
         try { await (row.Choose?.Invoke(fields) ?? row.InLine(() => row.Write(fields))); }
         catch (CloudException refusal)
         {
             if (!refusal.IsTransient) Forget();
-            else if (mine == Unheard && mine != repeated) _ = Repeat(repeated = mine);
+            else if (mine == Unsynced && mine != repeated) _ = Repeat(repeated = mine);
             throw;
         }
         Forget();
 
         void Forget()
         {
-            if (mine != Unheard) return;
-            foreach (var (field, told) in fields)
+            if (mine != Unsynced) return;
+            foreach (var (field, sent) in fields)
                 if (mine.TryGetValue(field, out var choice))
-                    if (IsSame(choice.Wanted, told)) mine.Remove(field);
-                    else mine[field] = choice with { Had = told };          // the player has chosen again meanwhile
+                    if (IsSame(choice.Wanted, sent)) mine.Remove(field);
+                    else mine[field] = choice with { Had = sent };          // the player has changed it again in the meantime
             row.Renew();
             kept.Save();
         }
@@ -95,10 +95,10 @@ sealed class UnsyncedFields(HeldRow row)
     {
         await Retry.RunUntilSuccess(async () =>
         {
-            await row.Ask();                                            // another device may have chosen something else meanwhile
-            if (mine == Unheard) await Sync();
+            await row.Ask();                                            // another device may have changed the same field
+            if (mine == Unsynced) await Sync();
             return mine.Count == 0;
-        }, () => mine == Unheard && mine.Count > 0);
+        }, () => mine == Unsynced && mine.Count > 0);
         if (repeated == mine) repeated = null;
     }
 

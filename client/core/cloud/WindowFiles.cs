@@ -8,7 +8,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class WindowFiles : IDisposable
 {
-    const int MostWindows = 100;
+    const int MaxWindows = 100;
 
     static readonly PerGame<WindowFiles> own = new(static () => new(UserFolder.Combine()));
 
@@ -20,7 +20,7 @@ public sealed class WindowFiles : IDisposable
     public WindowFiles(string folder)
     {
         this.folder = Directory.CreateDirectory(folder).FullName;
-        for (int number = 1; lockFile == null && number <= MostWindows; number++)
+        for (int number = 1; lockFile == null && number <= MaxWindows; number++)
             try
             {
                 lockFile = File.Open(Path.Combine(folder, $"window-{number}.lock"), FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);

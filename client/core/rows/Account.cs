@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The account: name, balances, unlocked items.</summary>
 public partial class TapDataStorage
 {
-    /// <summary>An account's row. Without arguments, or with empty ones, the player's own.</summary>
+    /// <summary>Returns an account's row. Without arguments, or with empty ones, it is the player's own.</summary>
     public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
     {
         bool isRead = false;
@@ -32,12 +32,12 @@ public partial class TapDataStorage
         return Player.Voucher;
     }
 
-    /// <summary>Exchanges a gift code. Its response doesn't say what the player has now, so that is requested, too.</summary>
+    /// <summary>Redeems a gift code. The response doesn't contain the player's new balances, so they are requested, too.</summary>
     public async Task<GiftCodeResult> Exchange(string code)
     {
-        var answer = await Cloud.Connection.Request(new RedeemGiftCode(code));
+        var response = await Cloud.Connection.Request(new RedeemGiftCode(code));
         await Cloud.OrDefault(Of<Account>().Ask);
-        return answer;
+        return response;
     }
 
     public async Task<bool> IsDuplicateName(string name) => IsSignedIn && await Cloud.Connection.Request(new IsNameTaken(name));

@@ -3,19 +3,19 @@ namespace Velmora.Client.Core;
 /// <summary>Loads all of the player's rows, and those shared by all players, in a single request after sign-in.</summary>
 public partial class TapDataStorage
 {
-    List<Row> everybodys = [];
+    List<Row> globalRows = [];
 
-    /// <returns>false if there was no answer, or if another player has signed in meanwhile</returns>
+    /// <returns>false if there was no response, or if another player has signed in meanwhile</returns>
     public async Task<bool> LoadAll()
     {
         string accountId = Player.ObjectId;
         var (user, asked, before) = (Player.CurrentUser, DataRefresher.Instance.BeginReload(), Array.ConvertAll(all, static row => row.Mine));
-        Cloud.Connection.Subscribe<RowsNotice>(Hear);
+        Cloud.Connection.Subscribe<RowsNotice>(OnRowsChanged);
         if (await If(() => Cloud.Connection.Request(new ComeIn())) is not { } here || accountId != Player.ObjectId
             || !ReferenceEquals(user, Player.CurrentUser))
             return false;
         DateTimeUtil.Follow(here.Now);
-        everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
+        globalRows = [.. here.Everybodys.Select(static row => new Row(row))];
         foreach (var (held, known) in all.Zip(before))
             held.Take((held.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == held.Class) is { } row ? new(row) : null, known);
         Tiers = [.. GetGlobalRows(RankLevel.Class).Select(static row => row.As<RankLevel>()).OrderBy(static tier => tier.level)];
@@ -26,7 +26,7 @@ public partial class TapDataStorage
         return true;
     }
 
-    void Hear(RowsNotice changed)
+    void OnRowsChanged(RowsNotice changed)
     {
         if (changed.Player == Player.ObjectId) sent.AddRange(changed.Rows);
         Follow();
@@ -51,11 +51,11 @@ public partial class TapDataStorage
     }
 
     /// <summary>Returns rows that are shared by all players, such as prices. Empty until the player's data have loaded.</summary>
-    public IEnumerable<Row> GetGlobalRows(string className) => everybodys.Where(row => row.Class == className);
+    public IEnumerable<Row> GetGlobalRows(string className) => globalRows.Where(row => row.Class == className);
 
     /// <summary>Returns the player's record of this type, including changes that the server hasn't confirmed yet.</summary>
     public T GetOwn<T>() where T : class, IRow, new() => Of<T>().Held<T>();
 
-    /// <summary>The player's row as the server has sent it; null: there is none.</summary>
+    /// <summary>Returns the player's row as the server has sent it; null if there is none.</summary>
     public Row? GetOwn(string className) => all.First(row => row.Class == className).Mine;
 }

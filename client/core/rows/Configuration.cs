@@ -7,6 +7,6 @@ public partial class TapDataStorage
 
     [PartnerApi] public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Read<SignInRewards>(null))?.As<SignInRewards>() : null;
 
-    /// <summary>Tries a few times: without prices there is no shop.</summary>
+    /// <summary>Returns the prices. Tries several times, because there is no shop without them.</summary>
     [PartnerApi] public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
 }

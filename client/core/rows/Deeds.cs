@@ -1,7 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sends deeds: actions that change what the player owns. The server decides, and its answer updates the rows here and in <see cref="UserManager"/>.
+/// Sends actions that change what the player owns. The server decides, and its response updates the rows here and in <see cref="UserManager"/>.
 /// </summary>
 public partial class TapDataStorage
 {
@@ -12,21 +12,21 @@ public partial class TapDataStorage
     /// </code>
     /// </summary>
     /// <returns>the outcome, and what the player has received if it is Done</returns>
-    public Task<(Outcome Outcome, T? Got)> Execute<T>(PlayerAction<T> deed) => Execute(deed, deed.Classes);
+    public Task<(Outcome Outcome, T? Got)> Execute<T>(PlayerAction<T> action) => Execute(action, action.Classes);
 
     /// <param name="classes">classes of the player's rows that may change in addition to the account</param>
-    public async Task<(Outcome Outcome, T? Got)> Execute<T>(IChange<ActionResult<T>> deed, params string[] classes)
+    public async Task<(Outcome Outcome, T? Got)> Execute<T>(IChange<ActionResult<T>> action, params string[] classes)
     {
         if (!IsSignedIn) return (Outcome.Failed, default);
         classes = [Account.Class, .. classes];
         try
         {
-            var done = await Together(classes, () => Cloud.Connection.Request(deed), static done => done.Rows);
+            var done = await RunInOrder(classes, () => Cloud.Connection.Request(action), static done => done.Rows);
             return (Outcome.Done, done.Result);
         }
         catch (CloudException refusal)
         {
-            Engine.Log.Warning($"{deed} was refused: {refusal.Message}");
+            Engine.Log.Warning($"{action} was refused: {refusal.Message}");
             // The player may have done this on another device, or the price may have changed, so reload the rows.
             if (refusal.Code != CloudError.NoResponse)
                 await Cloud.OrDefault(() =>
@@ -37,19 +37,19 @@ public partial class TapDataStorage
     }
 
     /// <summary>
-    /// Returns what a deed would cost and yield now, for buttons and prices. Changes nothing and
-    /// sends nothing. Random results aren't known in advance.
+    /// Returns what an action would cost and yield now, for buttons and prices. Changes nothing and sends nothing. Random results aren't known in
+    /// advance.
     /// </summary>
-    public (Outcome Outcome, T? Got) Preview<T>(PlayerAction<T> deed)
+    public (Outcome Outcome, T? Got) Preview<T>(PlayerAction<T> action)
     {
         var rows = new List<Row>();
-        foreach (string name in (string[])[Account.Class, Prices.Class, .. deed.Classes])
+        foreach (string name in (string[])[Account.Class, Prices.Class, .. action.Classes])
         {
             var held = all.First(row => row.Class == name);
             if (held.Mine == null && (held.IsGlobal || !held.IsKnown || name == Account.Class)) return (Outcome.Failed, default);
             rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
         }
-        try { return (Outcome.Done, deed.Apply(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
+        try { return (Outcome.Done, action.Apply(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
         catch (CloudException refusal) { return (Of(refusal), default); }
     }
 
@@ -59,8 +59,8 @@ public partial class TapDataStorage
         CloudError.AlreadyDone => Outcome.AlreadyDone, CloudError.Changed => Outcome.Changed, _ => Outcome.Refused
     };
 
-    /// <summary>Runs a request while no other request changes these classes, and stores the rows from its answer.</summary>
-    async Task<T> Together<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
+    /// <summary>Runs a request while no other request changes these classes, and stores the rows from its response.</summary>
+    async Task<T> RunInOrder<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
     {
         string player = Player.ObjectId;
         foreach (var row in all.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
@@ -68,8 +68,8 @@ public partial class TapDataStorage
             var inner = save;
             save = () => row.InLine(inner);
         }
-        var answer = await save();
-        if (player == Player.ObjectId) Take(rowsOf(answer) ?? []);
-        return answer;
+        var response = await save();
+        if (player == Player.ObjectId) Take(rowsOf(response) ?? []);
+        return response;
     }
 }

@@ -5,11 +5,11 @@ public partial class TapDataStorage
 {
     const string Pages = nameof(HeirloomInventory.inheritPageInfos);
 
-    /// <summary>What stands where in a set, and what it is called.</summary>
+    /// <summary>Saves a set of heirlooms: its name, and which heirloom is in which slot.</summary>
     public Task UpdateInheritPage(int page, App? app = null) =>
         SaveFields<HeirloomInventory>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] }, app);
 
-    Task SetPages(Fields pages) => Together([Account.Class, HeirloomInventory.Class],
+    Task SetPages(Fields pages) => RunInOrder([Account.Class, HeirloomInventory.Class],
         () => Cloud.Connection.Request(
             new UpdateHeirloomSets(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page =>
                 CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);

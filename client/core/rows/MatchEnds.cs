@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Rewards and losses from matches. The server decides on them; until it answers, the client shows its own prediction.</summary>
+/// <summary>Rewards and losses from matches. The server decides on them. Until it responds, the client shows its own prediction.</summary>
 public partial class TapDataStorage
 {
     const int Attempts = 30;
@@ -32,15 +32,15 @@ public partial class TapDataStorage
     public async Task<Outcome> Raise(string match, int amount) => (await Execute(new Raise(match, amount), Account.Class)).Outcome;
 
     /// <summary>Requests the result of a match until the server has decided on it.</summary>
-    /// <returns>what the player has received and which rows have changed; null if there was no answer</returns>
+    /// <returns>what the player has received, and which rows have changed; null if there was no response</returns>
     public Task<ActionResult<MatchOutcome>?> EndMatch(string match)
     {
-        var result = Ask(match);
+        var result = RequestOutcome(match);
         pendingResults = Task.WhenAll(pendingResults, result);
         return result;
     }
 
-    async Task<ActionResult<MatchOutcome>?> Ask(string match)
+    async Task<ActionResult<MatchOutcome>?> RequestOutcome(string match)
     {
         string accountId = Player.ObjectId;
         try

@@ -1,11 +1,11 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The result of a deed or of a purchase.</summary>
+/// <summary>The result of an action or a purchase.</summary>
 public enum Outcome
 {
     Done,
 
-    /// <summary>The server didn't answer, or nobody is signed in.</summary>
+    /// <summary>The server didn't respond, or nobody is signed in.</summary>
     Failed,
 
     Refused, Outdated, InsufficientBalance,

@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The adventures of players' cats.</summary>
 public partial class TapDataStorage
 {
-    /// <summary>Maximum players per request: the stories of several months have to fit into one answer.</summary>
+    /// <summary>Maximum players per request, because one response must hold their stories of several months.</summary>
     const int MaxPlayersPerRequest = 20;
 
     /// <summary>Returns the pet homes of these players with their stories.</summary>

@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The monthly card and orders for real money.</summary>
 public partial class TapDataStorage
 {
-    /// <param name="isNewRequest">requests the row, though the server sends each new one</param>
+    /// <param name="isNewRequest">whether to request the row even if it is already known</param>
     public async Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) =>
         (await If(() => isNewRequest ? Of<MonthlyCard>().Ask() : Read<MonthlyCard>(null)))?.As<MonthlyCard>();
 

@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>Ranks, and the players' positions in them.</summary>
 public partial class TapDataStorage
 {
-    const int FriendsAtOnce = 100;
+    const int MaxFriendsPerRequest = 100;
 
     /// <summary>The ranks, lowest first. They stay when another player signs in.</summary>
     public List<RankLevel> Tiers { get; internal set; } = [];
@@ -14,21 +14,21 @@ public partial class TapDataStorage
 
     public Task<PlayerRank?> GetQualifyingData(string? userId = null) => Get<PlayerRank>(userId);
 
-    /// <summary>Null: he hasn't played for it yet.</summary>
-    /// <exception cref="CloudException">Nobody knows.</exception>
+    /// <summary>Returns the player's rank, or null if they haven't played a ranked match yet.</summary>
+    /// <exception cref="CloudException">The server didn't respond, or it refused.</exception>
     public async Task<PlayerRank?> FindRank(string userId) => (await Read<PlayerRank>(userId))?.As<PlayerRank>();
 
-    public Task<List<PlayerRank>?> GetQualifyingRankingListData(int limit) => Ladder(new(PlayerRank.Class) { Limit = limit });
+    public Task<List<PlayerRank>?> GetQualifyingRankingListData(int limit) => FindRanks(new(PlayerRank.Class) { Limit = limit });
 
     /// <summary>Returns the ranks of friends, best first. Long lists are split into several requests.</summary>
     public async Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds)
     {
-        var some = await Task.WhenAll(userIds.Chunk(FriendsAtOnce)
-            .Select(some => Ladder(new RowQuery(PlayerRank.Class).OneOf(nameof(PlayerRank.userId), some))));
+        var some = await Task.WhenAll(userIds.Chunk(MaxFriendsPerRequest)
+            .Select(some => FindRanks(new RowQuery(PlayerRank.Class).OneOf(nameof(PlayerRank.userId), some))));
         return some.Contains(null) ? null : [.. some.SelectMany(static ranks => ranks!).OrderByDescending(static rank => (rank.level, rank.stars))];
     }
 
-    static Task<List<PlayerRank>?> Ladder(RowQuery search) => If(async () =>
+    static Task<List<PlayerRank>?> FindRanks(RowQuery search) => If(async () =>
     {
         var rows = await Find(search.OrderBy(nameof(PlayerRank.level), descending: true).OrderBy(nameof(PlayerRank.stars), descending: true));
         return rows.ConvertAll(static row => row.As<PlayerRank>());

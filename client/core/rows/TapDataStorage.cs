@@ -1,14 +1,14 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's records on the server. Get methods read a row and cache it. Set, Update and Save methods write
-/// settings, entry by entry. The player's possessions only change by deeds.
+/// The player's records on the server. Get methods read a row and cache it. Set, Update and Save methods write single entries of settings.
+/// Possessions only change by <see cref="Execute{T}(PlayerAction{T})"/>.
 /// </summary>
 public sealed partial class TapDataStorage
 {
     static readonly PerGame<TapDataStorage> own = new(static () => new());
 
-    /// <summary>Classes whose rows need more than their name.</summary>
+    /// <summary>The classes whose rows have special behaviour.</summary>
     static HeldRow[] Special =>
     [
         new(Account.Class) { Changed = static _ => ShowBalances() },
@@ -19,13 +19,14 @@ public sealed partial class TapDataStorage
         new(Prices.Class) { IsGlobal = true }
     ];
 
-    static readonly string[] kinds = [.. typeof(Account).Assembly.GetTypes().Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)
+    static readonly string[] classNames = [.. typeof(Account).Assembly.GetTypes()
+        .Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)
         .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
 
-    /// <summary>One for each class.</summary>
-    internal readonly HeldRow[] all = [.. Special.UnionBy(kinds.Select(static name => new HeldRow(name)), static row => row.Class)];
+    /// <summary>One row for each class.</summary>
+    internal readonly HeldRow[] all = [.. Special.UnionBy(classNames.Select(static name => new HeldRow(name)), static row => row.Class)];
 
-    /// <summary>Versions that the server has sent, and that don't show yet.</summary>
+    /// <summary>Rows that the server has sent and that aren't applied yet.</summary>
     readonly List<RowData> sent = [];
 
     public static TapDataStorage Instance => own.Value;
@@ -33,10 +34,10 @@ public sealed partial class TapDataStorage
     static UserManager Player => UserManager.Instance;
     static bool IsSignedIn => Player.ObjectId.Length > 0;
 
-    /// <summary>The server has said whether the player has a row of this class.</summary>
+    /// <summary>Returns whether it is known if the player has a row of this class.</summary>
     public bool IsKnown<T>() where T : IRow => Of<T>().IsKnown;
 
-    /// <summary>Grows whenever a row of the player or the prices have changed.</summary>
+    /// <summary>Increases whenever one of the player's rows or the prices change.</summary>
     public int ChangeCount => all.Sum(static row => row.News);
 
     /// <summary>Clears everything that belongs to the player. The ranks stay, because they are the same for all players.</summary>
@@ -46,15 +47,15 @@ public sealed partial class TapDataStorage
         sent.Clear();
     }
 
-    /// <summary>The player has chosen something that the server hasn't received.</summary>
+    /// <summary>Whether the player has changed settings that the server hasn't received.</summary>
     internal bool HasUnsentChanges => Array.Exists(all, static row => row.Choices.AreWaiting);
 
     /// <summary>Completes when all changes requested so far have their responses, or have failed.</summary>
     public Task WaitForWrites() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
 
     /// <summary>
-    /// Takes over what other devices or the server itself have changed. What the player does here shows with its response, and what a match brings
-    /// after it: its own page says so first.
+    /// Applies what other devices or the server itself have changed. Waits while a request of this device is pending, because its response shows the
+    /// result, and during a match, because the result page shows the rewards first.
     /// </summary>
     internal void Follow()
     {
@@ -75,7 +76,7 @@ public sealed partial class TapDataStorage
 
     HeldRow Of<T>() where T : IRow => all.First(static row => row.Class == T.Class);
 
-    /// <param name="player">null or empty: who is signed in</param>
+    /// <param name="player">null or empty for the signed-in player</param>
     async Task<Row?> Read<T>(string? player) where T : IRow
     {
         if (!string.IsNullOrEmpty(player) && player != Player.ObjectId) return await Of<T>().Others.Find(player);
@@ -85,8 +86,8 @@ public sealed partial class TapDataStorage
 
     async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() => (await If(() => Read<T>(player)))?.As<T>();
 
-    /// <summary>Default if nobody is signed in, or if the server refuses.</summary>
-    static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrDefault(question) : default;
+    /// <summary>Returns the default if nobody is signed in or the server refuses.</summary>
+    static async Task<T?> If<T>(Func<Task<T>> request) => IsSignedIn ? await Cloud.OrDefault(request) : default;
 
     /// <summary>Saves settings in the player's row. They apply at once, even while sign-in is still in progress.</summary>
     /// <param name="app">shows a message if the server rejects the change; a delayed change needs none, because it is sent again</param>

@@ -1,7 +1,9 @@
 namespace Velmora.Online;
 
-/// <summary>Is told what happens to a player's rooms. All calls come out of <see cref="RoomClient.DispatchEvents"/>, never out of the call that
-/// asked.</summary>
+/// <summary>
+/// Receives the events of a player's rooms. All methods are called from <see cref="RoomClient.DispatchEvents"/>, never from the method that sends a
+/// request.
+/// </summary>
 public interface IRoomListener
 {
     void OnConnected() { }
@@ -23,12 +25,12 @@ public interface IRoomListener
     void OnLeftRoom() { }
 
     void OnPlayerEnteredRoom(RoomPlayer player) { }
-    /// <summary>The player has left for good, or lost the connection: then they stay listed, as inactive.</summary>
+    /// <summary>Called when a player has left or lost the connection. In the second case, they stay listed as inactive.</summary>
     void OnPlayerLeftRoom(RoomPlayer player) { }
     void OnMasterClientSwitched(RoomPlayer master) { }
     void OnRoomPropertiesUpdate(Properties changed) { }
     void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) { }
 
-    /// <summary>The room has new words, see <see cref="Room.RecentMessages"/>.</summary>
+    /// <summary>Called when the room has new messages, see <see cref="Room.RecentMessages"/>.</summary>
     void OnMessagesChanged() { }
 }

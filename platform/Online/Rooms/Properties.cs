@@ -4,18 +4,18 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Online;
 
-/// <summary>What a room, or a player in it, has: whole numbers, yes or no, and texts, by their names.</summary>
+/// <summary>The properties of a room, or of a player in it, by name. The values are int, long, bool or string.</summary>
 [JsonConverter(typeof(Json))]
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
-    /// <summary>Maximum characters of a room or a player. The whole room is stored and told for each change.</summary>
+    /// <summary>The limit for <see cref="Size"/>. It is low because the whole room is stored and sent for each change.</summary>
     public const int MaxCharacters = 1000;
 
     readonly Dictionary<string, object> values = [];
 
     public int Count => values.Count;
 
-    /// <summary>int, long, bool or text; null: there is none. Changing it changes this copy alone.</summary>
+    /// <summary>The value; null if there is none. Setting it changes only this copy, not the room.</summary>
     public object? this[string key]
     {
         get => values.GetValueOrDefault(key);
@@ -41,7 +41,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         foreach (var (key, value) in changed) this[key] = value;
     }
 
-    /// <summary>Takes over what is different, and returns it.</summary>
+    /// <summary>Applies the values that differ, and returns them.</summary>
     public Properties MergeDifferences(Properties now)
     {
         Properties changed = [.. now.Where(p => !p.Value.Equals(this[p.Key]))];
@@ -61,13 +61,13 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     IEnumerator IEnumerable.GetEnumerator() => GetEnumerator();
 
-    /// <summary>A long stands in brackets, so that it comes back as one.</summary>
+    /// <summary>Writes a long in brackets, so that it is read as a long again.</summary>
     sealed class Json : JsonConverter<Properties>
     {
         public override Properties Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)
         {
             var all = new Properties();
-            if (reader.TokenType != JsonTokenType.StartObject) throw new JsonException("these are no properties");
+            if (reader.TokenType != JsonTokenType.StartObject) throw new JsonException("properties must be a JSON object");
             while (reader.Read() && reader.TokenType == JsonTokenType.PropertyName)
             {
                 string name = reader.GetString()!;
@@ -88,7 +88,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         {
             reader.Read();
             long value = reader.GetInt64();
-            return reader.Read() && reader.TokenType == JsonTokenType.EndArray ? value : throw new JsonException("a property can't be a list");
+            return reader.Read() && reader.TokenType == JsonTokenType.EndArray ? value : throw new JsonException("brackets must contain one number");
         }
 
         public override void Write(Utf8JsonWriter writer, Properties all, JsonSerializerOptions options)

@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>The room that the player is in, as the client knows it.</summary>
+/// <summary>The player's current room, as the client knows it.</summary>
 public sealed class Room
 {
     readonly RoomClient client;
@@ -12,7 +12,7 @@ public sealed class Room
     public bool IsVisible { get; internal set; }
     public Properties Properties { get; } = [];
 
-    /// <summary>In the order in which they came. A player who is away for a moment stays listed.</summary>
+    /// <summary>The players in the order in which they entered. Those who are offline for a moment stay in the list.</summary>
     public IReadOnlyList<RoomPlayer> Players => Members;
     internal List<RoomPlayer> Members { get; } = [];
 
@@ -20,19 +20,19 @@ public sealed class Room
     public RoomPlayer? Master => Members.Find(p => p.Number == MasterNumber);
     internal int MasterNumber { get; set; }
 
-    /// <summary>The number of the state that the client has.</summary>
+    /// <summary>The number of the last state that the client has received.</summary>
     public long StateNumber { get => Volatile.Read(ref number); internal set => Volatile.Write(ref number, value); }
     long number;
 
-    /// <summary>The last words that were said while the player was here, the newest last.</summary>
+    /// <summary>The latest messages since the player entered, the newest last.</summary>
     public IReadOnlyList<RoomMessage> RecentMessages { get; internal set; } = [];
 
     public RoomPlayer? FindPlayer(string userId) => userId.Length == 0 ? null : Members.Find(p => p.UserId == userId);
 
-    /// <summary>Writes only what changes. The player sees it when the room does.</summary>
+    /// <summary>Sends changed properties to the server. They change here when the server has confirmed them.</summary>
     public bool SetProperties(Properties changed) => client.Write(this, null, changed);
 
-    /// <summary>Takes it out of lists and searches, or puts it back.</summary>
+    /// <summary>Shows the room in lists and searches, or hides it.</summary>
     public bool SetVisible(bool visible) => client.Show(this, visible);
 }
 
@@ -43,7 +43,7 @@ public sealed class RoomPlayer
 
     internal RoomPlayer(RoomClient client, int number) => (this.client, Number) = (client, number);
 
-    /// <summary>Counts those who ever entered the room.</summary>
+    /// <summary>The number that the room gave the player when they entered. It isn't reused.</summary>
     public int Number { get; internal set; }
     public string UserId { get; internal set; } = "";
     public string NickName { get; internal set; } = "";
@@ -52,6 +52,6 @@ public sealed class RoomPlayer
     public bool IsMasterClient => client.CurrentRoom is { } room && room.MasterNumber == Number;
     public Properties Properties { get; } = [];
 
-    /// <summary>Writes only what changes. Players write of themselves alone, and see it at once.</summary>
+    /// <summary>Sends changed properties, which apply here at once. Only the local player can be changed.</summary>
     public bool SetProperties(Properties changed) => client.Write(client.CurrentRoom, this, changed);
 }

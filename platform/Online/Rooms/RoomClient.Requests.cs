@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>Requests of a player who is connected.</summary>
+/// <summary>The requests that a connected player can send.</summary>
 public sealed partial class RoomClient
 {
     public bool JoinLobby()
@@ -21,13 +21,13 @@ public sealed partial class RoomClient
         return true;
     }
 
-    /// <param name="listed">what the list calls it: the key of another room doesn't open it</param>
+    /// <param name="listed">the room that the player has chosen in the list, so that the key of another room is rejected</param>
     public bool JoinRoom(string name, string? listed = null) => RequestSeat(JoinMethod.Join, name, listed: listed);
     public bool RejoinRoom(string name) => RequestSeat(JoinMethod.Rejoin, name);
     public bool CreateRoom(string? name, RoomOptions options) => RequestSeat(JoinMethod.Create, name, null, options);
     public bool JoinOrCreateRoom(string name, RoomOptions options) => RequestSeat(JoinMethod.JoinOrCreate, name, null, options);
 
-    /// <summary>Does both in one step, so that two players who search at once don't open two rooms.</summary>
+    /// <summary>Joins a matching room or creates one. Both happen in one request, so that two players who search at the same moment meet.</summary>
     public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => RequestSeat(JoinMethod.JoinRandomOrCreate, null, search, options);
     public bool SearchMatch(MatchSearch match) => RequestSeat(JoinMethod.Match, null, match: match);
 
@@ -46,7 +46,7 @@ public sealed partial class RoomClient
                 return;
             }
             State = before;
-            var reason = (JoinFailure)refusal.Code;                // or another code, which is passed on as it is
+            var reason = (JoinFailure)refusal.Code;                // other codes are passed on unchanged
             if (how == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, refusal.Message);
             else if (search != null || match != null) listener.OnJoinRandomFailed((int)reason, refusal.Message);
             else listener.OnJoinRoomFailed(reason, refusal.Message);
@@ -54,8 +54,8 @@ public sealed partial class RoomClient
         return true;
     }
 
-    /// <param name="comesBack">keeps the seat for a while, as if the connection had broken</param>
-    /// <param name="goesHome">ends a search that the friends of this room may just begin</param>
+    /// <param name="comesBack">whether to keep the seat for a while, as after a lost connection</param>
+    /// <param name="goesHome">whether to end a search that the team may be starting at this moment</param>
     public bool LeaveRoom(bool comesBack = false, bool goesHome = false)
     {
         if (State != RoomClientState.InRoom) return false;

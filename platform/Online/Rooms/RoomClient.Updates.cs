@@ -1,19 +1,19 @@
 namespace Velmora.Online;
 
-/// <summary>What comes from the server. A newer state of the room replaces the older one; the listener hears what is different.</summary>
+/// <summary>Handles updates from the server. Each room state replaces the previous one, and the listener is told the differences.</summary>
 public sealed partial class RoomClient
 {
-    /// <summary>States that came before the answer by which the player enters the room, by the room's name.</summary>
+    /// <summary>Room states that arrived before the response that lets the player in, by the room's name.</summary>
     readonly Dictionary<string, RoomState> early = [];
 
-    /// <summary>What the player has written of themselves, and the room hasn't shown yet. It lies over what the room shows.</summary>
+    /// <summary>The player's changes to their own properties that the room hasn't confirmed yet. They override the room's state.</summary>
     readonly List<RoomUpdate> unconfirmed = [];
 
     readonly Dictionary<string, RoomEntry> entries = [];
     LobbyStatistics[] lobbies = [];
     long listNumber;
 
-    /// <summary>Called from another thread.</summary>
+    /// <summary>Creates the next poll. Called from another thread.</summary>
     HearRooms CreatePoll(RoomClientIdentity client) => (State, CurrentRoom) switch
     {
         (RoomClientState.InRoom, { } room) => new(client, room.Name, room.StateNumber),
@@ -78,8 +78,8 @@ public sealed partial class RoomClient
             if (InRoom && room == CurrentRoom) tell();
     }
 
-    /// <summary>Takes over a state of the current room.</summary>
-    /// <returns>what the listener has yet to hear of it</returns>
+    /// <summary>Applies a state of the current room.</summary>
+    /// <returns>the notifications for the listener</returns>
     List<Action> Show(RoomState state)
     {
         var (room, news) = (CurrentRoom!, new List<Action>());

@@ -6,8 +6,8 @@ namespace Velmora.Online;
 public enum RoomClientState { Disconnected, Connecting, Master, InLobby, Joining, InRoom, Leaving, Disconnecting }
 
 /// <summary>
-/// A player's connection to rooms. A call returns true when its request is on the way. The listener is told what comes of it, and what others do, in
-/// <see cref="DispatchEvents"/>.
+/// A player's connection to the room service. Each method returns true if its request is being sent. The listener receives the results, and what
+/// other players do, in <see cref="DispatchEvents"/>.
 /// </summary>
 public sealed partial class RoomClient
 {
@@ -19,7 +19,7 @@ public sealed partial class RoomClient
     RoomSettings? settings;
     RoomRequestQueue? queue;
 
-    /// <summary>The number of the current connection. What belongs to an earlier one is ignored.</summary>
+    /// <summary>The number of the current connection. Responses to earlier ones are ignored.</summary>
     int connectionNumber;
     long requestCount;
     bool isNew;
@@ -32,26 +32,25 @@ public sealed partial class RoomClient
 
     public RoomClientState State { get; private set; }
     public bool IsConnected => State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
-    /// <summary>How the server knows this client; null until it is connected.</summary>
+    /// <summary>Identifies this client to the server; null until it is connected.</summary>
     public RoomClientIdentity? Guest => queue?.Guest;
 
     public bool InRoom => State == RoomClientState.InRoom;
     public bool InLobby => State == RoomClientState.InLobby;
 
     /// <summary>
-    /// The account that is signed in. Must be set after <see cref="Connect"/>, and before the next <see cref="DispatchEvents"/>. Without it the client only
-    /// learns
-    /// which regions there are.
+    /// The ID of the signed-in account. Must be set after <see cref="Connect"/> and before the next <see cref="DispatchEvents"/>. Without it, the
+    /// client only receives the list of regions.
     /// </summary>
     public string UserId { get; set; } = "";
     public string CurrentRegion { get; private set; } = "";
     public Room? CurrentRoom { get; private set; }
     public RoomPlayer LocalPlayer { get; private set; }
 
-    /// <summary>Others wait for the player: a match had begun in the last room, perhaps before the client knew.</summary>
+    /// <summary>Whether others wait for the player, because a match had started in the last room, perhaps before the client knew.</summary>
     public bool IsAwaitedInMatch { get; private set; }
 
-    /// <summary>Tells the listener everything that has arrived. Must be called once a rendered frame.</summary>
+    /// <summary>Passes everything that has arrived to the listener. Must be called for each rendered frame.</summary>
     public void DispatchEvents()
     {
         if (isNew)
@@ -81,8 +80,8 @@ public sealed partial class RoomClient
         EnqueueCallback(connectionNumber, () => End(cause));
     }
 
-    /// <summary>Ends the connection without telling the listener.</summary>
-    /// <returns>a task that ends when the server has everything that was sent</returns>
+    /// <summary>Closes the connection without telling the listener.</summary>
+    /// <returns>a task that completes when the server has received everything</returns>
     public Task Close()
     {
         var farewell = LeaveCurrentRoom();
@@ -90,7 +89,7 @@ public sealed partial class RoomClient
         return farewell;
     }
 
-    /// <summary>Leaves the room, so that the others know at once. What is still on the way here is ignored.</summary>
+    /// <summary>Leaves the room, so that others see it at once. Messages that still arrive here are ignored.</summary>
     Task LeaveCurrentRoom()
     {
         if (CurrentRoom is { } room) queue?.Send(new LeaveRoom(queue.Guest, room.Name, KeepsSeat: true), _ => { }, _ => { });
@@ -130,7 +129,7 @@ public sealed partial class RoomClient
             var cause = await CanResolveHost().ConfigureAwait(false) ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
             EnqueueCallback(started, () => End(cause));
         }
-        catch (OperationCanceledException) { }          // the connection has been given up
+        catch (OperationCanceledException) { }          // the connection was closed
     }
 
     async Task<bool> CanResolveHost()
@@ -170,7 +169,7 @@ public sealed partial class RoomClient
         }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ExceptionOnConnect)));
     }
 
-    /// <summary>Returns whether the next request would fail, too.</summary>
+    /// <summary>Returns whether further requests would fail, too.</summary>
     static bool IsConnectionLost(CloudException exception) =>
         exception.Code is CloudError.NoResponse or CloudError.NotSignedIn or CloudError.InternalError or CloudError.TryLater;
 

@@ -1,18 +1,16 @@
 namespace Velmora.Online;
 
-/// <summary>
-/// Sends the requests of a room client one after the other, so that the first write counts first. Besides, it asks regularly what is new.
-/// </summary>
-/// <param name="deliver">runs a call on the client's own thread</param>
+/// <summary>Sends the requests of a room client one after the other, so that they arrive in order. Also polls regularly for changes.</summary>
+/// <param name="deliver">runs a callback on the client's own thread</param>
 sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, Action<Action> deliver)
 {
-    const int MostWrites = 50;
+    const int MaxUpdatesPerRequest = 50;
 
     static readonly TimeSpan idleInterval = TimeSpan.FromSeconds(5), listInterval = TimeSpan.FromSeconds(1);
 
     readonly SemaphoreSlim pollSignal = new(0);
     readonly Queue<RoomUpdate> writes = [];
-    Task last = Task.CompletedTask;
+    Task lastRequest = Task.CompletedTask;
     volatile bool isOver;
 
     public RoomClientIdentity Guest => client;
@@ -27,20 +25,20 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
             deliver(() => then(answer));
         }
         catch (CloudException refusal) { deliver(() => refused(refusal)); }
-        catch (OperationCanceledException) { }              // the connection has been given up
+        catch (OperationCanceledException) { }              // the connection was closed
     }
 
     void Enqueue(Func<Task> step)
     {
-        var before = last;
-        last = Task.Run(async () =>
+        var before = lastRequest;
+        lastRequest = Task.Run(async () =>
         {
             await before.ConfigureAwait(false);
             await step().ConfigureAwait(false);
         });
     }
 
-    /// <summary>Sends a write. Those that wait for an earlier answer go together.</summary>
+    /// <summary>Sends an update. Updates that wait for an earlier response are sent together.</summary>
     public void Write(string room, RoomUpdate write, Action<RoomUpdate[], CloudException> refused)
     {
         lock (writes)
@@ -59,7 +57,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
     {
         lock (writes)
         {
-            var all = writes.Take(MostWrites).ToArray();
+            var all = writes.Take(MaxUpdatesPerRequest).ToArray();
             for (int i = 0; i < all.Length; i++) writes.Dequeue();
             return all;
         }
@@ -80,16 +78,16 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         });
     }
 
-    /// <summary>Asks now.</summary>
+    /// <summary>Polls at once.</summary>
     public void PollNow() => pollSignal.Release();
 
-    /// <summary>Ends it. What still waits is sent.</summary>
-    /// <returns>a task that ends when the server has all of it</returns>
+    /// <summary>Stops polling. Requests that are still waiting are sent.</summary>
+    /// <returns>a task that completes when the server has received them</returns>
     public Task Close()
     {
         isOver = true;
         connection.Reconnected -= PollNow;
         PollNow();
-        return last;
+        return lastRequest;
     }
 }

@@ -2,34 +2,33 @@ using System.Text.Json;
 
 namespace Velmora.Online;
 
-/// <summary>Rows that meet all conditions.</summary>
+/// <summary>Requests the rows that meet all conditions.</summary>
 public sealed record FindRows(RowQuery Search) : IRequest<RowData[]>;
 
 public sealed record CountRows(RowQuery Search) : IRequest<int>;
 
-/// <summary>All changes, or none. The answer has the changed rows in the same order, null where there was none to change.</summary>
+/// <summary>
+/// Saves all changes or, if one of them fails, none. The response has the changed rows in the same order, with null where there was no row to change.
+/// </summary>
 public sealed record SaveRows([MaxSize(30)] params RowChange[] Changes) : IChange<RowData?[]>;
 
 /// <summary>
-/// Rows of a player that have changed, as they are now. The server sends them to all devices of that player, whoever has changed them: before the
-/// response, if it was a request.
+/// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If it was a request, they arrive
+/// before its response.
 /// </summary>
 public sealed record RowsNotice(string Player, RowData[] Rows);
 
-/// <summary>
-/// One row's change. Without an id it means the row that a player has in this class: the caller's, unless
-/// <paramref name="Owner"/> names another.
-/// </summary>
+/// <summary>A change of one row. Without an ID, it applies to the caller's row of this class, or to that of <paramref name="Owner"/>.</summary>
 public sealed record RowChange([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize.Id)] string? Id = null, [MaxSize(MaxSize.Id)] string? Owner = null)
 {
-    /// <summary>Fields that are written. <c>map/entry</c> is an entry of a map: what else stands there stays.</summary>
+    /// <summary>The fields to write. <c>map/entry</c> writes one entry of a map and keeps the others.</summary>
     [MaxSize(500, Each = 64 << 10)] public Dictionary<string, JsonElement>? Set { get; init; }
 
-    /// <summary>When given, a missing row is made with these fields, too. A row that exists doesn't get them.</summary>
+    /// <summary>If set, a missing row is created with these fields as well. An existing row doesn't get them.</summary>
     [MaxSize(500, Each = 64 << 10)] public Dictionary<string, JsonElement>? InitialFields { get; init; }
 }
 
-/// <summary>What to look for in a class.</summary>
+/// <summary>A search for rows of one class.</summary>
 public sealed record RowQuery([MaxSize(MaxSize.Id)] string Class)
 {
     public const string Id = "objectId", CreatedAt = "createdAt", UpdatedAt = "updatedAt";
