@@ -30,21 +30,21 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
         ShowCurrent();
     }
 
-    string Say(int line) => tips.GetText(line, MenuManager.Instance!.lobbyPlayerCount);
+    string GetText(int line) => tips.GetText(line, MenuManager.Instance!.lobbyPlayerCount);
 
     /// <summary>Shows the current text, with the next one below it.</summary>
     void ShowCurrent()
     {
         tipsCD = ReadingTime;
         (tip, next) = (next, tips.Next());
-        (shown.Visible, coming.Visible, shown.Text, coming.Text) = (true, true, Say(tip), Say(next));
+        (shown.Visible, coming.Visible, shown.Text, coming.Text) = (true, true, GetText(tip), GetText(next));
         (shown.Position, coming.Position) = (shown.Position with { Y = 0 }, coming.Position with { Y = LineHeight });
     }
 
     protected override void OnUpdate(float time)
     {
         if (!search.IsShown) return;
-        if (tip == Tips.Lobby) shown.Text = Say(tip);           // the number of players changes
+        if (tip == Tips.Lobby) shown.Text = GetText(tip);           // the number of players changes
         roomReturnBtn.Visible = search.HasRoomReturn;
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
         if (!ticker.Visible || (tipsCD -= time) > 0) return;

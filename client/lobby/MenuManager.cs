@@ -80,7 +80,7 @@ public partial class MenuManager
         lobby.Open(App);
         lobby.Changed += NotifyChanged;
         lobby.ModeAccess.Suspended += ShowSuspension;
-        lobby.Rooms.IncompleteStartRequested += AskToBegin;
+        lobby.Rooms.IncompleteStartRequested += ConfirmIncompleteStart;
         restoring = Cloud.RunAndLogErrors(Restore);
         lobby.ShowPendingToasts(MessagesUI);
     }
@@ -100,11 +100,11 @@ public partial class MenuManager
     {
         lobby.Changed -= NotifyChanged;
         lobby.ModeAccess.Suspended -= ShowSuspension;
-        lobby.Rooms.IncompleteStartRequested -= AskToBegin;
+        lobby.Rooms.IncompleteStartRequested -= ConfirmIncompleteStart;
     }
 
     void ShowSuspension(float seconds) => Suspended?.Invoke(seconds);
-    void AskToBegin(Action begin) => IncompleteStartRequested?.Invoke(begin);
+    void ConfirmIncompleteStart(Action begin) => IncompleteStartRequested?.Invoke(begin);
 
     /// <summary>Tells the screens to refresh.</summary>
     internal void NotifyChanged() => Changed?.Invoke();

@@ -36,7 +36,9 @@ public sealed class ModeAccess(GameLobby lobby)
     public static string GetSearchObstacle(MatchModeType mode) =>
         Player.SuspensionTime > 0 ? CannotSearchMessage : FindCreditProblem(mode) ?? CannotSearchMessage;
 
-    /// <summary>Reloads the player's suspension and shows it. Their last match may have been called off after they had left it.</summary>
+    /// <summary>
+    /// Reloads the player's suspension and shows it. It may be new, because their last match was called off after they had left it.
+    /// </summary>
     public async Task ReloadSuspension()
     {
         await TapDataStorage.Instance.GetSuspensionForm();

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// What a search shows both above the menu and in the team room: a walking cat, how long it has lasted, and the buttons to cancel or to go home.
+/// The state of a search, shown above the menu and in the team room: a walking cat, the waiting time, and the buttons to cancel or to go home.
 /// </summary>
 sealed class SearchIndicator : Component
 {

@@ -213,10 +213,10 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         string[] parts = said.Split('/');
         if (parts is [var accountId, "wait", var left] && int.TryParse(left, out int seconds))
-            Say("{0}还要等{1}才能匹配", accountId, $"{seconds / 60:D2}:{seconds % 60:D2}");
-        else if (parts is [var other, "credit"]) Say("{0}的信誉分不足，不能参加{1}", other, MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
+            Show("{0}还要等{1}才能匹配", accountId, $"{seconds / 60:D2}:{seconds % 60:D2}");
+        else if (parts is [var other, "credit"]) Show("{0}的信誉分不足，不能参加{1}", other, MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
 
-        void Say(string term, string player, string what)
+        void Show(string term, string player, string what)
         {
             string name = Screen.Text.RichText.Escape(player == Player.ObjectId ? Player.UserName : NameOf(player));
             lobby.ShowRawToast(string.Format(MenuManager.Localization(term), $"[{name}]", what));

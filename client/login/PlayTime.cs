@@ -44,7 +44,7 @@ public static class PlayTime
         {
             case MayPlay when Kit.AgeRange is >= 0 and <= OldestChild:
                 Log.Message("未满12岁不能进入游戏");
-                Ask("提 示", "本游戏不为未满12周岁的用户提供游戏服务。");
+                ShowRefusal("提 示", "本游戏不为未满12周岁的用户提供游戏服务。");
                 break;
             case MayPlay:
                 Log.Message("玩家登录后判断当前玩家可以进行游戏");
@@ -69,13 +69,13 @@ public static class PlayTime
                 break;
             case IdentityWithheld:
                 Log.Message("实名过程中点击了关闭实名窗");
-                Ask("提示", "根据国家政策规定，未完成实名认证的用户无法进行游戏。");
+                ShowRefusal("提示", "根据国家政策规定，未完成实名认证的用户无法进行游戏。");
                 break;
         }
         Log.Message($"防沉迷回调code: {code}");
     }
 
-    static void Ask(string title, string message)
+    static void ShowRefusal(string title, string message)
     {
         var scene = app.Value!.Scenes.All[^1];
         PopUpUI.GetOrCreate(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",

@@ -42,12 +42,12 @@ public sealed class ConnectivityMonitor
         bool isQuiet = connection.TimeSinceLastMessage.TotalSeconds > ProbeAfter || connection.TimeWithoutResponse.TotalSeconds > ProbeAfter;
         if (connection.SignedIn == null || !isQuiet || probe is { IsCompleted: true, Result: true })
             (probe, unanswered, lastProbe) = (null, 0, 0);
-        else if (probe == null || probe.IsCompleted && unanswered > lastProbe + ProbeInterval) (probe, lastProbe) = (Ask(connection), unanswered);
+        else if (probe == null || probe.IsCompleted && unanswered > lastProbe + ProbeInterval) (probe, lastProbe) = (SendProbe(connection), unanswered);
         else unanswered += time;
     }
 
     /// <summary>Sends a small request, which any server can answer at once.</summary>
-    static async Task<bool> Ask(Connection connection)
+    static async Task<bool> SendProbe(Connection connection)
     {
         try { return await connection.Request(new AskRegions()).ConfigureAwait(false) != null; }
         catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return false; }

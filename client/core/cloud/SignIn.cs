@@ -41,16 +41,16 @@ public sealed class SignIn(Secrets secrets)
         string[] elsewhere = [.. known.Where(account => !IsAt(account, here) && !IsOfThisMachine(account)).SelectMany(HomesOf).Distinct()];
         // A server on this machine may be a different one each time, so it needn't know the account.
         bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != LocalServerName);
-        if (keepsAccount == null && (isForgotten || elsewhere.Length > 0)) keepsAccount = await Decide(isForgotten ? [] : elsewhere);
+        if (keepsAccount == null && (isForgotten || elsewhere.Length > 0)) keepsAccount = await AskPlayer(isForgotten ? [] : elsewhere);
         if (keepsAccount == true)
         {
             if (await Resume(isTestUser, isOwn, hasMoved: true)) return;
-            keepsAccount = await Decide([]);
+            keepsAccount = await AskPlayer([]);
         }
         await WithNewAccount(isTestUser);
     }
 
-    async Task<bool> Decide(string[] elsewhere)
+    async Task<bool> AskPlayer(string[] elsewhere)
     {
         MoveQuestion?.Drop();
         var own = MoveQuestion = new(elsewhere);
@@ -74,7 +74,7 @@ public sealed class SignIn(Secrets secrets)
             using (key)
                 try
                 {
-                    await Adopt(await Ask(() => Cloud.Connection.SignIn(key)), key);
+                    await Adopt(await RunSignIn(() => Cloud.Connection.SignIn(key)), key);
                     return true;
                 }
                 catch (CloudException refusal) when (refusal.Code == CloudError.NotFound) { }
@@ -104,7 +104,7 @@ public sealed class SignIn(Secrets secrets)
     public async Task WithNewAccount(bool isTestUser = false)
     {
         using var key = DeviceKey.Create();
-        var user = await Ask(() => Cloud.Connection.SignIn(key, isNew: true));
+        var user = await RunSignIn(() => Cloud.Connection.SignIn(key, isNew: true));
         if (isTestUser) secrets[Platform + user.Id] = Test;
         await Adopt(user, key);
     }
@@ -115,7 +115,7 @@ public sealed class SignIn(Secrets secrets)
     public async Task<bool> WithPlatform(string platform, Dictionary<string, string> proof, string name = "")
     {
         using var key = DeviceKey.Create();
-        var signed = await Ask(() => Cloud.Connection.SignIn(key, platform, proof, name));
+        var signed = await RunSignIn(() => Cloud.Connection.SignIn(key, platform, proof, name));
         secrets[Platform + signed.User.Id] = platform;
         await Adopt(signed.User, key);
         return signed.IsNew;
@@ -126,7 +126,7 @@ public sealed class SignIn(Secrets secrets)
         [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? LocalServerName : server.Authority)];
 
     /// <summary>Runs one sign-in after the other. Players who sign out before the response stay signed out.</summary>
-    async Task<T> Ask<T>(Func<Task<T>> signIn)
+    async Task<T> RunSignIn<T>(Func<Task<T>> signIn)
     {
         await entering.WaitAsync();
         try

@@ -7,12 +7,12 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>Rooms that players open for others: who gets which place, who says how it is played, and what is left when he goes.</summary>
+/// <summary>Custom rooms and duels: their keys, seats, settings, chat and spectators.</summary>
 [Trait("Needs", "server")]
 public sealed class CustomRoomTests
 {
     [Fact]
-    public void A_private_room_is_played_again_with_the_same_digits() => TestDevice.Play(async device =>
+    public void Private_room_can_be_created_again_with_the_same_key_after_its_match() => TestDevice.Play(async device =>
     {
         await Open(device);
         string? first = null;
@@ -37,7 +37,7 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Who_still_looks_at_how_his_match_has_ended_keeps_its_key_from_nobody() => TestDevice.Play(async device =>
+    public void Private_room_key_is_free_again_while_a_player_still_looks_at_the_result() => TestDevice.Play(async device =>
     {
         const string key = "123456";
         await Open(device);
@@ -56,9 +56,9 @@ public sealed class CustomRoomTests
         Assert.True(Menu.gameHasStarted);
     });
 
-    /// <summary>The server has judged it, and his game has yet to show him the last ticks.</summary>
+    /// <summary>The server has decided the match, but the client hasn't shown its last ticks yet.</summary>
     [Fact]
-    public void Whose_room_ends_before_he_has_seen_the_end_of_his_match_stays_in_it() => TestDevice.Play(async device =>
+    public void Match_stays_open_if_its_custom_room_closes_before_the_player_has_seen_the_end() => TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
@@ -77,7 +77,7 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void The_key_of_another_room_doesnt_open_the_one_that_was_tapped() => TestDevice.Play(async device =>
+    public void Private_room_cant_be_entered_with_the_key_of_another_room() => TestDevice.Play(async device =>
     {
         string[] keys = ["111111", "222222"];
         await Open(device);
@@ -95,7 +95,7 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Somebody_new_in_the_room_of_a_duel_gets_the_free_side_and_the_third_one_watches() => TestDevice.Play(async device =>
+    public void Duel_gives_the_second_player_the_free_side_and_makes_the_third_a_spectator() => TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.PlayGame((int)MatchModeType.Solo);
@@ -103,37 +103,37 @@ public sealed class CustomRoomTests
         TestFriend[] both = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
         await Task.WhenAll(both.Select(mate => mate.Enter(JoinMethod.Join, Here)));
         var wish = new Properties { { PlayerProperties.WantedSide, 2 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } };
-        await Task.WhenAll(both.Select(mate => mate.Write(Here!, wish, ofHimself: true)));
+        await Task.WhenAll(both.Select(mate => mate.Write(Here!, wish, isAboutPlayer: true)));
         await device.Until(static () => Game.Navigator.Room!.Players.Select(static player => player.Properties.Get(PlayerProperties.Side, -1)).Order()
             .SequenceEqual([0, 1, 2]));
     });
 
     [Fact]
-    public void Whom_the_leader_of_a_room_has_blocked_reads_his_own_words_and_nobody_else_does() => TestDevice.Play(async device =>
+    public void Room_chat_of_a_player_blocked_by_the_host_is_visible_only_to_that_player() => TestDevice.Play(async device =>
     {
         var host = await JoinSomebody(device);
         await device.Until(static () => Here == "open");
         await host.Block(Own.ObjectId);
         Menu.Say("miau");
         await device.Until(static () => Menu.RoomTalk is [var line] && line.EndsWith("miau", StringComparison.Ordinal));
-        Assert.Empty(await host.GetChanges("open"));
+        Assert.Empty(await host.GetMessages("open"));
     });
 
     [Fact]
-    public void Whom_the_player_has_blocked_he_does_not_hear_in_somebody_elses_room() => TestDevice.Play(async device =>
+    public void Room_chat_hides_messages_from_players_whom_the_reader_has_blocked() => TestDevice.Play(async device =>
     {
         var (host, other) = (await JoinSomebody(device), await TestFriend.SignInFriend(device));
         await device.Until(static () => Here == "open");
         UserManager.Instance.friendBlockList.Add(host.Id);
         await other.Enter(JoinMethod.Join, "open");
         foreach (var (mate, words) in new[] { (host, "grr"), (other, "miau") })
-            await mate.Write("open", new() { { PlayerProperties.ChatText, words } }, ofHimself: true);
+            await mate.Write("open", new() { { PlayerProperties.ChatText, words } }, isAboutPlayer: true);
         await device.Until(static () => Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
         Assert.Single(Menu.RoomTalk);
     });
 
     [Fact]
-    public void The_choices_of_a_room_hold_when_the_one_who_made_them_leaves() => TestDevice.Play(async device =>
+    public void Custom_room_keeps_its_settings_when_the_host_leaves() => TestDevice.Play(async device =>
     {
         var host = await JoinSomebody(device);
         await device.Until(static () => Here == "open");
@@ -146,13 +146,13 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Who_stops_watching_is_in_the_room_again_as_long_as_its_players_are() => TestDevice.Play(async device =>
+    public void Spectator_who_stops_watching_returns_to_the_room_until_its_players_have_left() => TestDevice.Play(async device =>
     {
         await Open(device);
         var host = await TestFriend.SignInFriend(device);
         await host.OpenRoom("open");
         await host.Write("open",
-            new() { { PlayerProperties.WantedSide, 0 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } }, ofHimself: true);
+            new() { { PlayerProperties.WantedSide, 0 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } }, isAboutPlayer: true);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
         Menu.OnQuicklyJoinRoomClick();
@@ -169,7 +169,7 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Who_types_the_key_of_a_room_whose_match_runs_reads_so_and_is_out_again() => TestDevice.Play(async device =>
+    public void Private_room_cant_be_entered_while_its_match_runs() => TestDevice.Play(async device =>
     {
         const string key = "123456";
         await Open(device);
@@ -184,7 +184,7 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void A_hero_is_chosen_without_the_master_of_the_room_and_is_there_again_after_a_restart() => TestDevice.Play(async device =>
+    public void Hero_choice_doesnt_need_the_host_and_survives_a_restart_of_the_client() => TestDevice.Play(async device =>
     {
         var host = await JoinSomebody(device);
         await device.Until(static () => Menu.CountTeam(0) == 1);
@@ -194,14 +194,14 @@ public sealed class CustomRoomTests
         int wanted = Array.FindIndex(GameData.Heroes, static hero => HeroCollection.Owns(hero));
         choice.OnHeroSelection(wanted, isLock: false, playSound: false);
         await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
-        device.Show(new MainMenu());                                                    // as when his game begins anew
+        device.Show(new MainMenu());                                                    // as after a restart of the client
         await device.Until(() => device.Screen.App.Scenes.All[^1].Root.GetComponentInChildren<CharacterSelectionManager>()?.CurrentHeroIndex == wanted);
     });
 
     [Theory]
     [InlineData(MatchModeType.CreateRoom)]
     [InlineData(MatchModeType.Solo)]
-    public void A_newcomer_can_be_found_where_he_waits_for_people(MatchModeType mode) => TestDevice.Play(async device =>
+    public void Custom_rooms_and_duels_of_new_players_are_visible_to_others(MatchModeType mode) => TestDevice.Play(async device =>
     {
         Own.matchData.totalField = 0;
         device.Show(new MainMenu());
@@ -216,7 +216,7 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void A_duel_to_which_nobody_comes_is_played_against_a_bot() => TestDevice.Play(async device =>
+    public void Duel_without_an_opponent_is_played_against_a_bot() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         Menu.PlayGame((int)MatchModeType.Solo);

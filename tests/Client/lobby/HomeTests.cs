@@ -184,21 +184,21 @@ public sealed class HomeTests
         (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // the player comes from the tutorial match
         device.Show(new MainMenu());
         await device.Until(() => device.Screen.App.Stage.Root.FindOrNull("chatBtn") != null && LoginManager.PlayerLoaded.IsCompleted);
-        Task Tell(string key, string value) => friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
+        Task SendPresence(string key, string value) => friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
 
         foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99",
             $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"])
-            await Tell("inviteable", nonsense);
-        await Tell("declined", Own.ObjectId);
+            await SendPresence("inviteable", nonsense);
+        await SendPresence("declined", Own.ObjectId);
         await device.Until(() => device.HasRead("现在来不了"));
         Assert.Null(device.Screen.App.Stage.Root.FindOrNull("invitation"));
-        await Tell("inviteable", $"room/{Own.ObjectId}/0");
+        await SendPresence("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
         await Wait.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single().RichPresence?.GetValueOrDefault("declined") == who.Id);
 
         Panel.GetOrCreate(device.Screen.App.Scenes.All[0], "friends")!.Open();
-        await Tell("delete", Own.ObjectId);
+        await SendPresence("delete", Own.ObjectId);
         await device.Until(() => Own.friendInfos.Count == 0);
         var (stranger, _) = await device.Server.Enter();
         await stranger.Request(new AskFriendship(Id: Own.ObjectId));
@@ -209,12 +209,12 @@ public sealed class HomeTests
     [Fact]
     public void Friend_request_that_came_while_the_client_was_offline_shows_the_red_dot() => TestDevice.Play(async device =>
     {
-        bool hasLooked = false;
-        device.Answered = asked => hasLooked |= asked.Name == nameof(ListFriendRequests);
+        bool hasRequested = false;
+        device.Answered = asked => hasRequested |= asked.Name == nameof(ListFriendRequests);
         var home = new MainMenu();
         device.Show(home);
         var dot = home.Root.Find("friendsBtn").Find("redDot");
-        await device.Until(() => hasLooked);
+        await device.Until(() => hasRequested);
         Cloud.Connection.Unsubscribe<FriendNotification>();                                        // notifications don't arrive any more
         var (stranger, _) = await device.Server.Enter();
         await stranger.Request(new AskFriendship(Id: Own.ObjectId));

@@ -6,12 +6,12 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>From the press on "Match" to the first tick: who is led to whom, and what ends a search.</summary>
+/// <summary>Searches, from the tap on "Match" to the first tick of the match.</summary>
 [Trait("Needs", "server")]
 public sealed class MatchEntryTests
 {
     [Fact]
-    public void Who_searches_goes_on_in_the_same_room_when_his_line_is_back() => TestDevice.Play(async device =>
+    public void Search_continues_in_the_same_room_after_reconnecting() => TestDevice.Play(async device =>
     {
         var (_, room, _) = await Search(device);
         foreach (var cause in new[] { DisconnectCause.ClientTimeout, DisconnectCause.ExceptionOnConnect })
@@ -24,7 +24,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void The_first_match_of_a_newcomer_begins_at_once_in_the_room_of_its_search() => TestDevice.Play(async device =>
+    public void First_match_of_a_new_player_starts_at_once_in_the_search_room() => TestDevice.Play(async device =>
     {
         string home = await Gather(device, played: 0);
         Menu.Team.OnStartMatching();
@@ -33,7 +33,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void A_newcomer_is_led_to_no_strangers_whoever_was_there_first_nor_are_his_friends() => TestDevice.Play(async device =>
+    public void Beginners_and_their_friends_arent_matched_with_experienced_strangers() => TestDevice.Play(async device =>
     {
         var stranger = await TestFriend.SignInFriend(device);
         string first = (await stranger.Search()).Name;
@@ -50,12 +50,12 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Friends_read_who_may_not_search_and_for_how_long_before_a_search_begins() => TestDevice.Play(async device =>
+    public void Team_search_doesnt_start_while_a_member_is_suspended_and_shows_the_remaining_time() => TestDevice.Play(async device =>
     {
         await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        await friend.Write(Here!, new() { { PlayerProperties.SuspendedUntil, DateTimeUtil.GetSecondsTimestamp() + 239 } }, ofHimself: true);
+        await friend.Write(Here!, new() { { PlayerProperties.SuspendedUntil, DateTimeUtil.GetSecondsTimestamp() + 239 } }, isAboutPlayer: true);
         await device.Until(() => Game.Navigator.Room!.FindPlayer(friend.Id)!.Properties.Get(PlayerProperties.SuspendedUntil) > 0);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead("03:"));
@@ -63,7 +63,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void A_server_that_starts_anew_ends_no_search() => TestDevice.Play(async device =>
+    public void Search_survives_a_restart_of_the_server() => TestDevice.Play(async device =>
     {
         string home = await Gather(device);
         Menu.Team.OnStartMatching();
@@ -75,16 +75,17 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Who_plays_by_other_rules_than_the_server_reads_that_he_has_to_update() => TestDevice.Play(async device =>
+    public void Search_with_outdated_rules_asks_the_player_to_update() => TestDevice.Play(async device =>
     {
         await Open(device);
-        device.Delay = asked => asked.Name == nameof(SeekRoom) ? throw new CloudException(CloudError.Outdated, "here other rules hold") : Task.CompletedTask;
+        device.Delay = asked => asked.Name == nameof(SeekRoom)
+            ? throw new CloudException(CloudError.Outdated, "the server has other rules") : Task.CompletedTask;
         Menu.AIMatchPlay();
         await device.Until(() => Menu.IsAtHome && device.HasRead(ErrorTexts.Outdated));
     });
 
     [Fact]
-    public void Another_scene_ends_no_search() => TestDevice.Play(async device =>
+    public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {
         var (home, _, _) = await Search(device);
         bool IsSearching() => Here != null && Here != home;
@@ -101,7 +102,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void A_match_that_was_found_fetches_its_player_from_wherever_he_is() => TestDevice.Play(async device =>
+    public void Match_opens_when_it_is_found_whichever_scene_is_shown() => TestDevice.Play(async device =>
     {
         await Open(device);
         foreach (var elsewhere in (Action<App>[])[ChooseLanguage, OpenReplay])
@@ -116,7 +117,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Who_has_begun_too_many_matches_is_let_into_his_next_one_a_moment_later() => TestDevice.Play(async device =>
+    public void Entering_a_match_is_repeated_after_a_rate_limit() => TestDevice.Play(async device =>
     {
         int asked = 0;
         device.Delay = question => question.Name == nameof(EnterMatch) && asked++ < 2
@@ -127,7 +128,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void A_team_whose_friend_is_away_leaves_the_strangers_and_looks_for_another_room() => TestDevice.Play(async device =>
+    public void Team_with_an_offline_member_moves_to_another_search_room_when_others_could_start() => TestDevice.Play(async device =>
     {
         var (_, room, friend) = await Search(device);
         await friend.Leave(room, comesBack: true);
@@ -139,7 +140,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void A_search_can_be_called_off_before_there_is_a_room() => TestDevice.Play(async device =>
+    public void Search_can_be_cancelled_before_it_has_a_room() => TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.AIMatchPlay();
@@ -151,7 +152,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Who_calls_a_search_off_in_the_moment_in_which_its_match_begins_plays_it() => TestDevice.Play(async device =>
+    public void Search_cancelled_just_as_its_match_starts_still_leads_into_the_match() => TestDevice.Play(async device =>
     {
         await Open(device);
         var other = await TestFriend.SignInFriend(device);
@@ -159,7 +160,7 @@ public sealed class MatchEntryTests
         await device.Until(static () => Here != null);
         string room = (await other.Enter(JoinMethod.Match, null, match: new((int)MatchModeType.AIMatching))).Name;
         Assert.Equal(Here, room);
-        // His game stands still, and hears nothing of it.
+        // The client is paused meanwhile, so it doesn't notice the start.
         await Wait.Until(() =>
         {
             device.Time.Passing.KeepRunning();
@@ -171,7 +172,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void A_mode_that_was_pressed_on_a_slow_connection_does_not_begin_over_another_page() => TestDevice.Play(async device =>
+    public void Mode_tapped_on_a_slow_connection_doesnt_start_after_another_page_was_opened() => TestDevice.Play(async device =>
     {
         await Open(device);
         var scene = device.Screen.App.Scenes.All[0];
@@ -190,7 +191,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Too_few_players_for_the_ladder_are_told_so_before_they_wait() => TestDevice.Play(async device =>
+    public void Ladder_search_warns_the_player_first_if_too_few_players_are_online() => TestDevice.Play(async device =>
     {
         await device.GivePlayer((Account account) => (account.cash, account.unlockHero) =
             (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
@@ -203,7 +204,7 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Who_has_to_wait_reads_so_however_late_his_record_comes() => TestDevice.Play(async device =>
+    public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() => TestDevice.Play(async device =>
     {
         await device.Server.Give(Own.ObjectId, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
@@ -216,9 +217,9 @@ public sealed class MatchEntryTests
         Assert.True(Menu.IsAtHome);
     });
 
-    /// <summary>His last match was called off for him when he was at home already.</summary>
+    /// <summary>The player's last match was called off after they had left it.</summary>
     [Fact]
-    public void Who_has_to_wait_since_he_came_home_reads_so_and_not_that_the_server_is_busy() => TestDevice.Play(async device =>
+    public void Suspension_that_the_client_doesnt_know_yet_is_shown_when_the_search_is_refused() => TestDevice.Play(async device =>
     {
         await Gather(device);
         await device.Server.Give(Own.ObjectId, Suspension.Class,
@@ -228,17 +229,17 @@ public sealed class MatchEntryTests
         Assert.False(device.HasRead(ErrorTexts.IsBusy));
     });
 
-    /// <summary>He has come first, and does nothing more.</summary>
+    /// <summary>The idle player entered the search room first and does nothing more.</summary>
     [Fact]
-    public void An_idler_keeps_nobody_from_his_match() => TestDevice.Play(async device =>
+    public void Idle_player_in_a_search_room_doesnt_block_the_match_of_others() => TestDevice.Play(async device =>
     {
         await Open(device, level: 1);
         var idler = await TestFriend.SignInFriend(device);
         await device.Server.Give(idler.Id, MatchStatistics.Class, Experience(1, Countless));
-        string trap = (await idler.Search()).Name;
+        string idleRoom = (await idler.Search()).Name;
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
-        await device.Until(() => MenuManager.Room is { } room && room.Name == trap && room.Properties.Get(RoomProperties.HasStarted));
+        await device.Until(() => MenuManager.Room is { } room && room.Name == idleRoom && room.Properties.Get(RoomProperties.HasStarted));
     });
 }

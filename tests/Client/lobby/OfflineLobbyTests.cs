@@ -6,12 +6,12 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>What a player presses, says and calls off in the menu and its rooms while his line is broken.</summary>
+/// <summary>Taps, chat messages and cancelled searches while the client is offline.</summary>
 [Trait("Needs", "server")]
 public sealed class OfflineLobbyTests
 {
     [Fact]
-    public void What_is_said_in_his_room_while_he_has_no_line_all_read_once_and_what_he_presses_there_is_refused_in_words() => TestDevice.Play(async device =>
+    public void Chat_sent_offline_arrives_once_and_starting_a_search_offline_shows_an_error() => TestDevice.Play(async device =>
     {
         string room = await Gather(device);
         var friend = await InviteFriend(device);
@@ -24,7 +24,7 @@ public sealed class OfflineLobbyTests
         await device.Until(() => device.IsShown("lineBand"));
         Menu.Say("four");
         Assert.Contains("four", Menu.RoomTalk[^1]);
-        await friend.Write(room, new() { { PlayerProperties.ChatText, "miau" } }, ofHimself: true);
+        await friend.Write(room, new() { { PlayerProperties.ChatText, "miau" } }, isAboutPlayer: true);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead(ErrorTexts.NoConnection));
         device.IsOffline = false;
@@ -32,11 +32,11 @@ public sealed class OfflineLobbyTests
         string[] all = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
         Assert.Equal(["one", "two", "three", "four"], all.Where(static line => line != "miau"));
         Assert.Contains("miau", all);
-        Assert.Equal(all, await friend.GetChanges(room));
+        Assert.Equal(all, await friend.GetMessages(room));
     });
 
     [Fact]
-    public void Whatever_he_presses_in_a_room_while_his_line_breaks_is_told_or_done_as_soon_as_it_is_back() => TestDevice.Play(async device =>
+    public void Room_buttons_pressed_as_the_connection_breaks_show_an_error_or_take_effect_after_reconnecting() => TestDevice.Play(async device =>
     {
         var pressed = new SortedSet<string>(StringComparer.Ordinal);
         var (connection, friend) = await device.Befriend();
@@ -51,7 +51,7 @@ public sealed class OfflineLobbyTests
         await Press("team", "startMatchingBnt", static () => !Menu.isMatching);
         await device.Until(static () =>
         {
-            if (!Menu.isMatching) Menu.Team.OnStartMatching();                          // it had set out already, and was lost: he presses again
+            if (!Menu.isMatching) Menu.Team.OnStartMatching(); // the request may have been lost on its way, so the player taps again
             return Menu.isMatching && Here != null;
         });
         await Press("team", "lobbyReturnBtn", () => !device.IsShown("friendsView"));
@@ -83,12 +83,12 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Whom_he_invites_while_his_line_breaks_may_come_as_soon_as_he_reads_it() => TestDevice.Play(async device =>
+    public void Friends_invited_as_the_connection_breaks_can_enter_after_reconnecting() => TestDevice.Play(async device =>
     {
         string room = await Gather(device);
         TestFriend[] friends = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
         device.IsOffline = true;
-        foreach (var friend in friends)                                                 // one before his game knows it, and one after
+        foreach (var friend in friends)                                                 // one before the client notices, and one after
         {
             Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true, new() { ["appVersion"] = MenuManager.matchVersion })));
             await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
@@ -98,7 +98,7 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Practice_begins_without_a_server() => TestDevice.Play(async device =>
+    public void Practice_started_offline_hides_the_player_from_invitations_and_ends_at_home() => TestDevice.Play(async device =>
     {
         await Open(device);
         device.IsOffline = true;
@@ -110,7 +110,7 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Who_stops_without_a_line_is_out_at_once_and_his_friends_hear_of_it_when_it_is_back() => TestDevice.Play(async device =>
+    public void Search_cancelled_offline_ends_at_once_and_friends_are_told_after_reconnecting() => TestDevice.Play(async device =>
     {
         var (home, room, friend) = await Search(device);
         device.IsOffline = true;
@@ -122,11 +122,11 @@ public sealed class OfflineLobbyTests
         device.IsOffline = false;
         await device.Until(() => Here == home);
         await device.Until(() => friend.HasReceived(room, static set => set.Get(RoomProperties.SearchLeavers).Contains(Own.ObjectId)));
-        Assert.False(Menu.isMatching);                                              // the room that still searched hasn't drawn him in again
+        Assert.False(Menu.isMatching); // the team room, which was still searching, hasn't started the search again
     });
 
     [Fact]
-    public void Who_goes_home_without_a_line_stays_there_and_has_left_his_room_when_it_is_back() => TestDevice.Play(async device =>
+    public void Player_who_goes_home_offline_stays_there_and_leaves_the_room_after_reconnecting() => TestDevice.Play(async device =>
     {
         string room = await Gather(device);
         var friend = await InviteFriend(device);
@@ -142,7 +142,7 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Who_cannot_reach_his_server_reads_so_and_what_he_calls_off_never_happens() => TestDevice.Play(async device =>
+    public void Entering_a_room_offline_can_be_cancelled_and_doesnt_happen_after_reconnecting() => TestDevice.Play(async device =>
     {
         await Open(device);
         device.IsOffline = true;
@@ -157,7 +157,7 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Who_is_at_home_without_a_line_reads_so_as_soon_as_he_asks_for_something() => TestDevice.Play(async device =>
+    public void Offline_banner_appears_at_home_when_a_request_gets_no_response() => TestDevice.Play(async device =>
     {
         await Open(device);
         var line = new TaskCompletionSource();
@@ -169,20 +169,22 @@ public sealed class OfflineLobbyTests
         Assert.NotNull(await mail);
     });
 
-    /// <summary>A server may go down between the room's start and the first player's way into the match; and he may close his game.</summary>
+    /// <summary>
+    /// The server may fail after the room has started and before the first player enters the match. The player may also close the client.
+    /// </summary>
     [Fact]
-    public void A_match_waits_for_who_has_closed_his_game_and_its_room_for_his_line() => TestDevice.Play(async device =>
+    public void Match_and_its_room_can_be_entered_again_after_a_lost_connection_or_a_restart() => TestDevice.Play(async device =>
     {
         await Open(device);
-        device.LosesResponseTo = "room/";                                                        // and he asks again
+        device.LosesResponseTo = "room/";                                                        // the client repeats the request
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         string room = Here!;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
         await device.Until(() => Here == room);
         var preferences = device.Screen.App.Preferences;
-        device.Show(new MainMenu());                                                   // whatever takes the match from the screen says no farewell
-        _ = Game.Close();                                                              // as when somebody else signs in
+        device.Show(new MainMenu());                                                   // another scene replaces the match without leaving it
+        _ = Game.Close();                                                              // as when another player signs in
         Assert.NotNull(RoomNavigator.Recall(preferences));
         device.Show(new MainMenu());
         await device.Until(() => RunningMatches.Current != null && Here == room);
@@ -192,7 +194,7 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Who_begins_without_a_server_has_at_home_what_others_have_whichever_try_succeeds() => TestDevice.Play(async device =>
+    public void Home_screen_is_complete_when_the_server_responds_after_an_offline_start() => TestDevice.Play(async device =>
     {
         await device.GivePlayer((Account account) => account.userName = "Mimi");
         var (friend, _) = await device.Befriend();
@@ -205,10 +207,10 @@ public sealed class OfflineLobbyTests
         {
             GameScene.Next = static () => new MainMenu();
             device.Show(new MainMenu());
-            Menu.AIMatchPlay();                                                        // impatient
+            Menu.AIMatchPlay();                                                        // before the account has loaded
             await device.Press("confirmLabel");                                        // "try again"
             await device.Until(static () => LoginManager.Instance!.HasFailed);
-            Menu.PlayGame((int)MatchModeType.Practice);                                // meanwhile
+            Menu.PlayGame((int)MatchModeType.Practice);                                // in the meantime
             await device.Until(static () => RunningMatches.Current != null);
             GameManager.Leave(device.Screen.App);
             await device.Until(static () => Menu.IsAtHome && RunningMatches.Current == null);

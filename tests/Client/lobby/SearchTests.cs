@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>What a player's level is, for whom his team waits, and who has which hero.</summary>
+/// <summary>Match levels, searches, and what the lobby remembers of a player's friends.</summary>
 public sealed class SearchTests
 {
     [Theory]
@@ -12,7 +12,7 @@ public sealed class SearchTests
     [InlineData(50, 2, 2, true, 3, 3)]
     [InlineData(301, 1, 0, false, 4, 0)]
     [InlineData(400, 4, 5, true, 4, 6)]
-    public void Three_wins_in_a_row_lift_the_level_and_nothing_lowers_it(int played, int level, int row, bool isWon, int newLevel, int newRow)
+    public void Match_level_rises_after_three_wins_in_a_row_and_never_falls(int played, int level, int row, bool isWon, int newLevel, int newRow)
     {
         var statistics = new MatchData { totalField = played, level = level, winRepeatedly = row };
         MatchLevel.AddMatch(statistics, isWon);
@@ -20,7 +20,7 @@ public sealed class SearchTests
     }
 
     [Fact]
-    public void Who_waits_reads_how_many_players_are_about_by_now() => TestDevice.Play(async device =>
+    public void Search_shows_the_current_number_of_players_in_the_lobby() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)MatchModeType.AIMatching);
@@ -32,9 +32,11 @@ public sealed class SearchTests
         });
     });
 
-    /// <summary>Friends or not: who is still where they played, or on his way from there, may still come.</summary>
+    /// <summary>
+    /// A member who is still in the match's room, or is between two rooms, may still return. They needn't be the player's own friend.
+    /// </summary>
     [Fact]
-    public void A_team_waits_for_those_who_may_still_come()
+    public void Team_waits_for_members_who_may_still_return_from_the_match()
     {
         var team = GameLobby.Instance.Team;
         team.SetPreviousRoom("match", ["ben", "a friend of his", "lily"], late: ["lily"]);
@@ -45,9 +47,9 @@ public sealed class SearchTests
         Assert.Equal(["ben"], team.previousMatchAllPlayerInfos);
     }
 
-    /// <summary>Also whom a broken line has led home, and who has never closed his room.</summary>
+    /// <summary>The player can also get home without closing the team room, after a lost connection.</summary>
     [Fact]
-    public void Who_was_at_home_waits_for_nobody_of_his_last_room()
+    public void Team_room_doesnt_wait_for_the_last_team_after_the_player_was_at_home()
     {
         var lobby = GameLobby.Instance;
         lobby.Handle(new PlaceChosen(new LobbyState.Team(MatchModeType.Matching, "room")));
@@ -57,11 +59,11 @@ public sealed class SearchTests
     }
 
     /// <summary>
-    /// Windows of one device are different players. Whoever opens his again still knows with whom he came, and hears them, however
-    /// long the menu waits for his record.
+    /// The windows of one device belong to different players. A window that is opened again knows its player's match and team, even if the account
+    /// takes long to load.
     /// </summary>
     [Fact]
-    public void A_window_remembers_its_own_match_and_friends()
+    public void Each_window_remembers_its_own_match_and_team()
     {
         using var test = new TestScene();
         var own = UserManager.Instance;

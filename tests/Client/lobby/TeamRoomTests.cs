@@ -28,20 +28,20 @@ public sealed class TeamRoomTests
         await connection.Request(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
         var friend = new TestFriend(connection, user);
         string room = await Gather(device);
-        async Task<bool> IsCalled() => (await connection.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
+        async Task<bool> IsInvited() => (await connection.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
         // On a slow server, the invitation may expire before the friend receives it. Then the friend is invited again.
         Task Invite() => device.Until(() =>
         {
             if (!Menu.Team.HasInvited(user.Id) && TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known) Menu.Team.Invite(known);
-            return IsCalled();
+            return IsInvited();
         });
 
         await Invite();
         device.Screen.Run(31, 1);
-        await device.Until(async () => !await IsCalled());
+        await device.Until(async () => !await IsInvited());
         await Invite();
         await device.Until(() => friend.CanEnter(room));
-        await device.Until(async () => !await IsCalled());
+        await device.Until(async () => !await IsInvited());
         await friend.Leave(room);
         await connection.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
@@ -51,18 +51,19 @@ public sealed class TeamRoomTests
     [Fact]
     public void Four_friends_can_be_invited_at_once() => TestDevice.Play(async device =>
     {
-        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
+        (Connection Connection, User User)[] friends =
+            [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
         string room = await Gather(device);
-        Call();
+        InviteAll();
         Assert.All(friends, static friend => Assert.True(Menu.Team.HasInvited(friend.User.Id)));
         await device.Until(async () =>
         {
-            Call();                                                 // on a slow server, the invitations may have expired by now
-            var said = (await friends[0].Road.Request(new ListFriends(0, 1))).Single().RichPresence;
+            InviteAll();                                                 // on a slow server, the invitations may have expired by now
+            var said = (await friends[0].Connection.Request(new ListFriends(0, 1))).Single().RichPresence;
             return Array.TrueForAll(friends, friend => Invitation.Read(said).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
         });
 
-        void Call()
+        void InviteAll()
         {
             foreach (var (_, user) in friends)
                 if (!Menu.Team.HasInvited(user.Id)) Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
@@ -91,10 +92,10 @@ public sealed class TeamRoomTests
         var (_, room, friend) = await Search(device);
         string me = Own.ObjectId;
         device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500) : Task.CompletedTask;         // clock: the connection is slow
-        bool isSaid = false;
-        device.Answered = asked => isSaid |= asked.Name == nameof(LeaveRoom);
+        bool hasLeft = false;
+        device.Answered = asked => hasLeft |= asked.Name == nameof(LeaveRoom);
         await LoginManager.Instance!.SignOut();
-        Assert.True(isSaid, "the player was signed out before the friends were told");
+        Assert.True(hasLeft, "the player was signed out before the friends were told");
         await device.Until(() => friend.HasReceived(room, has => has.Get(RoomProperties.SearchLeavers).Contains(me)));
     });
 

@@ -5,15 +5,15 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>Somebody else, without a lobby of his own.</summary>
+/// <summary>Another player. Sends requests directly, without a client's lobby.</summary>
 sealed class TestFriend(Connection connection, User user)
 {
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
-    /// <summary>His game says one thing after the other.</summary>
+    /// <summary>Sends one request after the other, as a client does.</summary>
     readonly SemaphoreSlim turn = new(1);
-    int run = 1, asked;
-    string? here;
+    int connectionNumber = 1, requestCount;
+    string? currentRoom;
 
     public string Id => user.Id;
 
@@ -25,24 +25,24 @@ sealed class TestFriend(Connection connection, User user)
         return new(connection, user);
     }
 
-    /// <summary>His region is another one: that parts nobody.</summary>
-    RoomClientIdentity Guest => new("sa", GameData.Content.Fingerprint, connection.Id, run);
+    /// <summary>The region differs from the player's, because players of all regions can meet.</summary>
+    RoomClientIdentity Guest => new("sa", GameData.Content.Fingerprint, connection.Id, connectionNumber);
 
     public async Task<RoomState> Enter(JoinMethod how, string? name, RoomOptions? options = null, MatchSearch? match = null)
     {
         await turn.WaitAsync();
         try
         {
-            var room = await connection.Request(new SeekRoom(Guest, ++asked, how, name, null, options, match));
-            here = room.Name;
-            _ = Task.Run(() => Stay(room.Name));
+            var room = await connection.Request(new SeekRoom(Guest, ++requestCount, how, name, null, options, match));
+            currentRoom = room.Name;
+            _ = Task.Run(() => KeepPolling(room.Name));
             return room;
         }
         finally { turn.Release(); }
     }
 
-    /// <summary>A custom room, which all see in the list.</summary>
-    /// <param name="key">by which others come in; "0": all may</param>
+    /// <summary>Creates a custom room that appears in the list.</summary>
+    /// <param name="key">six digits, or "0" for a public room</param>
     public Task<RoomState> OpenRoom(string name, string key = "0") => Enter(JoinMethod.Create, name, new(10)
     {
         Properties = new()
@@ -54,17 +54,17 @@ sealed class TestFriend(Connection connection, User user)
         LobbyProperties = RoomProperties.ListedProperties
     });
 
-    /// <summary>Every game asks now and then what is new in its room: whose doesn't has gone, however slow the machine is.</summary>
-    async Task Stay(string room)
+    /// <summary>Polls the room regularly, as every client does. The server removes players who stop, however slow the machine is.</summary>
+    async Task KeepPolling(string room)
     {
         while (true)
         {
-            await Task.Delay(pause);                // clock: as his game does
+            await Task.Delay(pause);                // clock: the interval of a real client
             await turn.WaitAsync();
             try
             {
-                if (here != room) return;
-                await Look(room);
+                if (currentRoom != room) return;
+                await GetState(room);
             }
             catch (CloudException refusal) when (refusal.IsTransient) { }
             catch (Exception end) when (end is CloudException or OperationCanceledException) { return; }
@@ -78,15 +78,15 @@ sealed class TestFriend(Connection connection, User user)
         catch (CloudException early) when (early.Code == (int)JoinFailure.GameClosed) { return false; }
     }
 
-    public Task Write(string room, Properties changes, bool ofHimself = false) =>
-        connection.Request(new UpdateRoom(Guest, room, [new(++asked, changes, IsAboutPlayer: ofHimself)]));
+    public Task Write(string room, Properties changes, bool isAboutPlayer = false) =>
+        connection.Request(new UpdateRoom(Guest, room, [new(++requestCount, changes, IsAboutPlayer: isAboutPlayer)]));
 
     public Task Block(string player) => connection.Request(new BlockPlayer(player, IsBlocked: true));
 
     public Task<RoomState> Search(string home = "") => Enter(JoinMethod.Match, null, match: new((int)MatchModeType.Matching, home));
 
-    /// <summary>He comes to the match that was found in this room, and says no to it.</summary>
-    /// <returns>does his part of it, now and then</returns>
+    /// <summary>Enters the match that this room has found, and declines it.</summary>
+    /// <returns>an action that the test must call regularly, to keep the connection to the match alive</returns>
     public async Task<Action> Decline(string room)
     {
         var (link, closed) = (await NetworkLink.Enter(connection, new(Guest, room), new MatchRules()), new TickInput());
@@ -103,18 +103,20 @@ sealed class TestFriend(Connection connection, User user)
     {
         await turn.WaitAsync();
         await connection.Request(new LeaveRoom(Guest, room, comesBack, goesHome));
-        (run, here) = (run + 1, null);
+        (connectionNumber, currentRoom) = (connectionNumber + 1, null);
         turn.Release();
     }
 
-    async Task<RoomState> Look(string room) => (await connection.Request(new HearRooms(Guest, room))).Room!;
+    async Task<RoomState> GetState(string room) => (await connection.Request(new HearRooms(Guest, room))).Room!;
 
-    public async Task<bool> HasReceived(string room, Func<Properties, bool> what) => what((await Look(room)).Properties);
+    public async Task<bool> HasReceived(string room, Func<Properties, bool> what) => what((await GetState(room)).Properties);
 
-    /// <summary>Returns what was said there since this player came.</summary>
-    public async Task<string[]> GetChanges(string room) => [.. (await Look(room)).RecentMessages.Select(static word => word.Text)];
+    /// <summary>Returns the room's chat messages since this player entered.</summary>
+    public async Task<string[]> GetMessages(string room) => [.. (await GetState(room)).RecentMessages.Select(static message => message.Text)];
 
-    /// <summary>Who has a place in his room: the answer to an old question is what holds now.</summary>
+    /// <summary>
+    /// Returns the players in the friend's current room. A request with an old number changes nothing and returns the room's current state.
+    /// </summary>
     public async Task<string[]> GetPlayers(string room) =>
         [.. (await connection.Request(new SeekRoom(Guest, 0, JoinMethod.Join, room))).Players.Select(static player => player.UserId)];
 }

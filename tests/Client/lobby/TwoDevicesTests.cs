@@ -37,7 +37,7 @@ public sealed class TwoDevicesTests
     });
 
     [Fact]
-    public void A_match_that_the_player_has_left_is_no_longer_theirs_on_any_device() => TestDevice.Play(async device =>
+    public void Match_that_the_player_has_left_is_no_longer_theirs_on_any_device() => TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.AIMatchPlay();

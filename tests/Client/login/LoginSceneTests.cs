@@ -11,7 +11,7 @@ public sealed class LoginSceneTests
 {
     static UserManager Own => UserManager.Instance;
 
-    /// <summary>A system opens files and programs the way it opens pages.</summary>
+    /// <summary>The operating system would open files and programs in the same way.</summary>
     [Theory]
     [InlineData("https://cats.example/privacy?a=1", true)]
     [InlineData("http://cats.example", true)]
@@ -19,10 +19,10 @@ public sealed class LoginSceneTests
     [InlineData("/usr/bin/true", false)]
     [InlineData("cats.example", false)]
     [InlineData("cats://run/1", false)]
-    public void Only_web_pages_are_opened(string address, bool isPage) => Assert.Equal(isPage, App.WebPage(address) != null);
+    public void Links_open_only_web_pages(string address, bool isPage) => Assert.Equal(isPage, App.WebPage(address) != null);
 
     [Fact]
-    public void One_press_leads_home_and_signing_out_lasts_until_the_player_signs_in_again() => TestDevice.Play(async device =>
+    public void Start_button_opens_the_home_screen_and_signed_out_players_stay_signed_out() => TestDevice.Play(async device =>
     {
         string first = Own.ObjectId;
         await device.GivePlayer((Account account) => account.coin = 70);
@@ -61,10 +61,10 @@ public sealed class LoginSceneTests
     [Theory]
     [InlineData("cancelLabel", true, true)]
     [InlineData("confirmLabel confirmLabel", true, false)]
-    [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]            // he has pressed the wrong one
+    [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]            // the player has tapped the wrong button
     [InlineData("cancelLabel confirmLabel", false, false)]
-    [InlineData("cancelLabel Escape confirmLabel", false, false)]              // a closed question ends nothing, and comes back
-    public void Whose_account_is_elsewhere_says_whether_the_server_has_moved(string presses, bool isThatServer, bool isHimself) =>
+    [InlineData("cancelLabel Escape confirmLabel", false, false)]              // a question that was closed comes back
+    public void Player_with_an_account_elsewhere_is_asked_whether_the_server_has_moved(string presses, bool isThatServer, bool keepsAccount) =>
         TestDevice.Run(async device =>
     {
         Assert.True(await device.Enter());
@@ -91,11 +91,11 @@ public sealed class LoginSceneTests
             }
         await device.Until(() => entering.IsCompleted);
         Assert.True(await entering);
-        Assert.Equal(isHimself, Own.ObjectId == first);
+        Assert.Equal(keepsAccount, Own.ObjectId == first);
 
         string chosen = Own.ObjectId;
         await device.SignIn.SignOut();
-        Assert.True(await device.Enter());                                  // and is asked no more
+        Assert.True(await device.Enter());                                  // without another question
         Assert.Equal(chosen, Own.ObjectId);
     });
 
@@ -119,7 +119,7 @@ public sealed class LoginSceneTests
     });
 
     [Fact]
-    public void Whom_his_server_has_forgotten_gets_no_other_account_unasked() => TestDevice.Run(async device =>
+    public void Player_unknown_to_their_own_server_is_asked_before_they_get_a_new_account() => TestDevice.Run(async device =>
     {
         var own = Cloud.Connection;
         await using var connection = Cloud.Connection = new(device.Server.Address, new("http://cats.invalid:27015"));
@@ -134,11 +134,11 @@ public sealed class LoginSceneTests
     });
 
     [Fact]
-    public void Each_account_sees_its_own_things_and_the_log_keeps_no_secret() => TestDevice.Run(async device =>
+    public void Each_account_sees_only_its_own_data_and_the_log_contains_no_secrets() => TestDevice.Run(async device =>
     {
-        var said = new List<string>();
-        void Hear(LogKind kind, string text) => said.Add(text);
-        Log.LineLogged += Hear;
+        var logged = new List<string>();
+        void CollectLine(LogKind kind, string text) => logged.Add(text);
+        Log.LineLogged += CollectLine;
         Assert.True(await device.Enter());
         var secrets = new List<string> { Cloud.Connection.SignedIn!.Session };
         await Cloud.Connection.Request(new BuyInTestShop("Product2"));
@@ -162,12 +162,14 @@ public sealed class LoginSceneTests
         await LoginManager.Instance.SignOut();
         await device.SignIn.WithDeviceAccount(isOwn: true);
         Assert.True(await LoginManager.Instance.LoadPlayer());
-        Assert.Equal(first[..^1], (await See(device, friends: 1, lines: 0))[..^1]);           // lines that were read aren't kept
-        Assert.NotEmpty(said);
-        Assert.DoesNotContain(said, line => secrets.Exists(line.Contains));
+        Assert.Equal(first[..^1], (await See(device, friends: 1, lines: 0))[..^1]);           // chat messages that were read aren't loaded again
+        Assert.NotEmpty(logged);
+        Assert.DoesNotContain(logged, line => secrets.Exists(line.Contains));
     });
 
-    /// <summary>What home and its panels show: name, coins, vouchers, level, experience, friends, private lines.</summary>
+    /// <summary>
+    /// Returns what the home screen and the chat show: name, coins, vouchers, level, experience, number of friends, number of private messages.
+    /// </summary>
     static async Task<string[]> See(TestDevice device, int friends, int lines)
     {
         var home = new MainMenu();

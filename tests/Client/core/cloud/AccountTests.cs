@@ -13,7 +13,7 @@ public sealed class AccountTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Two_accounts_on_one_device_keep_what_is_theirs(bool isUnreliable) => TestDevice.Run(async device =>
+    public void Accounts_on_one_device_have_separate_data(bool isUnreliable) => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
         string first = Player.ObjectId;
@@ -36,7 +36,7 @@ public sealed class AccountTests
         Assert.Equal((112, "小胖"), (Of<Account>(1).coin, Of<Account>(1).unlockHero.Keys.Single()));
         Assert.Equal(("/4204", "1,2"), (Of<PlayerSettings>(0).preparation["圣女"], Of<PlayerSettings>(0).customLayout["stick"]));
 
-        Player.unlockHero["小胖"] = true;                            // who knows what he does on other devices until he is back?
+        Player.unlockHero["小胖"] = true;                            // may have changed on another device by the next sign-in
         await device.SignIn.SignOut();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
@@ -44,7 +44,7 @@ public sealed class AccountTests
     }, isUnreliable);
 
     [Fact]
-    public void A_key_opens_no_other_server_than_the_one_where_it_was_made() => TestDevice.Run(async device =>
+    public void Account_key_is_only_used_at_the_server_where_it_was_created() => TestDevice.Run(async device =>
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         var secrets = new Secrets(Path.Combine(folder.FullName, "secrets.json"));
@@ -59,7 +59,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void Rows_are_asked_for_once_and_forgotten_with_the_account() => TestDevice.Run(async device =>
+    public void Player_rows_are_requested_once_and_cleared_when_the_player_signs_out() => TestDevice.Run(async device =>
     {
         int calls = 0;
         Task Count(Func<Task> ask) { int before = device.RequestCount; return Then(); async Task Then() { await ask(); calls = device.RequestCount - before; } }
@@ -78,7 +78,7 @@ public sealed class AccountTests
         await Count(async () => { await Store.GetCustomData(); await Store.GetCustomData(); });
         Assert.Equal(1, calls);
         await Count(async () => { await Store.GetBattleData("nobody"); await Store.GetBattleData("nobody"); });
-        Assert.Equal(2, calls);                             // others' may have changed
+        Assert.Equal(2, calls);                             // other players' rows may have changed
         await Store.GetQualifyingConfigData();
         await Store.GetHeroPriceList();
         Store.ClearMemoryData();
@@ -87,7 +87,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void A_failed_read_is_no_empty_account() => TestDevice.Run(async device =>
+    public void Failed_request_for_a_row_isnt_mistaken_for_a_missing_row() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
         await Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
@@ -109,7 +109,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void All_devices_of_a_player_show_what_one_of_them_has_changed() => TestDevice.Play(async device =>
+    public void Change_on_one_device_appears_on_the_players_other_devices() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.RunOtherClient(static async _ => Assert.Equal(Outcome.Done, (await Store.Execute(new ClaimDailyCoins())).Outcome), isSame: true);
@@ -117,7 +117,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void Changes_during_a_match_show_after_it() => TestDevice.Play(async device =>
+    public void Balance_that_changes_during_a_match_is_shown_after_it() => TestDevice.Play(async device =>
     {
         using (new TestMatch())
         {
@@ -129,7 +129,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void A_server_with_an_older_backup_is_right() => TestDevice.Play(async device =>
+    public void Client_accepts_older_rows_after_the_server_was_restored_from_a_backup() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
@@ -144,7 +144,7 @@ public sealed class AccountTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void What_he_chooses_without_a_line_is_written_when_it_is_back_and_other_devices_keep_theirs(bool hasEnded) => TestDevice.Play(async device =>
+    public void Settings_changed_offline_are_saved_later_and_keep_those_of_other_devices(bool hasRestarted) => TestDevice.Play(async device =>
     {
         await Store.UpdateSkinsIndex(new() { ["小胖"] = 1, ["悟空"] = 1 });
         device.IsOffline = true;
@@ -155,25 +155,26 @@ public sealed class AccountTests
         await Store.UpdateInheritPage(0);
         await device.Server.Give(Player.ObjectId, (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
         await device.Server.Give<HeirloomInventory>(Player.ObjectId, static gear => gear.inheritPageInfos[1].name = "theirs");
-        if (hasEnded)
+        if (hasRestarted)
         {
             Store.ClearMemoryData();
             DeviceStorage.Device = null;
-            device.Delay = static _ => Task.FromResult(Player.skinSelectedIndex);           // home shows what he has, while he is being signed in
+            // the home screen reads the settings while the player is being signed in
+            device.Delay = static _ => Task.FromResult(Player.skinSelectedIndex);
         }
         device.IsOffline = false;
-        if (hasEnded) Assert.True(await device.Enter());
+        if (hasRestarted) Assert.True(await device.Enter());
         await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
             && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
             && Player.Gear.inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]) && !Store.HasUnsentChanges);
         Assert.Equal("圣女 2, 小胖 3, 悟空 3",
             string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal)
                 .Select(look => $"{look.Key} {look.Value}")));
-        if (hasEnded) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
+        if (hasRestarted) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });
 
     [Fact]
-    public void What_he_chooses_while_he_is_being_signed_in_counts_at_once_and_is_written() => TestDevice.Run(async device =>
+    public void Settings_changed_during_sign_in_apply_at_once_and_are_saved() => TestDevice.Run(async device =>
     {
         var entering = device.Enter();
         Assert.Equal("", Player.ObjectId);
@@ -186,11 +187,11 @@ public sealed class AccountTests
         await device.SignIn.SignOut();
         LoginManager.Instance = null;
         await Store.SetUserCustomPermissions(hideRecord: true);
-        Assert.False(Player.hideRecord);                                // nobody is there whose choice it could be
+        Assert.False(Player.hideRecord);                                // nobody is signed in, so the setting isn't stored
     });
 
     [Fact]
-    public void A_list_of_players_is_one_question_and_an_empty_name_is_ones_own() => TestDevice.Run(async device =>
+    public void Rows_of_several_players_share_a_request_and_an_empty_id_stands_for_the_own_account() => TestDevice.Run(async device =>
     {
         var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
         for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id, (Account account) => account.userName = $"{i}");
@@ -209,7 +210,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void Signing_out_waits_for_no_server() => TestDevice.Run(async device =>
+    public void Signing_out_works_while_the_server_is_unreachable() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
@@ -225,7 +226,7 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void An_answer_after_signing_out_belongs_to_nobody() => TestDevice.Run(async device =>
+    public void Response_that_arrives_after_signing_out_is_ignored() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
         await Store.UpdateShareForm(joinDiscord: true);

@@ -25,7 +25,7 @@ public sealed class FairPlayTests
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
             [.. players[..3].Select(id => new MatchParticipant(id, true, true, false, 0, 0))]);
         await device.Server.End(match with { Match = "the first match" });
-        Assert.Empty(await Letters(mate));                      // beginners aren't penalized
+        Assert.Empty(await GetMails(mate));                      // beginners aren't penalized
         foreach (string id in (string[])[user.Id, fair.Id]) await device.Server.Give(id, "BattleData", new() { ["totalField"] = 6 });
         for (int i = 0; i < 2; i++) await device.Server.End(match);
 
@@ -39,15 +39,15 @@ public sealed class FairPlayTests
         foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
         Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.creditScore, (await Store.GetCreditScore(fair.Id))?.creditScore ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
-        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await Letters(mate));
-        Assert.Empty(await Letters(friend));
-        Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await Letters(Cloud.Connection));
+        Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await GetMails(mate));
+        Assert.Empty(await GetMails(friend));
+        Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await GetMails(Cloud.Connection));
 
-        async Task<(string, int)[]> Letters(Connection to)
+        async Task<(string, int)[]> GetMails(Connection to)
         {
-            var letters = (await to.Request(new FindRows(new(PlayerMail.Class)))).Select(static mail => new Row(mail).As<PlayerMail>()).ToArray();
-            Assert.All(letters, mail => Assert.Contains(mail.title, device.Screen.App.Texts.Keys));
-            return [.. letters.Select(static mail => (mail.key!, mail.deductScore ?? 0)).Order()];
+            var mails = (await to.Request(new FindRows(new(PlayerMail.Class)))).Select(static mail => new Row(mail).As<PlayerMail>()).ToArray();
+            Assert.All(mails, mail => Assert.Contains(mail.title, device.Screen.App.Texts.Keys));
+            return [.. mails.Select(static mail => (mail.key!, mail.deductScore ?? 0)).Order()];
         }
     });
 

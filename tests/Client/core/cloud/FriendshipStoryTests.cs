@@ -37,7 +37,7 @@ public sealed class FriendshipStoryTests
     });
 
     /// <summary>
-    /// The other player accepts friend requests, answers an invitation, greets back in the world chat, and leaves when the friendship has ended.
+    /// The other player accepts the friend request, responds to an invitation, replies in the world chat, and leaves when the friendship has ended.
     /// </summary>
     static async Task PlayFriend(TestDevice device, TaskCompletionSource<string> code)
     {

@@ -38,7 +38,7 @@ public sealed class OfflineBannerTests
     {
         var watch = Stopwatch.StartNew();               // clock: see above
         Assert.InRange(await until(), 0, MaxSeconds);
-        Assert.True(watch.Elapsed.TotalSeconds > 1, "one lost moment is no lost line");
+        Assert.True(watch.Elapsed.TotalSeconds > 1, "the banner appeared after an interruption of less than a second");
     }
 
     [Fact, Trait("Long", "")]

@@ -7,7 +7,7 @@ public sealed class SocialTests
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
-    static Task Say(string to, string text)
+    static Task SendChat(string to, string text)
     {
         Chat.SendChat(to, text);
         return Outbox.Instance.Deliver();
@@ -132,7 +132,7 @@ public sealed class SocialTests
         var (friend, user) = await device.Befriend();
         int lists = 0;
         device.Answered = asked => lists += asked.Name == nameof(ListFriends) ? 1 : 0;
-        foreach (string status in (string[])["a", "b"]) await Tell(status);
+        foreach (string status in (string[])["a", "b"]) await SetStatus(status);
         Assert.Equal(0, lists);
 
         var late = new TaskCompletionSource();
@@ -144,14 +144,14 @@ public sealed class SocialTests
         };
         var reading = Friends.InitFriendInfos();
         await device.Until(() => isAnswered);
-        await Tell("c");
+        await SetStatus("c");
         late.SetResult();
         await reading;
         Assert.Equal("c", Status());
 
         string? Status() => Friends.GetFriendInfo(user.Id) is { Online: true } seen ? seen.RichPresence!.GetValueOrDefault("status") : null;
 
-        async Task Tell(string status)
+        async Task SetStatus(string status)
         {
             await friend.Request(new SetPresence(true, new() { ["status"] = status }));
             await device.Until(() => Status() == status);
@@ -183,8 +183,8 @@ public sealed class SocialTests
         var heard = new List<string>();
         await Chat.AddListener((_, _, text, _) => heard.Add(text));
         await Player.Chat!.Open();
-        var mouth = new ChatClient(other);
-        await mouth.Send(await mouth.GetOrCreateConversation(Player.ObjectId), "friends?");
+        var otherChat = new ChatClient(other);
+        await otherChat.Send(await otherChat.GetOrCreateConversation(Player.ObjectId), "friends?");
         await device.Until(() => heard.Count > 0);
         Assert.Empty(Player.friendBlockList);
     });
@@ -238,7 +238,7 @@ public sealed class SocialTests
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
-        await Say(ChatRoom.World.Key, "nobody is there");
+        await SendChat(ChatRoom.World.Key, "nobody is there");
         await device.SignIn.WithNewAccount();
         var history = new List<string>();
         void Show(FriendRecord sender, string text, long time, bool isFirst) => history.Add(text + (isFirst ? "" : "-"));
@@ -259,7 +259,7 @@ public sealed class SocialTests
         var heard = new List<string>();
         otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
         await otherChat.Send(room, "hello, shit");                              // the sender's client didn't filter it
-        await Say(ChatRoom.World.Key, "hi");
+        await SendChat(ChatRoom.World.Key, "hi");
         await device.Until(() => live.Count + heard.Count == 2);
         Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), live.Single());
         Assert.Equal("hi", heard.Single());
@@ -307,7 +307,7 @@ public sealed class SocialTests
         Assert.True(Chat.isUnreadMessages[user.Id]);
 
         await Chat.OnRead(user.Id);
-        await Say(user.Id, "5");
+        await SendChat(user.Id, "5");
         var kept = new List<(string, string, bool)>();
         await Chat.AddListener((_, _, text, _) => live.Add(text), (key, _, message, isUnread) => kept.Add((key, message.Text, isUnread)));
         Assert.Equal(Enumerable.Range(1, 5).Select(i => (user.Id, $"{i}", false)), kept);
@@ -322,7 +322,7 @@ public sealed class SocialTests
 
         // A reply doesn't mark earlier messages as read. Those that the player hasn't seen come again.
         await otherChat.Send(talk, "9");
-        await Say(user.Id, "10");
+        await SendChat(user.Id, "10");
         live.Clear();
         await Chat.AddListener((_, _, text, _) => live.Add(text));
         await Player.Chat.Open();

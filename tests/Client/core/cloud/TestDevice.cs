@@ -51,24 +51,24 @@ sealed class TestDevice : IAsyncDisposable
     /// <summary>Whether requests get no response.</summary>
     public bool IsOffline;
 
-    readonly Lock hearing = new();
-    TimeSpan longest;
-    long heard = Stopwatch.GetTimestamp();
+    readonly Lock heartbeatLock = new();
+    TimeSpan longestSilence;
+    long lastHeartbeat = Stopwatch.GetTimestamp();
 
     /// <summary>The longest time without a message from the server. A busy machine may delay them.</summary>
     public TimeSpan LongestSilence
     {
         get
         {
-            lock (hearing) return Stopwatch.GetElapsedTime(heard) is var now && now > longest ? now : longest;          // clock: see above
+            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > longestSilence ? now : longestSilence;          // clock: see above
         }
-        set => longest = value;
+        set => longestSilence = value;
     }
 
-    bool Hear()
+    bool ReceiveHeartbeat()
     {
-        lock (hearing)
-            if (!IsOffline) (longest, heard) = (LongestSilence, Stopwatch.GetTimestamp());
+        lock (heartbeatLock)
+            if (!IsOffline) (longestSilence, lastHeartbeat) = (LongestSilence, Stopwatch.GetTimestamp());
         return !IsOffline;
     }
 
@@ -141,7 +141,7 @@ sealed class TestDevice : IAsyncDisposable
 
     /// <summary>Kills the client and starts it again.</summary>
     /// <param name="unansweredRequest">see <see cref="UnansweredRequest"/></param>
-    /// <param name="clock">the device's clock by then</param>
+    /// <param name="clock">the device's clock after the restart</param>
     /// <param name="isOffline">see <see cref="IsOffline"/></param>
     public async Task Restart(Func<TestDevice, Task> play, string? unansweredRequest = null, TimeProvider? clock = null, bool isOffline = false)
     {
@@ -185,7 +185,7 @@ sealed class TestDevice : IAsyncDisposable
     }
 
     /// <summary>Signs in another player, and makes them a friend.</summary>
-    public async Task<(Connection Road, User User)> Befriend()
+    public async Task<(Connection Connection, User User)> Befriend()
     {
         var (connection, user) = await Server.Enter();
         await connection.Request(new AskFriendship(Id: UserManager.Instance.ObjectId));
@@ -265,7 +265,7 @@ sealed class TestDevice : IAsyncDisposable
         Cloud.Connection = new Connection(device.Server.Address)
         {
             RequestTimeout = Wait.Timeout,
-            ReceivesHeartbeats = device.Hear,
+            ReceivesHeartbeats = device.ReceiveHeartbeat,
             Interceptor = async (envelope, send) =>
             {
                 var response = await device.Intercept(envelope, send, isUnreliable);
@@ -292,13 +292,13 @@ sealed class TestDevice : IAsyncDisposable
         if (end is { } hasSetOut)
         {
             if (hasSetOut) await send();
-            throw new CloudException(CloudError.NoResponse, "the game has ended");
+            throw new CloudException(CloudError.NoResponse, "the client has exited");
         }
         if (ExitsAfter != null && envelope.Body.GetRawText().Contains(ExitsAfter))
         {
             await send();
             ExitsAfter = null;
-            throw new CloudException(CloudError.NoResponse, "the game has ended");
+            throw new CloudException(CloudError.NoResponse, "the client has exited");
         }
         return await (isBad ? UnreliableNetwork.Send(number, oneIn: 3, send) : send());
     }
