@@ -266,7 +266,7 @@ public sealed record Rejected(string Message) : LobbyEvent;
 public sealed record PartySearchStarted(Party Party, long Number) : LobbyEvent;
 public sealed record PartySearchStopped : LobbyEvent;
 
-/// <summary>The search room doesn't wait for a friend who is offline, so the whole team searches in another room.</summary>
+/// <summary>The search room has sent the player and their friends on to another room, for example because a friend is offline.</summary>
 public sealed record SearchRoomChanged : LobbyEvent;
 
 /// <param name="Mode">null for the mode of the search. It differs if an earlier match still waits for the player</param>

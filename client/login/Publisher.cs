@@ -116,7 +116,7 @@ public static class Publisher
         HandleMessage(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess",
             JsonSerializer.Serialize(new PlayerInfo(who.Id, who.Token, who.Name, who.Face)));
 
-    static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the program has sent no player");
+    static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the publisher has sent no player");
 
     static Task Enter(string platform, PlayerInfo player) =>
         LoginManager.Instance!.ThirdPartyLogin(player.userId ?? "", player.token ?? "", player.nickname ?? "", player.headPortraitUrl ?? "", platform);

@@ -42,5 +42,5 @@ public sealed class MoveQuestion(string[] elsewhere)
     string Places => string.Join(", ", elsewhere.Select(static home => home.Replace($":{ServerAddress.Port}", "")));
 
     /// <summary>Withdraws the question, because the player has signed out or signs in another way.</summary>
-    public void Drop() => answer.TrySetException(new CloudException(CloudError.NotSignedIn, "nobody waits for this answer any more"));
+    public void Drop() => answer.TrySetException(new CloudException(CloudError.NotSignedIn, "the question was withdrawn"));
 }

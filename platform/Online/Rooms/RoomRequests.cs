@@ -39,7 +39,7 @@ public sealed record UpdateRoom(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] 
 public sealed record RoomUpdate([MaxSize(MaxSize.Unlimited)] long Number, [MaxSize(Properties.MaxCharacters)] Properties? Properties, bool? IsVisible = null,
     bool IsAboutPlayer = false);
 
-/// <summary>Requests the number of online players who could play one ranked match together, including the caller.</summary>
+/// <summary>Requests how many online players, including the caller, could play one ladder match together.</summary>
 public sealed record CountPlayers : IRequest<int>;
 
 /// <summary>Requests the rooms in which these players are.</summary>
