@@ -36,10 +36,10 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         var begun = enter.IsSpectator || !isThere ? null : await database.RunTransaction(async work =>
             await Find(work, key, of) is { } row ? await Enter(work, row, accountId, enter, mayWatch: false) : null);
         if (begun != null) return begun;
-        var room = await rooms.Find(enter.Guest, enter.Room)
-            ?? throw (await rooms.HasServerRules(enter.Guest) ? new CloudException(CloudError.NotFound, "there is no such match")
-                : new(CloudError.Outdated, "this server uses other match rules"));
-        if (!room.HasMember(accountId)) throw new CloudException(CloudError.Forbidden, "this player isn't in the room");
+        // Strangers get the same response as if the room didn't exist, so they can't find private rooms by trying keys.
+        if (await rooms.Find(enter.Guest, enter.Room) is not { } room || !room.HasMember(accountId))
+            throw await rooms.HasServerRules(enter.Guest) ? new CloudException(CloudError.NotFound, "there is no such match")
+                : new(CloudError.Outdated, "this server uses other match rules");
         // The commands of this practice mode give players whatever they like.
         if (room.Mode.Seats == 1) throw new CloudException(CloudError.Forbidden, "this mode is only played on the device itself");
         // Otherwise players could choose their opponents.
@@ -70,12 +70,12 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     async Task<MatchTicket?> Enter(UnitOfWork work, StoredRow row, string accountId, EnterMatch enter, bool mayWatch)
     {
         var match = row.Read<RunningMatch>();
+        int slot = enter.IsSpectator ? -1 : match.SlotOf(accountId);
+        if (slot < 0 && !mayWatch) return null;
         if (match.IsOver || match.IsDecided && enter.KnownTicks == 0)
             throw new CloudException(CloudError.NotFound, match.IsLost ? EnterMatch.OutdatedMatchMessage
                 : await MatchSeats.HasLeft(work, row.Id, accountId) == true ? EnterMatch.JoinedOtherMatchMessage : "this match is over");
         if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(CloudError.Outdated, "this match uses other rules");
-        int slot = enter.IsSpectator ? -1 : match.SlotOf(accountId);
-        if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await AssignSeat(work, row.Id, accountId, enter.AbandonedMatch);
         match = await locator.Run(work, row, match);
         byte[] pass = new MatchPass(row.Id, accountId, slot, (options.Clock.GetUtcNow() + passLifetime).ToUnixTimeMilliseconds()).Write(match.Key);

@@ -73,6 +73,41 @@ static class RoomTricks
         return null;
     }
 
+    /// <summary>
+    /// Sends each request that names a room, for a private room whose match runs and for one that doesn't exist. Only attempts to enter are limited, so
+    /// the responses to the others must be the same.
+    /// </summary>
+    public static async Task<string?> FindByKey(Uri server)
+    {
+        await using var friend = await Tricks.Enter(server);
+        await using var stranger = await Tricks.Enter(server);
+        int key = Random.Shared.Next(100_000, 999_999);
+        string room = RoomProperties.NameForKey($"{key}"), none = RoomProperties.NameForKey($"{key + 1}");
+        var seat = (await TestMatchRoom.Of([friend], MatchModeType.CreateRoom, room: room))[0];
+        await friend.Request(seat);
+        var guest = Tricks.Guest(stranger);
+        var requests = new Dictionary<string, Func<string, Task<string>>>
+        {
+            ["entering the match"] = name => Send(new EnterMatch(guest, name)),
+            ["watching the match"] = name => Send(new EnterMatch(guest, name, IsSpectator: true)),
+            ["returning to the match"] = name => Send(new EnterMatch(guest, name, KnownTicks: 1)),
+            ["entering with other rules"] = name => Send(new EnterMatch(guest with { Rules = "others" }, name)),
+            ["polling"] = name => Send(new HearRooms(guest, name)),
+            ["writing"] = name => Send(new UpdateRoom(guest, name, [new(1, new() { { "text", "meow" } })])),
+            ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false)),
+            ["searching"] = name => Send(new SeekRoom(guest, 1, JoinMethod.Match, Match: new((int)MatchModeType.Matching, name)))
+        };
+        foreach (var (what, send) in requests)
+            if (await send(room) != await send(none)) return "a key that opens a room, by " + what;
+        return null;
+
+        async Task<string> Send<T>(IRequest<T> request)
+        {
+            try { return $"{await stranger.Request(request)}"; }
+            catch (CloudException refusal) { return $"{refusal.Code} {refusal.Message}"; }
+        }
+    }
+
     /// <summary>All that a player may write of himself, and of a room that he leads: he goes on until it is too much.</summary>
     static async Task Fill(Connection who, string room, bool leads = false)
     {

@@ -33,6 +33,7 @@ static class Tricks
         ["a player who leaves as a match begins, and searches again"] = RoomTricks.LeaveAsItBegins,
         ["a room of friends, opened by a stranger"] = RoomTricks.OpenTheirs,
         ["a private room, used again with the same access code"] = RoomTricks.PlayAgain,
+        ["a private room, found by trying its key"] = RoomTricks.FindByKey,
         ["an opponent with much text who reconnects without end"] = RoomTricks.FillTheirLines,
         ["a name that looks like another player's"] = LookAlike,
         ["a blocked player in the room"] = RoomTricks.DisturbBlocked,

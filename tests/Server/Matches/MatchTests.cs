@@ -227,13 +227,13 @@ public sealed class MatchTests
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) =>
             Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Request(enter))).Code);
-        await Refuses(CloudError.Forbidden, stranger, seat);
+        await Refuses(CloudError.NotFound, stranger, seat);
         await Refuses(CloudError.Outdated, all[0].Account, seat with { Guest = seat.Guest with { Rules = "of last year" } });
         var tickets = new List<MatchTicket>();
         foreach (var (account, own) in all)
             tickets.Add(await account.Request(own with { Language = "de", Guest = own.Guest with { Rules = GameContent.Content.Fingerprint } }));
-        await Refuses(CloudError.Forbidden, stranger, seat);
-        await Refuses(CloudError.Forbidden, stranger, seat with { IsSpectator = true });
+        await Refuses(CloudError.NotFound, stranger, seat);
+        await Refuses(CloudError.NotFound, stranger, seat with { IsSpectator = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
         Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, 50, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount,
