@@ -183,6 +183,7 @@ sealed class SqliteDatabase : Database
     public override async Task Initialize()
     {
         Damage = await saved.RestoreIfDamaged();
+        saved.Create();
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
         await CreateTables("text", "text");
     }

@@ -33,6 +33,22 @@ sealed class SqliteFile(string file, string address)
         return new(aside, from);
     }
 
+    /// <summary>Creates the file if there is none.</summary>
+    public void Create() => CreatePrivate(file);
+
+    /// <summary>
+    /// Creates an empty file that only its owner can read, because the database contains private messages. SQLite fills it, and gives the same
+    /// permissions to the files beside it. If that fails, SQLite says why.
+    /// </summary>
+    static void CreatePrivate(string file)
+    {
+        if (OperatingSystem.IsWindows() || File.Exists(file)) return;
+        var options = new FileStreamOptions
+            { Mode = FileMode.CreateNew, Access = FileAccess.Write, UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite };
+        try { new FileStream(file, options).Dispose(); }
+        catch (Exception exception) when (exception is IOException or UnauthorizedAccessException) { }
+    }
+
     static async Task<bool> IsIntact(string address)
     {
         try
@@ -57,6 +73,7 @@ sealed class SqliteFile(string file, string address)
         long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length),
             free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
         if (free < size + MinFreeBytes) throw new IOException($"it needs {(size + MinFreeBytes) >> 20} MB, but only {free >> 20} MB are free");
+        CreatePrivate(next);
         await using var connection = new SqliteConnection(address);
         await connection.OpenAsync();
         try { await connection.ExecuteAsync("vacuum into @next", new { next }); }

@@ -19,6 +19,9 @@ public sealed class DatabaseTests
             File.SetLastWriteTimeUtc(file + ".copy", DateTime.UtcNow.AddYears(1));
             await first.Read(c => c.ExecuteAsync("create table kept (number int)"));
             await first.BackUp();
+            // They contain private messages, and other users of the machine mustn't read them.
+            if (!OperatingSystem.IsWindows())
+                foreach (string one in Directory.GetFiles(folder)) Assert.Equal(UnixFileMode.UserRead | UnixFileMode.UserWrite, File.GetUnixFileMode(one));
         }
         foreach (bool hasCopy in (bool[])[true, false])
         {
