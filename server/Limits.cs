@@ -53,7 +53,7 @@ static class Limits
     public static readonly RateQuota NewMatches = new("matches started", new(2 / Rate.Minute, 10), new(1, 200), GuaranteedShare: .5);
 
     /// <summary>
-    /// Nobody can guess the key of a private room. Players who know it get in at the first attempt, whatever their neighbours have tried.
+    /// A key has only six digits. Players who know it get in at the first attempt, whatever their neighbours have tried.
     /// </summary>
     public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50), new(6 / Rate.Minute, 50),
         GuaranteedShare: .002);

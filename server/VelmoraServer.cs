@@ -51,8 +51,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         var log = logs.CreateLogger("Velmora.Server");
         storage = new(database.Name, log);
         var time = new DependencyMonitor("The clock check", log);
-        var quotas = new QuotaTracker(options.Clock, options.RateLimitFactor);
-        var (dispatcher, players) = (new RequestDispatcher(database, quotas, options.Clock, metrics, log), new ConnectedPlayers(new()));
+        var players = new ConnectedPlayers(new());
+        var quotas = new QuotaTracker(options.Clock, options.RateLimitFactor) { NewPlayers = players.NewPlayers };
+        var dispatcher = new RequestDispatcher(database, quotas, options.Clock, metrics, log);
         var building = Task.Run(() => BuildWebHost(options, dispatcher, players, quotas, logs));
         var relays = new RelayPorts(options.Port, options.MatchClock ?? options.Clock, options.MatchSpeed, metrics, log);
         string data = options.Data ?? DataFolder.Find();

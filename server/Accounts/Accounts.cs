@@ -53,12 +53,12 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         dispatcher.HandleAnonymous<ResumeSession, User>(async (client, request) =>
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
-            var user = await database.RunTransaction(async work =>
+            var (user, hasPlayed) = await database.RunTransaction(async work =>
                 await work.QueryFirst<string>($"update record set updated = @now where class = '{LoginSession.Class}' and id = @session returning owner",
                     new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
-                    is { } account ? await GetUser(work, account) : null)
-                ?? throw new CloudException(CloudError.NotSignedIn, "this session has ended");
-            players.Attach(client, user, session);
+                    is { } account ? (await GetUser(work, account), await HasPlayed(work, account))
+                    : throw new CloudException(CloudError.NotSignedIn, "this session has ended"));
+            players.Attach(client, user, session, hasPlayed);
             return user;
         });
         dispatcher.HandleAnonymous<SignOut, bool>(async (client, request) =>
@@ -81,7 +81,7 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     {
         await Task.Delay(quotas.Reserve(Limits.SignIns, client.ConnectionId, client.IpAddress));
         string secret = CreateSecret(), session = Hash(Encoding.UTF8.GetBytes(secret));
-        var user = await database.RunTransaction(async work =>
+        var (user, hasPlayed) = await database.RunTransaction(async work =>
         {
             string account = await find(work);
             await store.Add(work, account, new LoginSession(), session);
@@ -89,9 +89,9 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
                 delete from record where class = '{LoginSession.Class}' and owner = @account and id <> @session and id not in
                 (select id from record where class = '{LoginSession.Class}' and owner = @account order by updated desc limit @most)
                 """, new { account, session, most = Limits.Sessions.PerAccount });
-            return await GetUser(work, account);
+            return (await GetUser(work, account), await HasPlayed(work, account));
         });
-        players.Attach(client, user, session);
+        players.Attach(client, user, session, hasPlayed);
         return new(secret, user);
     }
 
@@ -117,6 +117,10 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     }
 
     static async Task<string?> FindOwner<T>(UnitOfWork work, string id) where T : IRow => (await RowStore.Find<T>(work, id))?.Owner;
+
+    /// <summary>Returns whether the account has played a match to its end. Accounts that somebody creates in masses haven't.</summary>
+    public static async Task<bool> HasPlayed(UnitOfWork work, string account) =>
+        (await RowStore.Read<MatchStatistics>(work, account))?.matchData.Played > 0;
 
     public static async Task<User> GetUser(UnitOfWork work, string account) => ToUser((await RowStore.Find<PlayerProfile>(work, account))!);
 

@@ -53,8 +53,7 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         if (taken >= gift.most) return new(NoneLeft, []);
         // The second half is for accounts that have played, or somebody with many new accounts would take it all. A code for a single player is
         // exempt.
-        if (taken > 0 && taken >= gift.most / 2 && (await RowStore.Read<MatchStatistics>(work, accountId))?.matchData.Played is not > 0)
-            return new(PlayFirst, []);
+        if (taken > 0 && taken >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId)) return new(PlayFirst, []);
         await store.Add(work, row.Id, new GiftCodeUse(), use);
         await Give(work, accountId, gift.prizes);
         return new(0, gift.prizes);

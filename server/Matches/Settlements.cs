@@ -185,11 +185,15 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         var result = await Find(work, match) ?? throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
         if (result.FindSeat(accountId) is not { } seat) throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
         int late = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
+        bool hasPlayed = false;
         var done = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
         {
             if (late > 0) context.Grant(new(RewardKind.Tickets, late));              // it isn't in the pot, so the player gets it back
-            return Settlement.Apply(context, result, accountId);
+            var outcome = Settlement.Apply(context, result, accountId);
+            hasPlayed = context.Get<MatchStatistics>().matchData.Played > 0;
+            return outcome;
         });
+        if (hasPlayed) work.AfterCommit(() => players.NewPlayers.Remove(accountId));
         await store.Add(work, accountId, done.Result, id);
         await AddToHistory(work, accountId, result);
         return done;

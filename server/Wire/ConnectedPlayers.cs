@@ -35,6 +35,9 @@ sealed class ConnectedPlayers
     /// <summary>The clients' connections; null until the web host has been built.</summary>
     public IHubContext<PlayerHub>? Hub { get; set; }
 
+    /// <summary>Those who haven't played a match yet.</summary>
+    public NewPlayers NewPlayers { get; } = new();
+
     /// <summary>News between the servers.</summary>
     public ClusterEvents Events { get; }
 
@@ -64,7 +67,7 @@ sealed class ConnectedPlayers
     /// <summary>Tells all servers a player's new nickname.</summary>
     public Task Rename(UnitOfWork work, string account, string name) => Events.Publish(work, new PlayerRenamed(account, name));
 
-    public void Attach(ClientConnection client, User user, string session)
+    public void Attach(ClientConnection client, User user, string session, bool hasPlayed = true)
     {
         lock (connections)
         {
@@ -73,6 +76,7 @@ sealed class ConnectedPlayers
             string account = user.Id;
             (client.Account, client.Nickname, client.Session) = (account, user.Nickname, session);
             connections.GetOrAdd(account, static _ => new(concurrencyLevel: 1, capacity: 1))[client.ConnectionId] = client;
+            if (!hasPlayed) NewPlayers.Add(account, client.IpAddress);
         }
     }
 
@@ -84,6 +88,7 @@ sealed class ConnectedPlayers
             (client.Account, client.Session) = (null, null);
             if (!connections.TryGetValue(account, out var all) || !all.TryRemove(client.ConnectionId, out _) || !all.IsEmpty) return;
             connections.TryRemove(account, out _);
+            NewPlayers.Remove(account);
             LastConnectionClosed?.Invoke(account);
         }
     }

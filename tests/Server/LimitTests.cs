@@ -105,7 +105,7 @@ public sealed class LimitTests
                 catch (CloudException none) when ((JoinFailure)none.Code is JoinFailure.GameDoesNotExist) { }
         });
         Assert.Equal(CloudError.RateLimited, refusal.Code);
-        int max = Limits.RoomKeyAttempts.PerAddress!.Value.Burst + crowd.Length;
+        int max = Limits.RoomKeyAttempts.PerAddress!.Value.Burst;
         Assert.InRange(tried, max, max + 5);
         await Seek(JoinMethod.JoinOrCreate, "open to all");
         // A neighbour who hasn't tried any codes can enter a private room, lose the connection and return.
@@ -328,7 +328,33 @@ public sealed class LimitTests
         Assert.Equal((1, 1), (Come("mimi", 1), Come("crowd19", 1)));
     }
 
-    /// <summary>Somebody has used up the address's limit for new accounts, over a few connections, and keeps trying.</summary>
+    /// <summary>Somebody has created hundreds of accounts. Each of them requests little, but all the time.</summary>
+    [Fact]
+    public void Many_new_accounts_stay_below_the_limit_of_their_address_and_leave_others_their_share()
+    {
+        const int Crowd = 300, Seconds = 120, Pause = 10;
+        var (clock, calls) = (new Clock(), new RateQuota("calls", new(10, 100), new(50, 500)));
+        var quotas = new QuotaTracker(clock);
+        string[] crowd = [.. Enumerable.Range(0, Crowd).Select(static i => $"crowd{i}")];
+        foreach (string one in crowd.Append("newcomer")) quotas.NewPlayers.Add(one, "school");
+        bool Comes(string accountId)
+        {
+            try { quotas.Reserve(calls, accountId, "school"); }
+            catch (CloudException) { return false; }
+            return true;
+        }
+
+        int come = 0;
+        for (int second = 0; second < Seconds; second++, clock.Passed += TimeSpan.FromSeconds(1))
+        {
+            come += crowd.Count(Comes);
+            Assert.True(Comes("has played"));
+            if (second % Pause == 0) Assert.True(Comes("newcomer"), $"second {second}");
+        }
+        Assert.InRange(come, 50 * Seconds, 50 * Seconds + 2 * 500);
+    }
+
+    /// <summary>Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.</summary>
     [Fact]
     public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
     {
