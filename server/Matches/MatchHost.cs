@@ -32,7 +32,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? StartDelayAfterMove : StartDelay) * RelayPackets.TicksPerSecond), isMoved,
             relay.Enqueue, log)
         {
-            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = people,
+            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = people, TimeUp = () => Task.Run(End),
             ApplyChoices = (client, said) => ChargeTo(client,
                 () => playerFactory.ApplyChoices(match.Seats[client.Slot], mode, said,
                     referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot))),
@@ -40,6 +40,13 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
                 () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot) ? settlements.GetStake(client.Player, row.Id) : Task.FromResult(0))
         };
         work.AfterCommit(() => relay.AddMatch(here));
+
+        // Players whose connections are closed request the match again at once, and would bring it back.
+        async Task End()
+        {
+            await UpdateMatch(row.Id, static match => match with { IsOver = true });
+            relay.Enqueue(here.Expire);
+        }
     }
 
     /// <summary>Counts the database work for what a player sends to a match, as for any request.</summary>

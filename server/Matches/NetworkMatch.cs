@@ -24,6 +24,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// </summary>
     const int MaxHistoryWait = 15 * Second, MaxHistoryRest = 2 * Second;
 
+    /// <summary>Ticks after which a match ends even if players are still connected: since it was decided, and since it began.</summary>
+    const int MaxTicksAfterResult = 5 * 60 * Second, MaxTicks = 3 * 60 * 60 * Second;
+
     const int InputBytes = 4 + 16;
     const int TicksPerHistoryPacket = 2000;     // ticks per packet for players who come late
     const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;       // choices and raises at once, and ticks for each further one
@@ -50,7 +53,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     SignedTicks? claimedTicks;                          // by a player, if it is more than this server knows
     Task<SignedTicks?>? saved;
     Relay? relay;
-    int age, ticksAlone, awaited;
+    int age, ticksAlone, ticksAfterResult, awaited;
+    bool isTimeUp, isExpired;
 
     public string Id => id;
 
@@ -79,7 +83,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public required Func<MatchClient, Task<int>> GetPaidStake { get; init; }
 
     /// <summary>Whether all players have left, or nobody has been here for long. Before the match begins others may still be on their way.</summary>
-    public bool IsOver => clients.Count == 0 && (ticks.Log.Count > 0 && awaitedSlots.Count == 0 || ticksAlone > MaxTicksAlone);
+    public bool IsOver => isExpired || clients.Count == 0 && (ticks.Log.Count > 0 && awaitedSlots.Count == 0 || ticksAlone > MaxTicksAlone);
+
+    /// <summary>
+    /// Called once when the match should end although players are still there. The handler calls <see cref="Expire"/> when nobody can return any more.
+    /// </summary>
+    public Action? TimeUp { get; init; }
+
+    public void Expire() => isExpired = true;
 
     /// <summary>Whether the match has begun on another server and nobody knows what happened, so it can't have a result.</summary>
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
@@ -194,6 +205,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public void Tick()
     {
         ticksAlone = clients.Count == 0 ? ticksAlone + 1 : 0;
+        if (Referee?.IsDecided == true) ticksAfterResult++;
+        if (!isTimeUp && (ticksAfterResult > MaxTicksAfterResult || ticks.Log.Count > MaxTicks))
+        {
+            isTimeUp = true;
+            TimeUp?.Invoke();
+        }
         for (int slot = 0; slot < players && ticks.Log.Count % TicksPerChoice == 0; slot++) pendingChoices[slot] = Math.Max(pendingChoices[slot] - 1, 0);
         if (relay == null)
         {

@@ -21,9 +21,12 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
     TickLog? reader;
     Frame? frame;
     int simulatedTicks;
-    volatile bool isOver;
+    volatile bool isOver, isDecided;
 
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
+
+    /// <summary>Whether a team has won, or the match was called off.</summary>
+    public bool IsDecided => isDecided;
 
     /// <summary>Finds insults in the players' messages, because clients can't be trusted with that.</summary>
     public required ProfanityFilter Words { get; init; }
@@ -98,11 +101,12 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
                 InsultCounts[slot]++;
         if (frame.Global.Status == GamePlayStatus.ConfirmStartGame && frame.Global.GameTime >= frame.Config.ConfirmTime)
         {
+            isDecided = true;
             calledOff(frame);
             Stop();
         }
         if (isOver || frame.Global.Status != GamePlayStatus.Finished) return;
-        isOver = true;
+        isOver = isDecided = true;
         frame.HasRaised(out EventGameEnded end);
         ended(frame, end.VictoriousTeam);
         Stop();

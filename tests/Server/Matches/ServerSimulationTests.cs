@@ -116,6 +116,20 @@ public sealed class ServerSimulationTests
         return done!;
     }
 
+    /// <summary>Nobody is ready, so it is called off.</summary>
+    [Fact]
+    public Task Match_ends_some_minutes_after_it_was_decided_even_if_players_stay() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        const int Minute = 60 * RelayPackets.TicksPerSecond;
+        await using var server = await TestServer.Start(speed: 5 * Haste);
+        var (account, _) = await server.Enter();
+        var content = GameContent.Content;
+        using var player = await Player.Enter(server, account, (await TestMatchRoom.Of([account], MatchModeType.Matching, rules: content.Fingerprint))[0],
+            content.Heroes[0]);
+        await Play([player], () => player.Link.DisconnectReason != null);
+        Assert.InRange(player.Link.Log.Count, 5 * Minute, 8 * Minute);
+    }));
+
     /// <param name="comeBack">The players return and then leave for good. Otherwise nobody returns.</param>
     [Theory]
     [InlineData(false, true)]
