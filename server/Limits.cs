@@ -96,6 +96,9 @@ static class Limits
         PendingDeliveryBytes = new("size of undelivered responses and notifications", 4 << 20, 32 << 20, 256 << 20);
     public static readonly TimeSpan DeliveryTimeout = TimeSpan.FromSeconds(30);
 
+    /// <summary>A match that its players have left counts until bots have played it to the end, which takes some seconds.</summary>
+    public static readonly CapacityQuota RunningMatches = new("running matches that players have started", 10, 200);
+
     public static readonly CapacityQuota Seats = new("rooms with a seat for the player", 5);
 
     /// <summary>A client sends up to two, and a hundred players may share an IP address.</summary>

@@ -263,10 +263,11 @@ public sealed class VelmoraServer : IAsyncDisposable
         payments.RegisterHandlers(dispatcher);
         new VersionService(edition, content).RegisterHandlers(dispatcher);
         var (rules, playerFactory) = (new MatchRulesStore(store, content, options.Program), new MatchPlayerFactory(database, content, log));
-        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, quotas, options, log);
+        var limiter = new MatchLimiter(players);
+        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, limiter, quotas, options, log);
         var locator = new MatchLocator(database, store, silo, players.Events, relays, saved, rules, matchHost, options, log);
         locator.SubscribeToEvents();
-        new MatchService(database, store, rooms, content, rules, playerFactory, locator, quotas, options).RegisterHandlers(dispatcher);
+        new MatchService(database, store, rooms, content, rules, playerFactory, locator, limiter, quotas, options).RegisterHandlers(dispatcher);
         return (payments, settlements, locator, codes);
     }
 

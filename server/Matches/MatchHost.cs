@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// <summary>The matches on this server. Lets players in, determines the results and records them.</summary>
 sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches saved, MatchRulesStore rules, MatchPlayerFactory playerFactory,
     Settlements settlements,
-    QuotaTracker quotas, ServerOptions options, ILogger log)
+    MatchLimiter limiter, QuotaTracker quotas, ServerOptions options, ILogger log)
 {
     readonly SimulationSchedulers judges = new(options.SimulationCores);
     readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(options.Data ?? DataFolder.Find()));
@@ -15,7 +15,8 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     /// <summary>Seconds that the first tick waits for missing players. After a move to another server they first have to find it.</summary>
     const double StartDelay = .5, StartDelayAfterMove = 2;
 
-    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true)
+    /// <param name="starter">The account that has started the match; null: it has begun on another server, or before a restart.</param>
+    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true, string? starter = null)
     {
         NetworkMatch here = null!;
         var ticks = saved.Get(row.Id);
@@ -39,7 +40,11 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             GetPaidStake = client => ChargeTo(client,
                 () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot) ? settlements.GetStake(client.Player, row.Id) : Task.FromResult(0))
         };
-        work.AfterCommit(() => relay.AddMatch(here));
+        work.AfterCommit(() =>
+        {
+            relay.AddMatch(here);
+            if (starter != null) limiter.Add(here, starter);
+        });
 
         // Players whose connections are closed request the match again at once, and would bring it back.
         async Task End()

@@ -45,8 +45,9 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     public bool IsRunning(RunningMatch match) => match is { IsOver: false, IsDecided: false } && silo.IsListed(match.Machine);
 
     /// <summary>Runs a match on the server where it has begun, or from now on here.</summary>
+    /// <param name="accountId">The account that asks for it.</param>
     /// <exception cref="IncompatibleProgramException">Neither server can run it.</exception>
-    public async Task<RunningMatch> Run(UnitOfWork work, StoredRow row, RunningMatch match)
+    public async Task<RunningMatch> Run(UnitOfWork work, StoredRow row, RunningMatch match, string accountId)
     {
         bool isNew = match.Machine.Length == 0;
         if (isNew || !silo.IsListed(match.Machine))
@@ -54,7 +55,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             if (!isNew && !await rules.TryLoad(work, match.Rules)) throw new IncompatibleProgramException(row.Id);
             match = await MoveHere(work, row, match, isNew);
         }
-        if (match.Machine == database.Machine) matchHost.StartMatch(work, row, match, isMoved: !isNew);
+        if (match.Machine == database.Machine) matchHost.StartMatch(work, row, match, isMoved: !isNew, starter: isNew ? accountId : null);
         await store.Replace(work, row, match);
         return match;
     }

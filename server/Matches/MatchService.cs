@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// <summary>The service that starts the matches of rooms, and gives players a ticket for the match in which they have a seat.</summary>
 sealed class MatchService(Database database, RowStore store, RoomService rooms, Lazy<Task<Sim.Content>> content, MatchRulesStore rules,
     MatchPlayerFactory playerFactory,
-    MatchLocator locator, QuotaTracker quotas, ServerOptions options)
+    MatchLocator locator, MatchLimiter limiter, QuotaTracker quotas, ServerOptions options)
 {
     const int KeyBytes = 32;
 
@@ -46,7 +46,11 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         if (room.Mode.Opponents != Opponents.Guests && !room.IsFromMatchmaking && !options.HasStandIns)
             throw new CloudException(CloudError.Forbidden, "only matchmaking can start this kind of match");
         // Only new matches count, because spectators return as often as their connection breaks.
-        if (!isThere) quotas.Reserve(Limits.NewMatches, accountId, rooms.GetIpAddress(accountId));
+        if (!isThere)
+        {
+            limiter.Check(accountId);
+            quotas.Reserve(Limits.NewMatches, accountId, rooms.GetIpAddress(accountId));
+        }
         await content.Value;                            // load it first: the change below shouldn't wait for it
         var seats = room.AssignSeats();
         var people = await playerFactory.CreateInitial(seats, room.Properties.Get(RoomProperties.Mode));
@@ -77,7 +81,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
                 : await MatchSeats.HasLeft(work, row.Id, accountId) == true ? EnterMatch.JoinedOtherMatchMessage : "this match is over");
         if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(CloudError.Outdated, "this match uses other rules");
         if (slot >= 0) await AssignSeat(work, row.Id, accountId, enter.AbandonedMatch);
-        match = await locator.Run(work, row, match);
+        match = await locator.Run(work, row, match, accountId);
         byte[] pass = new MatchPass(row.Id, accountId, slot, (options.Clock.GetUtcNow() + passLifetime).ToUnixTimeMilliseconds()).Write(match.Key);
         return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
     }

@@ -55,6 +55,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     Relay? relay;
     int age, ticksAlone, ticksAfterResult, awaited;
     bool isTimeUp, isExpired;
+    volatile bool isClosed;
 
     public string Id => id;
 
@@ -91,6 +92,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public Action? TimeUp { get; init; }
 
     public void Expire() => isExpired = true;
+
+    /// <summary>Whether the match needs nothing any more, because it has ended here and has been simulated. Can be called on any thread.</summary>
+    public bool IsFinished => isClosed && Referee?.IsOver != false;
 
     /// <summary>Whether the match has begun on another server and nobody knows what happened, so it can't have a result.</summary>
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
@@ -190,13 +194,19 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Ends the match. It doesn't continue on another server.</summary>
     public void End()
     {
+        if (ticks.Log.Count == 0)
+        {
+            Close();
+            return;
+        }
+        isClosed = true;
         Disconnect(static _ => true);
-        if (ticks.Log.Count > 0) Referee?.FinishWithBots(ticks.Log);
-        else Saved?.Delete();
+        Referee?.FinishWithBots(ticks.Log);
     }
 
     public void Close()
     {
+        isClosed = true;
         Referee?.Abandon();
         Saved?.Delete();
         Disconnect(static _ => true);

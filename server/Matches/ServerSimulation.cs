@@ -25,6 +25,9 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
 
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
 
+    /// <summary>Whether nothing is left to simulate.</summary>
+    public bool IsOver => isOver;
+
     /// <summary>Whether a team has won, or the match was called off.</summary>
     public bool IsDecided => isDecided;
 

@@ -5,6 +5,7 @@ using System.Text;
 using System.Text.Json;
 using Dapper;
 using Microsoft.AspNetCore.Connections;
+using Microsoft.Extensions.Logging.Abstractions;
 
 namespace Velmora.Server.Tests;
 
@@ -352,6 +353,35 @@ public sealed class LimitTests
             if (second % Pause == 0) Assert.True(Comes("newcomer"), $"second {second}");
         }
         Assert.InRange(come, 50 * Seconds, 50 * Seconds + 2 * 500);
+    }
+
+    /// <summary>Each account starts matches and stays in them. Nobody has to play for that.</summary>
+    [Fact]
+    public void Running_matches_count_for_their_account_and_address()
+    {
+        const int Crowd = 300;
+        var players = new ConnectedPlayers(new());
+        var (limiter, running) = (new MatchLimiter(players), new List<NetworkMatch>());
+        int Start(string account, bool hasPlayed, string ipAddress = "school")
+        {
+            if (!players.IsConnected(account))
+                players.Attach(new(account, "", ipAddress, static () => { }), new(account, "", "", "", "", false), "", hasPlayed);
+            for (int count = 0; ; count++)
+            {
+                try { limiter.Check(account); }
+                catch (CloudException) { return count; }
+                running.Add(new("", [], 1, 0, false, static _ => { }, NullLogger.Instance)
+                    { ApplyChoices = static (_, _) => null!, GetPaidStake = static _ => null! });
+                limiter.Add(running[^1], account);
+            }
+        }
+
+        Assert.Equal(Limits.RunningMatches.PerAccount, Start("newcomer", hasPlayed: false, "home"));
+        Assert.Equal(Limits.RunningMatches.PerAddress, Enumerable.Range(0, Crowd).Sum(i => Start($"crowd{i}", hasPlayed: false)));
+        var last = running[^1];
+        Assert.Equal((MatchLimiter.Guaranteed, 0), (Start("mimi", hasPlayed: true), Start("another", hasPlayed: false)));
+        last.Close();
+        Assert.Equal(1, Start("another", hasPlayed: false));
     }
 
     /// <summary>Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.</summary>
