@@ -58,6 +58,9 @@ static class Limits
     public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50), new(6 / Rate.Minute, 50),
         GuaranteedShare: .002);
 
+    /// <summary>Operators choose the codes, and some choose a word.</summary>
+    public static readonly RateQuota WrongGiftCodes = new("wrong gift codes", new(6 / Rate.Minute, 10), new(6 / Rate.Minute, 50));
+
     /// <summary>Neither an account nor an IP address can use up most of what all players may write together.</summary>
     public static readonly RateQuota PublicMessages = new("messages in public rooms", new(30 / Rate.Minute, 30), new(3, 100));
 
@@ -73,7 +76,7 @@ static class Limits
         new(nameof(SetPresence), new(1, 30)),
         new(nameof(EnterMatch), new(2, 30)),
         new(nameof(PlaceOrder), new(6 / Rate.Minute, 50)),
-        new(nameof(RedeemGiftCode), new(6 / Rate.Minute, 10)),                 // codes can't be guessed
+        new(nameof(RedeemGiftCode), new(6 / Rate.Minute, 10)),
         new(nameof(SeekRoom), new(5, 30)),
         new(nameof(UpdateRoom), new(10, 100)),
     }.ToDictionary(static slower => slower.What);

@@ -253,7 +253,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var settlements = new Settlements(database, store, silo, playerActions, credit, log);
         settlements.RegisterHandlers(dispatcher);
         new PlayerLoader(database, store, playerActions, settlements, options.Clock, edition).RegisterHandlers(dispatcher);
-        var codes = new GiftCodes(database, store, playerActions, options.Clock, edition.GiftCodes, log);
+        var codes = new GiftCodes(database, store, playerActions, new(quotas, players), options.Clock, edition.GiftCodes, log);
         codes.RegisterHandlers(dispatcher);
         new MailRewards(store, playerActions).RegisterHandlers(dispatcher);
         new Renaming(database, store, playerActions, players, names).RegisterHandlers(dispatcher);

@@ -8,10 +8,12 @@ sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IR
 sealed record GiftCodeUse : IRow { public static string Class => "_GiftUse"; }
 
 /// <summary>The service that redeems operators' gift codes, see <see cref="OperatorCommands"/>. The row's ID is the code.</summary>
-sealed class GiftCodes(Database database, RowStore store, PlayerActions playerActions, TimeProvider clock, GiftCodeService outside, ILogger log)
+sealed class GiftCodes(Database database, RowStore store, PlayerActions playerActions, WrongCodeLimiter limiter, TimeProvider clock,
+    GiftCodeService outside, ILogger log)
 {
     public const string Coins = "金币", Vouchers = "点券";
-    const int Unknown = 100006, Expired = 100008, Used = PlatformCodeService.Used, NoneLeft = 100025;
+    public const int Unknown = 100006;
+    const int Expired = 100008, Used = PlatformCodeService.Used, NoneLeft = 100025;
 
     /// <summary>Our own error code: the player must play a match first.</summary>
     const int PlayFirst = 1;
@@ -21,7 +23,7 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         if (outside.Address == "") dispatcher.HandleChange<RedeemGiftCode, GiftCodeResult>((accountId, exchange, work) => Redeem(work, accountId, exchange));
-        else (others = new(database, store, new(outside, clock), Give, log)).RegisterHandlers(dispatcher);
+        else (others = new(database, store, new(outside, clock), Give, limiter, log)).RegisterHandlers(dispatcher);
     }
 
     /// <summary>Completes when the server ends and all codes of the outside service have been settled.</summary>
@@ -41,10 +43,15 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
 
     async Task<GiftCodeResult> Redeem(UnitOfWork work, string accountId, RedeemGiftCode exchange)
     {
+        limiter.Check(accountId);
         // The lock makes players wait for each other if they enter the same code at the same moment.
         string code = exchange.Code ?? "";
         // Operators give out codes in capitals, and players may type them in any way.
-        if ((await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant())) is not { } row) return new(Unknown, []);
+        if ((await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant())) is not { } row)
+        {
+            limiter.Add(accountId);
+            return new(Unknown, []);
+        }
         var gift = row.Read<GiftCode>();
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
         string use = $"{row.Id}:{accountId}";

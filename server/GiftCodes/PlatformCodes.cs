@@ -11,7 +11,8 @@ sealed record PlatformCode(Guid number, GiftCodeReward[]? prizes = null) : IRow 
 /// The service that redeems codes of the store platform. A request there uses up the code, and may take long. A player who repeats the request
 /// meanwhile, or hasn't received the response, gets the same response, and the reward once.
 /// </summary>
-sealed class PlatformCodes(Database database, RowStore store, PlatformCodeService service, Func<UnitOfWork, string, GiftCodeReward[], Task> give, ILogger log)
+sealed class PlatformCodes(Database database, RowStore store, PlatformCodeService service, Func<UnitOfWork, string, GiftCodeReward[], Task> give,
+    WrongCodeLimiter limiter, ILogger log)
 {
     const int MaxPolls = 5;
 
@@ -38,6 +39,7 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
         if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } told) return told;
         bool wasOpen = !isNew && GetKnownResult(row) == null;
         var (answer, isFirst) = await service.Ask(code, accountId);
+        if (answer.Error == GiftCodes.Unknown) limiter.Add(accountId);
         if (answer.Error == 0)
             await database.RunTransactionWithRetry(async work =>
             {
@@ -57,6 +59,7 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
         // Don't use up a code while the account or the whole database isn't available.
         if (await store.Lock<Account>(work, of: accountId) == null) throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
         if (await store.Lock<PlatformCode>(work, use) is { } row) return (row, false);
+        limiter.Check(accountId);
         return ((await store.Add(work, accountId, new PlatformCode(number), use))!, true);
     }
 

@@ -49,6 +49,32 @@ public sealed class GiftCommandTests
         Assert.Equal(100008, await Try(players[4]));
     }
 
+    /// <summary>Somebody tries words with many accounts. A neighbour has played before, and types a code that the operator has given them.</summary>
+    [Fact]
+    public async Task Gift_codes_cannot_be_guessed_with_many_accounts()
+    {
+        const int Crowd = 20;
+        await using var server = await TestServer.Start(new Clock());
+        await server.RunCommand("code", "ONE", "300");
+        var (neighbour, user) = await server.Enter();
+        await neighbour.Request(new ComeIn());
+        await server.Give(user.Id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
+        await server.Restart();
+        int tried = 0;
+        for (int i = 0; i < Crowd; i++)
+        {
+            var (one, _) = await server.Enter();
+            var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+            {
+                for (; ; tried++) await one.Request(new RedeemGiftCode("WORD" + tried));
+            });
+            Assert.Equal(CloudError.RateLimited, refusal.Code);
+        }
+        int max = Limits.WrongGiftCodes.PerAddress!.Value.Burst;
+        Assert.InRange(tried, max, 2 * max);
+        Assert.Equal(0, (await neighbour.Request(new RedeemGiftCode("ONE"))).Error);
+    }
+
     [Theory]
     [InlineData("Ladi Halo", "Lady Halo")]
     [InlineData("lily", "Lady Halo Lily")]
