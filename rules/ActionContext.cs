@@ -29,7 +29,7 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
     /// <summary>All shared rows of a class that has several.</summary>
     public IEnumerable<T> All<T>() where T : class, IRow, new() => rows[T.Class].Select(static row => row.As<T>());
 
-    public IEnumerable<Row> ChangedRows => rows.SelectMany(static rows => rows).Where(static row => row.ChangedFields.Count > 0);
+    internal IEnumerable<Row> ChangedRows => rows.SelectMany(static rows => rows).Where(static row => row.ChangedFields.Count > 0);
 
     /// <summary>Charges a price: <c>ActionContext.Charge(ref context.Account.coin, 300)</c></summary>
     public static void Charge(ref int balance, int price)

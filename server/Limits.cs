@@ -189,7 +189,7 @@ static class Limits
     public const int MaxPresenceEntries = 10, MaxPresenceLength = 200;
 
     /// <summary>Returns the limits of accounts and IP addresses, as the table in README.md.</summary>
-    public static string FormatTable()
+    internal static string FormatTable()
     {
         var all = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
         var rows = all.OfType<RateQuota>().Select(static a => (a.What, Text(a.PerAccount), Text(a.PerAddress), ""))

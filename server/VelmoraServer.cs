@@ -250,7 +250,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         playerActions.RegisterHandlers(dispatcher);
         var credit = new CreditScores(store, edition);
         credit.RegisterHandlers(dispatcher);
-        var settlements = new Settlements(database, store, silo, playerActions, credit, log);
+        var settlements = new Settlements(database, store, silo, playerActions, players, credit, log);
         settlements.RegisterHandlers(dispatcher);
         new PlayerLoader(database, store, playerActions, settlements, options.Clock, edition).RegisterHandlers(dispatcher);
         var codes = new GiftCodes(database, store, playerActions, new(quotas, players), options.Clock, edition.GiftCodes, log);

@@ -86,7 +86,7 @@ public sealed class SampleAccount : IAsyncDisposable
 
     /// <summary>Lets the same player look at another device.</summary>
     /// <param name="arrive">see <see cref="AnotherDevice"/>, also for the other parameters</param>
-    public Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look, Func<App, LoginManager, Task>? arrive = null,
+    internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look, Func<App, LoginManager, Task>? arrive = null,
         Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null) =>
         AnotherDevice.Look(preferences, Keys, [server.Address], device =>
         {

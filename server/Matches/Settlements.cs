@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// The results of matches. Each is recorded once for each player, whoever asks for it, even if the player is gone by then. If that fails, it is
 /// made up for when the player next enters the game.
 /// </summary>
-sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions, CreditScores credit, ILogger log)
+sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions, ConnectedPlayers players, CreditScores credit, ILogger log)
 {
     const int MaxPolls = 15;
 

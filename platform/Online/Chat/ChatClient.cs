@@ -86,7 +86,7 @@ public sealed class ChatClient
         return room;
     }
 
-    public Task<Conversation> GetOrCreateConversation(string with) => connection.Request(new CreateConversation(with));
+    internal Task<Conversation> GetOrCreateConversation(string with) => connection.Request(new CreateConversation(with));
 
     /// <returns>The number of the last message before the player joined.</returns>
     public async Task<long> Join(Conversation room)

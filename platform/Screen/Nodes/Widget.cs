@@ -156,7 +156,7 @@ public class Widget : Node
     }
 
     /// <summary>The smallest font size in the text, in canvas units. Only valid after the text has been drawn or measured.</summary>
-    public float SmallestFontSize => block.Smallest * TotalZoom;
+    internal float SmallestFontSize => block.Smallest * TotalZoom;
 
     /// <summary>The area of the text in the window. Only valid after the text has been drawn or measured.</summary>
     public Box TextBounds
