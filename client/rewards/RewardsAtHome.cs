@@ -47,9 +47,9 @@ public sealed class RewardsAtHome(Node home) : Component
             passed = -LevelUpCelebration.Lasts;                           // nothing else opens before it is over
             return;
         }
-        if (!isDue) return;
+        if (!isDue || SignInView.Days is not { } days) return;
         isDue = false;
-        if (SignInView.Days is { IsClaimedToday: false } days) Panel.GetOrCreate<SignInView>(Scene).Show(days);
+        if (!days.IsClaimedToday) Panel.GetOrCreate<SignInView>(Scene).Show(days);
     }
 
     /// <summary>Whether the player is at home, with nothing else to do or to read.</summary>

@@ -60,7 +60,7 @@ sealed class TestDevice : IAsyncDisposable
     {
         get
         {
-            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > longestSilence ? now : longestSilence;          // clock: see above
+            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > longestSilence ? now : longestSilence; // clock: see above
         }
         set => longestSilence = value;
     }
