@@ -104,8 +104,8 @@ static class Limits
 
     public static readonly CapacityQuota Seats = new("rooms with a seat for the player", 5);
 
-    /// <summary>A client sends up to two, and a hundred players may share an IP address.</summary>
-    public static readonly CapacityQuota Messages = new("messages to a match per tick", 4, 400);
+    /// <summary>A client sends up to two.</summary>
+    public static readonly CapacityQuota Messages = new("messages to a match per tick", 4);
 
     // ---- what all players share
 

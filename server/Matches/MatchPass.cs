@@ -27,6 +27,10 @@ readonly record struct MatchPass(string Match, string Player, int Slot, long Unt
         return bytes;
     }
 
+    /// <summary>Returns the key for the packets of the connection that the pass opens. The player gets it with the pass.</summary>
+    public static byte[] DerivePacketKey(ReadOnlySpan<byte> pass, byte[] key) =>
+        HKDF.DeriveKey(HashAlgorithmName.SHA256, key, PacketCipher.KeyBytes, info: pass.ToArray());
+
     public static MatchPass Read(ReadOnlySpan<byte> bytes) => new(Convert.ToHexStringLower(bytes[..IdBytes]), Convert.ToHexStringLower(bytes[IdBytes..SlotAt]),
         (sbyte)bytes[SlotAt], BinaryPrimitives.ReadInt64LittleEndian(bytes[UntilAt..]));
 

@@ -83,7 +83,8 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         if (slot >= 0) await AssignSeat(work, row.Id, accountId, enter.AbandonedMatch);
         match = await locator.Run(work, row, match, accountId);
         byte[] pass = new MatchPass(row.Id, accountId, slot, (options.Clock.GetUtcNow() + passLifetime).ToUnixTimeMilliseconds()).Write(match.Key);
-        return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
+        return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config,
+            MatchPass.DerivePacketKey(pass, match.Key));
     }
 
     /// <summary>Gives the player a seat. An account plays one match: bots take over in the one before, and there is no way back.</summary>

@@ -15,8 +15,6 @@ namespace Velmora.Server;
 /// <param name="isMoved">Whether the match has begun on a server that is gone. The players know how far it has come.</param>
 sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread, ILogger log)
 {
-    public const int HandshakeBytes = MatchPass.Bytes + 4 + RelayPackets.SignatureBytes;
-
     const int Second = RelayPackets.TicksPerSecond, MaxTicksAlone = 120 * Second;
 
     /// <summary>
@@ -99,16 +97,20 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Whether the match has begun on another server and nobody knows what happened, so it can't have a result.</summary>
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
 
-    public bool IsPassGenuine(ReadOnlySpan<byte> pass) => MatchPass.IsGenuine(pass, key);
-
-    /// <summary>Uses up a pass. Returns false if it was used before.</summary>
-    public bool TryUsePass(ReadOnlySpan<byte> pass) => used.Add(Convert.ToHexString(pass[..MatchPass.Bytes]));
+    /// <summary>Uses up a pass.</summary>
+    /// <returns>The cipher of its connection; null: the pass is forged, or was used before.</returns>
+    public PacketCipher? UsePass(ReadOnlySpan<byte> pass)
+    {
+        string name = Convert.ToHexString(pass);
+        if (used.Contains(name) || !MatchPass.IsGenuine(pass, key)) return null;
+        used.Add(name);
+        return new(MatchPass.DerivePacketKey(pass, key), isRelay: true);
+    }
 
     /// <summary>Accepts a connection with a valid pass. Its IP address may still be forged.</summary>
     public void Accept(LiteNetPeer peer, MatchPass pass, ReadOnlySpan<byte> hello)
     {
-        var client = new MatchClient(this, peer, pass)
-            { TicksOnArrival = BitConverter.ToInt32(hello[MatchPass.Bytes..]), Signature = hello[(MatchPass.Bytes + 4)..].ToArray() };
+        var client = new MatchClient(this, peer, pass) { TicksOnArrival = BitConverter.ToInt32(hello), Signature = hello[4..].ToArray() };
         peer.Tag = client;
         Disconnect(unconfirmed, client.HasSameSeat);
         unconfirmed.Add(client);
@@ -376,7 +378,6 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         {
             // Finding the line in the code takes longer than a tick.
             Task.Run(() => log.LogWarning(ServerLog.CausedByPlayers, exception, "A player in match {Match} sent an invalid packet and was disconnected", id));
-            client.Peer.Tag = null;
             Leave(client, isForGood: false);
             client.Peer.Disconnect();
         }

@@ -1,22 +1,29 @@
 using System.Buffers.Binary;
 using System.Net;
-using System.Runtime.InteropServices;
+using LiteNetLib;
 using LiteNetLib.Layers;
 
 namespace Velmora.Server;
 
 /// <summary>
-/// The filter that limits the packets at a port before anything else processes them. Each player in a match has a limit of their own, whatever else
-/// comes from their IP address. All strangers at an address share one. Excess packets are dropped, as if they were lost on the way. Limits are
-/// counted in ticks, which is cheaper than reading the clock.
+/// The filter that decrypts the packets at a port, and drops those that no player in a match has sent. It also limits how many a player sends. Excess
+/// packets are dropped, as if they were lost on the way. The limit is counted in ticks, which is cheaper than reading the clock.
 /// </summary>
 /// <remarks>The network library combines up to two hundred small messages in a packet, and each is as much work as one by itself.</remarks>
-/// <param name="knows">Whether a player in a match sends from there.</param>
-/// <param name="invites">Whether a stranger's packet contains a pass for a seat. It always gets through, however many others come from there.</param>
-sealed class PacketFilter(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, bool> invites) : PacketLayerBase(0)
+/// <param name="usePass">Returns the cipher for a stranger's pass; null: it isn't valid.</param>
+sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : PacketLayerBase(PacketCipher.ExtraBytes)
 {
+    /// <summary>A player with a connection to a match, and the messages that they have used up.</summary>
+    sealed class Sender(IPEndPoint peer, string accountId, PacketCipher cipher)
+    {
+        public int Used;
+        public string AccountId => accountId;
+        public PacketCipher Cipher => cipher;
+        public bool IsGone => peer is LiteNetPeer { ConnectionState: ConnectionState.Disconnected };
+    }
+
     /// <summary>Messages per tick.</summary>
-    static readonly int perPlayer = (int)Limits.Messages.PerAccount, perAddress = (int)Limits.Messages.PerAddress;
+    static readonly int perPlayer = (int)Limits.Messages.PerAccount;
 
     /// <summary>How packets with several messages begin, and where the first message follows after its length.</summary>
     const int TypeMask = 0x1F, Merged = 13, MergedReliably = 2, MergedHeaderBytes = 1, ReliableHeaderBytes = 4;
@@ -25,42 +32,48 @@ sealed class PacketFilter(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>,
     public const int MaxSavedTicks = 120;
 
     /// <summary>
-    /// Packets of strangers between two checks that put the port under pressure: the system buffers few, and more would push out the players'.
+    /// Dropped packets between two checks that put the port under pressure: the system buffers few, and more would push out the players'.
     /// </summary>
     const int PressureThreshold = 100;
 
-    /// <summary>The messages that each sender has used up. Quiet senders aren't listed.</summary>
-    readonly Dictionary<IPEndPoint, int> players = [];
-    readonly Dictionary<ulong, int> strangers = [];
+    readonly Dictionary<IPEndPoint, Sender> players = [];
 
-    int packetCount, strangerPackets;
-    bool isUnderPressure;
+    int packetCount, droppedPackets;
+
+    /// <summary>The cipher of the stranger whose valid pass is in the current packet; null: there is none.</summary>
+    public PacketCipher? Newcomer { get; private set; }
+
+    /// <summary>Adds a player whose connection has been accepted.</summary>
+    public void Add(IPEndPoint peer, string accountId, PacketCipher cipher) => players[peer] = new(peer, accountId, cipher);
 
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
     {
         packetCount++;
-        var packet = data.AsSpan(0, length);
-        if (knows(from))
+        Newcomer = null;
+        if (TryDecrypt(from, data, ref length)) return;
+        droppedPackets++;
+        length = 0;                         // the network library drops it
+    }
+
+    bool TryDecrypt(IPEndPoint from, byte[] data, ref int length)
+    {
+        int passBytes = PacketCipher.HasPass(data.AsSpan(0, length)) ? MatchPass.Bytes : 0;
+        if (players.TryGetValue(from, out var player))
         {
-            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(players, from, out _);
-            if (used < perPlayer * MaxSavedTicks)
+            if (player.Used >= perPlayer * MaxSavedTicks) return false;
+            if (player.Cipher.TryDecrypt(data, ref length, passBytes))
             {
-                used += Count(packet);
-                return;
+                player.Used += Count(data.AsSpan(0, length));
+                return true;
             }
         }
-        else
-        {
-            strangerPackets++;
-            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(strangers, GetAddressKey(from.Address), out _);
-            if (used < perAddress * MaxSavedTicks)
-            {
-                used++;
-                return;
-            }
-            if (invites(packet)) return;
-        }
-        (length, isUnderPressure) = (0, true);
+        if (passBytes == 0 || PacketCipher.GetPass(data.AsSpan(0, length), passBytes) is not { IsEmpty: false } pass) return false;
+        // A new connection replaces the last one from its address. Others could forge that address, and have a pass of their own.
+        if (player is { IsGone: false } && player.AccountId != MatchPass.Read(pass).Player) return false;
+        Newcomer = usePass(pass);
+        if (Newcomer?.TryDecrypt(data, ref length, passBytes) != true) return false;
+        players.Remove(from);
+        return true;
     }
 
     static int Count(ReadOnlySpan<byte> packet)
@@ -70,37 +83,25 @@ sealed class PacketFilter(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>,
         return Math.Max(count, 1);
     }
 
-    public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length) { }
+    public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
+    {
+        if ((players.GetValueOrDefault(to)?.Cipher ?? Newcomer) is { } cipher) cipher.Encrypt(ref data, offset, ref length);
+        else length = 0;
+    }
 
     /// <summary>Returns how many packets have come since the last call, and whether some were too many.</summary>
     public (int Came, bool IsPressed) Count()
     {
-        var counted = (packetCount, isUnderPressure || strangerPackets > PressureThreshold);
-        (packetCount, strangerPackets, isUnderPressure) = (0, 0, false);
+        var counted = (packetCount, droppedPackets > PressureThreshold);
+        (packetCount, droppedPackets) = (0, 0);
         return counted;
     }
 
     /// <summary>Call it after each tick.</summary>
     public void Tick()
     {
-        ReduceCounts(players, perPlayer);
-        ReduceCounts(strangers, perAddress);
-    }
-
-    static void ReduceCounts<T>(Dictionary<T, int> used, int each) where T : notnull
-    {
-        foreach (var (who, count) in used)
-            if (count > each) used[who] = count - each;
-            else used.Remove(who);
-    }
-
-    /// <summary>
-    /// Returns the part of an IP address that identifies a household. In IPv6 these are the first seven bytes; the household chooses the rest.
-    /// </summary>
-    static ulong GetAddressKey(IPAddress address)
-    {
-        Span<byte> bytes = stackalloc byte[16];
-        address.TryWriteBytes(bytes, out _);
-        return BinaryPrimitives.ReadUInt64LittleEndian(bytes) & 0xFF_FFFF_FFFF_FFFF;
+        foreach (var (address, player) in players)
+            if (player.IsGone) players.Remove(address);
+            else player.Used = Math.Max(player.Used - perPlayer, 0);
     }
 }

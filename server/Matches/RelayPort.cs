@@ -11,7 +11,6 @@ namespace Velmora.Server;
 sealed class RelayPort : IDisposable, INetLogger
 {
     static readonly TimeSpan maxDelay = TimeSpan.FromSeconds(0.25);
-    static readonly byte[] refusal = [0];
 
     /// <summary>Maximum packets to read before the clock is checked again.</summary>
     const int PacketsPerClockCheck = 50;
@@ -40,6 +39,9 @@ sealed class RelayPort : IDisposable, INetLogger
     /// <summary>Raised when a player becomes a spectator here, on the thread of the ticks.</summary>
     public event Action<string>? SpectatorJoined;
 
+    /// <summary>The last stranger with a valid pass.</summary>
+    (NetworkMatch Match, MatchPass Pass, PacketCipher Cipher)? newcomer;
+
     volatile bool isOver;
 
     /// <summary>Returns null if another program uses this port.</summary>
@@ -62,8 +64,7 @@ sealed class RelayPort : IDisposable, INetLogger
         {
             if (peer.Tag is MatchClient client) client.Match.Leave(client, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
         };
-        packetFilter = new(static from => from is LiteNetPeer,
-            packet => packet.Length > NetworkMatch.HandshakeBytes && FindMatch(packet[^NetworkMatch.HandshakeBytes..], out _) != null);
+        packetFilter = new(UsePass);
         net = new(listener, packetFilter) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false,
             MaxPacketPerManualReceive = PacketsPerClockCheck };
         NetDebug.Logger = this;
@@ -197,18 +198,23 @@ sealed class RelayPort : IDisposable, INetLogger
         }
     }
 
-    /// <summary>Handles a request for a connection. Anybody may send any number, so a refusal stores and logs nothing.</summary>
+    /// <summary>Uses up the pass of a stranger. Anybody may send any number, so a refusal sends, stores and logs nothing.</summary>
+    /// <returns>The cipher of the connection; null: the pass isn't valid, or not any more.</returns>
+    PacketCipher? UsePass(ReadOnlySpan<byte> bytes)
+    {
+        var pass = MatchPass.Read(bytes);
+        if (pass.Until <= clock.GetUtcNow().ToUnixTimeMilliseconds() || !matches.TryGetValue(pass.Match, out var match)
+            || match.UsePass(bytes) is not { } cipher) return null;
+        newcomer = (match, pass, cipher);
+        return cipher;
+    }
+
+    /// <summary>Handles a request for a connection. Only the packet that contained the pass may make it.</summary>
     void Create(LiteConnectionRequest request)
     {
-        if (request.Data.AvailableBytes != NetworkMatch.HandshakeBytes)
+        if (newcomer is not var (match, pass, cipher) || cipher != packetFilter.Newcomer || request.Data.AvailableBytes != RelayPackets.HelloBytes)
         {
             request.RejectForce();
-            return;
-        }
-        byte[] hello = request.Data.GetRemainingBytes();
-        if (FindMatch(hello, out var pass) is not { } match || !match.TryUsePass(hello))
-        {
-            request.RejectForce(refusal);
             return;
         }
         // Spectators have a single connection: a new one replaces the last.
@@ -217,15 +223,9 @@ sealed class RelayPort : IDisposable, INetLogger
             RemoveFromOthers(pass.Player);
             SpectatorJoined?.Invoke(pass.Player);
         }
-        match.Accept(request.Accept(), pass, hello);
-    }
-
-    /// <summary>Returns the match for which the request has a valid pass; null: none, or not any more.</summary>
-    NetworkMatch? FindMatch(ReadOnlySpan<byte> hello, out MatchPass pass)
-    {
-        pass = MatchPass.Read(hello);
-        return pass.Until > clock.GetUtcNow().ToUnixTimeMilliseconds() && matches.TryGetValue(pass.Match, out var match) && match.IsPassGenuine(hello)
-            ? match : null;
+        var peer = request.Accept();
+        packetFilter.Add(peer, pass.Player, cipher);
+        match.Accept(peer, pass, request.Data.GetRemainingBytesSpan());
     }
 
     static void Receive(LiteNetPeer peer, NetDataReader packet)

@@ -1,7 +1,6 @@
 using System.Diagnostics;
 using System.Net;
 using LiteNetLib;
-using LiteNetLib.Layers;
 using LiteNetLib.Utils;
 using Velmora.Sim;
 using Velmora.Engine;
@@ -16,16 +15,15 @@ sealed class Intruder : IDisposable
     static readonly byte[] small = [(byte)ToRelay.Inputs, 0, 0, 0, 0];
 
     /// <summary>Drops the last fragment of each long message, so that the receiver waits for it.</summary>
-    sealed class FragmentDropper() : PacketLayerBase(0)
+    sealed class FragmentDropper(MatchTicket ticket) : PacketEncryption(ticket)
     {
         const int IsPiece = 0x80, Number = 6, Count = 8, Head = 10;
 
-        public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length) { }
-
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {
-            if (length <= Head || (data[offset] & IsPiece) == 0) return;
-            if (BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count)) length = 0;
+            if (length > Head && (data[offset] & IsPiece) != 0
+                && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count)) length = 0;
+            else base.ProcessOutBoundPacket(ref to, ref data, ref offset, ref length);
         }
     }
 
@@ -44,10 +42,9 @@ sealed class Intruder : IDisposable
             if (kind == FromRelay.AddressChallenge) from.Send(RelayPackets.BuildAddressProof(packet.GetULong()), DeliveryMethod.Unreliable);
             if (kind == FromRelay.Welcome) welcome.Start();
         };
-        net = new(listener, new FragmentDropper()) { AutoRecycle = true, UnsyncedEvents = true };
+        net = new(listener, new FragmentDropper(ticket)) { AutoRecycle = true, UnsyncedEvents = true };
         net.Start();
         var hello = new NetDataWriter();
-        hello.Put(ticket.Pass);
         hello.Put(knows);
         hello.Put(new byte[RelayPackets.SignatureBytes]);
         relay = net.Connect(host, ticket.Port, hello);

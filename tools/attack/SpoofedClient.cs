@@ -1,6 +1,5 @@
 using System.Net;
 using LiteNetLib;
-using LiteNetLib.Layers;
 using LiteNetLib.Utils;
 
 namespace Velmora.Tools;
@@ -9,7 +8,7 @@ namespace Velmora.Tools;
 sealed class SpoofedClient : IDisposable
 {
     /// <summary>Sends a single packet, and drops everything that comes back.</summary>
-    sealed class Mask() : PacketLayerBase(0)
+    sealed class Mask(MatchTicket ticket) : PacketEncryption(ticket)
     {
         public int Sent, Back;
 
@@ -18,18 +17,20 @@ sealed class SpoofedClient : IDisposable
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {
             if (Sent > 0) length = 0;
+            else base.ProcessOutBoundPacket(ref to, ref data, ref offset, ref length);
             Sent += length;
         }
     }
 
-    readonly Mask mask = new();
+    readonly Mask mask;
     readonly LiteNetManager net;
 
     public SpoofedClient(string host, MatchTicket ticket)
     {
+        mask = new(ticket);
         net = new(new EventBasedLiteNetListener(), mask);
         net.Start();
-        net.Connect(host, ticket.Port, NetDataWriter.FromBytes([.. ticket.Pass, .. new byte[4 + RelayPackets.SignatureBytes]], copy: false));
+        net.Connect(host, ticket.Port, NetDataWriter.FromBytes(new byte[RelayPackets.HelloBytes], copy: false));
     }
 
     /// <summary>Number of bytes received for each byte sent.</summary>

@@ -46,9 +46,8 @@ sealed class RelayLoad : IDisposable
                 if (pause > Gap) Gap = pause;
                 Newest = Stopwatch.GetTimestamp();
             };
-            net = new(listener) { AutoRecycle = true };
+            net = new(listener, new PacketEncryption(ticket)) { AutoRecycle = true };
             net.StartInManualMode(0);
-            packet.Put(ticket.Pass);
             packet.Put(0);
             packet.Put(new byte[RelayPackets.SignatureBytes]);
             relay = net.Connect(host, ticket.Port, packet);

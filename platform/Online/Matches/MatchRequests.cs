@@ -27,9 +27,10 @@ public sealed record GetCurrentMatch : IRequest<string>;
 /// <summary>The player has left a match before its end. Entering it again takes that back.</summary>
 public sealed record LeaveMatch([MaxSize(MaxSize.Id)] string Match) : IPosted<bool>;
 
-/// <summary>Where a match runs and what opens it. Good for one connection, and not for long.</summary>
-/// <param name="Match">its id, under which its result is found</param>
-/// <param name="Host">Empty: where the server is.</param>
-/// <param name="Slot">-1: only watches.</param>
-/// <param name="Config">The settings that all players' programs start from.</param>
-public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config);
+/// <summary>Where a match runs, and the pass that opens it. Valid briefly and for one connection.</summary>
+/// <param name="Match">The match's ID, which also identifies its result.</param>
+/// <param name="Host">Empty: the server's own host.</param>
+/// <param name="Slot">-1 for spectators.</param>
+/// <param name="Config">The match settings, the same for all clients.</param>
+/// <param name="PacketKey">See <see cref="PacketCipher"/>. Only the player and the servers know it.</param>
+public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config, byte[] PacketKey);

@@ -12,6 +12,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 {
     const int PingInterval = 250, DisconnectTimeout = 1000;
 
+    /// <summary>Milliseconds between requests for a connection, and their number. A relay that doesn't know the match never responds.</summary>
+    const int ConnectInterval = 200, MaxConnectAttempts = 10;
+
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
     readonly GameRules rules;
@@ -54,8 +57,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     LiteNetManager Open()
     {
-        var open = new LiteNetManager(listener)
-            { AutoRecycle = true, UpdateTime = 5, PingInterval = PingInterval, DisconnectTimeout = DisconnectTimeout, DisconnectOnUnreachable = true };
+        var open = new LiteNetManager(listener, new PacketEncryption(Ticket))
+        {
+            AutoRecycle = true, UpdateTime = 5, PingInterval = PingInterval, DisconnectTimeout = DisconnectTimeout, DisconnectOnUnreachable = true,
+            ReconnectDelay = ConnectInterval, MaxConnectAttempts = MaxConnectAttempts
+        };
         open.Start();
         return open;
     }
@@ -80,7 +86,6 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     {
         string host = Ticket.Host.Length > 0 ? Ticket.Host : address.Host;
         var hello = new NetDataWriter();
-        hello.Put(Ticket.Pass);
         hello.Put(Log.Count);
         hello.Put(signature);
         (isNew, welcomeAt) = (true, int.MaxValue);

@@ -11,6 +11,9 @@ public static class RelayPackets
     /// <summary>Bytes of an early input: its slot, its tick and the input.</summary>
     public const int EarlyInputBytes = 1 + 4 + 16;
 
+    /// <summary>Bytes with which a client connects: the number of ticks that it has, and their signature.</summary>
+    public const int HelloBytes = 4 + SignatureBytes;
+
     /// <summary>Maximum inputs in a packet, so that it is never fragmented.</summary>
     public const int MaxInputsPerPacket = 48;
 

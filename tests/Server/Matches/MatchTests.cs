@@ -150,7 +150,7 @@ public sealed class MatchTests
         {
             Assert.True(visits.Count < Visits, "the match waits each time that the player connects");
             var ticket = await all[1].Account.Request(all[1].Seat with { KnownTicks = 1 });
-            visits.Add(new(ticket.Port, [.. ticket.Pass, .. BitConverter.GetBytes(Lie), .. new byte[RelayPackets.SignatureBytes]]));
+            visits.Add(new(ticket, ticksOnArrival: Lie));
             var watch = Stopwatch.StartNew();                           // clock: the match measures its waiting time, too
             await Play([player], () => visits[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
         }
@@ -170,8 +170,7 @@ public sealed class MatchTests
             { InitialPlayers = [large, large], ApplyChoices = static (_, _) => throw new InvalidOperationException(),
                 GetPaidStake = static _ => Task.FromResult(0) });
         // The player is far away and hasn't confirmed any tick yet.
-        using var far = new RawRelayClient(relay.Port, [.. new MatchPass(match, match, 0, long.MaxValue).Write(key),
-            .. new byte[4 + RelayPackets.SignatureBytes]]);
+        using var far = new RawRelayClient(WriteTicket(relay, new(match, match, 0, long.MaxValue), key));
         await Play([], () => far.IsConnected && far.Heard > 10);
         Assert.Empty(faults);
     }
@@ -290,7 +289,7 @@ public sealed class MatchTests
 
         // Strangers without an account connect with random passes.
         var random = new Random(1);
-        var strangers = Enumerable.Range(0, 200).Select(_ => Knock(Noise(NetworkMatch.HandshakeBytes))).ToArray();
+        var strangers = Enumerable.Range(0, 200).Select(_ => new RawRelayClient(player.Link.Ticket with { Pass = Noise(MatchPass.Bytes) })).ToArray();
         byte[] Noise(int count)
         {
             byte[] noise = new byte[count];
@@ -299,11 +298,10 @@ public sealed class MatchTests
         }
 
         // A player with a seat sends all kinds of invalid packets.
-        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(3000)], [2, 0, .. Noise(3000)]];
+        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(2900)], [2, 0, .. Noise(2900)]];
         foreach (var words in nonsense)
         {
-            var ticket = await all[1].Account.Request(all[1].Seat);
-            using var hostile = Knock([.. ticket.Pass, .. new byte[4 + RelayPackets.SignatureBytes]]);
+            using var hostile = new RawRelayClient(await all[1].Account.Request(all[1].Seat));
             bool isGone = false;
             hostile.Listener.PeerDisconnectedEvent += (_, _) => isGone = true;
             hostile.Welcome += peer => peer.Send(words, DeliveryMethod.ReliableOrdered);
@@ -329,8 +327,6 @@ public sealed class MatchTests
             }
             return heard;
         }
-
-        RawRelayClient Knock(byte[] hello) => new(player.Link.Ticket.Port, hello);
     }));
 
     [Fact]
@@ -350,26 +346,33 @@ public sealed class MatchTests
     [Fact]
     public void Packet_filter_drops_a_flood_but_not_the_packets_of_neighbours()
     {
-        const byte Invitation = 7;
-        // Only senders at low ports are in a match.
-        var filter = new PacketFilter(static from => from.Port < 1024, static packet => packet[0] == Invitation);
-        int Heard(string from, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
+        byte[] key = new byte[PacketCipher.KeyBytes];
+        var filter = new PacketFilter(static _ => null);
+        PacketCipher[] clients = [.. Enumerable.Range(0, 6).Select(_ => new PacketCipher(key, isRelay: false))];
+        for (int port = 0; port < clients.Length; port++) filter.Add(new System.Net.IPEndPoint(1, port), "", new(key, isRelay: true));
+        int Heard(int port, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
-            var (place, data, length) = (System.Net.IPEndPoint.Parse(from), (byte[])[.. begins, .. new byte[20]], 20);
-            filter.ProcessInboundPacket(ref place, ref data, ref length);
-            return length > 0;
+            var (from, data, length) = (new System.Net.IPEndPoint(1, port), (byte[])[.. begins, .. new byte[20]], 20);
+            clients[port].Encrypt(ref data, 0, ref length);
+            filter.ProcessInboundPacket(ref from, ref data, ref length);
+            return length == 20;
         });
-        Assert.InRange(Heard("10.0.0.1:500", 100_000), 1, 1000);
-        Assert.Equal(100, Heard("10.0.0.1:501", 100));
+        Assert.InRange(Heard(port: 1, 10_000), 1, 1000);
+        Assert.Equal(100, Heard(port: 2, 100));
         filter.Tick();
-        Assert.InRange(Heard("10.0.0.1:500", 100), 2, 10);
-        Assert.InRange(Enumerable.Range(1024, 60_000).Sum(port => Heard($"10.0.0.1:{port}", 2)), 1, 60_000);
-        // Strangers at the same IP address affect neither players nor those who are returning.
-        Assert.Equal(100, Heard("10.0.0.1:502", 100));
-        Assert.Equal(1, Heard("10.0.0.1:5000", 1, Invitation));
-        Assert.Equal(100, Heard("10.0.0.2:5000", 100));
+        Assert.InRange(Heard(port: 1, 100), 2, 10);
         // Packets with many messages each use up the limit sooner.
-        foreach (byte[] together in (byte[][])[[13], [2, 0, 0, 0]]) Assert.InRange(Heard($"10.0.0.3:{together.Length}", 1000, together), 30, 80);
+        Assert.InRange(Heard(port: 3, 1000, 13), 30, 80);
+        Assert.InRange(Heard(port: 4, 1000, 2, 0, 0, 0), 30, 80);
+        // Others can't use up the limit with a player's address.
+        for (int i = 0; i < 10_000; i++)
+        {
+            var (from, data, length) = (new System.Net.IPEndPoint(1, 5), new byte[44], 44);
+            Random.Shared.NextBytes(data);
+            filter.ProcessInboundPacket(ref from, ref data, ref length);
+            Assert.Equal(0, length);
+        }
+        Assert.Equal(100, Heard(port: 5, 100));
     }
 
     [Fact]
@@ -401,11 +404,17 @@ public sealed class MatchTests
         foreach (var guest in guests) guest.Dispose();
 
         RawRelayClient Enter(RelayPort relay, string match, int slot, string player) =>
-            new(relay.Port, [.. new MatchPass(match, player, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]]);
+            new(WriteTicket(relay, new(match, player, slot, long.MaxValue), key));
 
         void Host(RelayPort relay, string id) =>
             relay.AddMatch(new(id, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(faults))
                 { Moves = 1, ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]), GetPaidStake = static _ => Task.FromResult(0) });
+    }
+
+    static MatchTicket WriteTicket(RelayPort relay, MatchPass pass, byte[] key)
+    {
+        byte[] written = pass.Write(key);
+        return new(pass.Match, "127.0.0.1", relay.Port, written, pass.Slot, [], MatchPass.DerivePacketKey(written, key));
     }
 
     /// <summary>A program that sends whatever it likes to a relay.</summary>
@@ -414,7 +423,7 @@ public sealed class MatchTests
         ulong number;
         bool isWelcome;
 
-        public RawRelayClient(int port, byte[] hello)
+        public RawRelayClient(MatchTicket ticket, int ticksOnArrival = 0)
         {
             Listener.NetworkReceiveEvent += (relay, packet, _) =>
             {
@@ -432,9 +441,10 @@ public sealed class MatchTests
             {
                 if (!isWelcome) relay.Send(RelayPackets.BuildAddressProof(number), DeliveryMethod.Unreliable);
             };
-            Net = new(Listener);
+            Net = new(Listener, new PacketEncryption(ticket));
             Net.Start();
-            Net.Connect("127.0.0.1", port, LiteNetLib.Utils.NetDataWriter.FromBytes(hello, false));
+            Net.Connect("127.0.0.1", ticket.Port,
+                LiteNetLib.Utils.NetDataWriter.FromBytes([.. BitConverter.GetBytes(ticksOnArrival), .. new byte[RelayPackets.SignatureBytes]], false));
         }
 
         public event Action<LiteNetPeer>? Welcome;

@@ -11,6 +11,12 @@ sealed class MatchProxy : IDisposable
 
     public bool IsSilent { get; set; }
 
+    /// <summary>Raised for each packet in either direction, on any thread.</summary>
+    public event Action<byte[]>? PacketPassed;
+
+    /// <summary>Sends a packet to the relay with the player's address.</summary>
+    public void Forge(byte[] packet) => far.Send(packet, relay);
+
     public MatchProxy()
     {
         _ = Carry(near, from => player = from, far, () => relay);
@@ -34,6 +40,7 @@ sealed class MatchProxy : IDisposable
             {
                 var packet = await from.ReceiveAsync();
                 note(packet.RemoteEndPoint);
+                PacketPassed?.Invoke(packet.Buffer);
                 if (!IsSilent) await on.SendAsync(packet.Buffer, to());
             }
         }

@@ -1,0 +1,101 @@
+using System.Buffers.Binary;
+using System.Security.Cryptography;
+
+namespace Velmora.Online;
+
+/// <summary>
+/// Encrypts the packets of one connection to a match, and drops those that somebody else has sent, changed or repeated. Any thread may send, and one
+/// may receive.
+/// </summary>
+/// <remarks>
+/// A packet consists of its encrypted data, a tag that proves who has sent it, and its number. A client's first packets also contain its match pass,
+/// which tells the server whose they are.
+/// </remarks>
+/// <param name="key">The first half encrypts packets to the relay, the second half packets from it.</param>
+public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
+{
+    public const int KeyBytes = 32;
+
+    /// <summary>Bytes that a packet is longer than its data.</summary>
+    public const int ExtraBytes = TagBytes + NumberBytes;
+
+    const int TagBytes = 16, NumberBytes = 8, NonceBytes = 12, RememberedNumbers = 64;
+
+    /// <summary>Marks the number of a packet that contains a pass.</summary>
+    const ulong PassMark = 1UL << 63;
+
+    /// <summary>How far a number may be ahead of the last one, because packets are lost.</summary>
+    const ulong MaxLostPackets = 1 << 16;
+
+    readonly AesGcm outgoing = new(isRelay ? key[(KeyBytes / 2)..] : key[..(KeyBytes / 2)], TagBytes),
+        incoming = new(isRelay ? key[..(KeyBytes / 2)] : key[(KeyBytes / 2)..], TagBytes);
+    readonly Lock sending = new();
+
+    /// <summary>
+    /// The number of the last packet sent. The first one is random. Attackers can't guess it, and a server that restarts and gets the same pass again
+    /// doesn't repeat its numbers, which would reveal the data.
+    /// </summary>
+    ulong sent = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(NumberBytes)) >> 2;
+
+    /// <summary>The highest number received, and which of the numbers up to it have arrived: the lowest bit is the highest number.</summary>
+    ulong highest, arrived;
+
+    /// <summary>Encrypts a packet in place, and moves it to a larger array if it doesn't fit.</summary>
+    public void Encrypt(ref byte[] data, int start, ref int length, ReadOnlySpan<byte> pass = default)
+    {
+        int end = start + length, tagAt = end + pass.Length;
+        if (data.Length < tagAt + ExtraBytes) Array.Resize(ref data, tagAt + ExtraBytes);
+        var text = data.AsSpan(start, length);
+        pass.CopyTo(data.AsSpan(end));
+        Span<byte> nonce = stackalloc byte[NonceBytes];
+        lock (sending)
+        {
+            BinaryPrimitives.WriteUInt64LittleEndian(nonce, ++sent | (pass.IsEmpty ? 0 : PassMark));
+            outgoing.Encrypt(nonce, text, text, data.AsSpan(tagAt, TagBytes));
+        }
+        nonce[..NumberBytes].CopyTo(data.AsSpan(tagAt + TagBytes));
+        length += pass.Length + ExtraBytes;
+    }
+
+    /// <summary>Whether a packet claims to contain a pass.</summary>
+    public static bool HasPass(ReadOnlySpan<byte> packet) =>
+        packet.Length > ExtraBytes && (BinaryPrimitives.ReadUInt64LittleEndian(packet[^NumberBytes..]) & PassMark) != 0;
+
+    /// <summary>Returns the pass in a packet; empty if the packet is too short.</summary>
+    public static ReadOnlySpan<byte> GetPass(ReadOnlySpan<byte> packet, int passBytes) =>
+        packet.Length > ExtraBytes + passBytes ? packet[^(ExtraBytes + passBytes)..^ExtraBytes] : default;
+
+    /// <summary>Decrypts a packet in place, and removes its pass.</summary>
+    /// <param name="passBytes">0: it contains none.</param>
+    /// <returns>False if somebody else has sent, changed or repeated it. The data is invalid then.</returns>
+    public bool TryDecrypt(byte[] data, ref int length, int passBytes = 0)
+    {
+        int textBytes = length - ExtraBytes - passBytes;
+        if (textBytes <= 0) return false;
+        Span<byte> nonce = stackalloc byte[NonceBytes];
+        data.AsSpan(length - NumberBytes, NumberBytes).CopyTo(nonce);
+        ulong number = BinaryPrimitives.ReadUInt64LittleEndian(nonce) & ~PassMark;
+        if (!IsExpected(number)) return false;
+        var text = data.AsSpan(0, textBytes);
+        try { incoming.Decrypt(nonce, text, data.AsSpan(length - ExtraBytes, TagBytes), text); }
+        catch (AuthenticationTagMismatchException) { return false; }
+        MarkArrived(number);
+        length = textBytes;
+        return true;
+    }
+
+    /// <summary>Whether a packet may have this number. Costs next to nothing, so it comes before the tag.</summary>
+    bool IsExpected(ulong number) => arrived == 0 || (number > highest ? number - highest <= MaxLostPackets
+        : highest - number < RememberedNumbers && (arrived >> (int)(highest - number) & 1) == 0);
+
+    void MarkArrived(ulong number)
+    {
+        if (arrived != 0 && number <= highest)
+        {
+            arrived |= 1UL << (int)(highest - number);
+            return;
+        }
+        arrived = number - highest < RememberedNumbers ? arrived << (int)(number - highest) | 1 : 1;
+        highest = number;
+    }
+}

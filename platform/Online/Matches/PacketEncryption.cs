@@ -1,0 +1,20 @@
+using System.Net;
+using LiteNetLib.Layers;
+
+namespace Velmora.Online;
+
+/// <summary>Encrypts all packets between a client and the relay of its match. Each connection needs a new one, with a new ticket.</summary>
+public class PacketEncryption(MatchTicket ticket) : PacketLayerBase(PacketCipher.ExtraBytes)
+{
+    readonly PacketCipher cipher = new(ticket.PacketKey, isRelay: false);
+    volatile bool isKnown;                  // the relay has responded, so it knows whose packets these are
+
+    public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
+    {
+        if (cipher.TryDecrypt(data, ref length)) isKnown = true;
+        else length = 0;                    // the network library drops it
+    }
+
+    public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length) =>
+        cipher.Encrypt(ref data, offset, ref length, isKnown ? default : ticket.Pass);
+}

@@ -1,0 +1,115 @@
+using System.Collections.Concurrent;
+using System.Net;
+using System.Net.Sockets;
+using LiteNetLib;
+using LiteNetLib.Utils;
+using Velmora.Client.Tests.Core;
+using Velmora.Engine;
+using Velmora.Sim;
+using Velmora.Tools;
+
+namespace Velmora.Server.Tests.Matches;
+
+/// <summary>An attacker in the player's network sees all packets of a match, and sends others with the player's address.</summary>
+public sealed class PacketEncryptionTests
+{
+    static readonly UInt128 pressed = new(0x1122334455667788, 0x99AABBCCDDEEFF00), forged = 7;
+
+    /// <summary>A player who keeps the same buttons pressed.</summary>
+    sealed class Victim : IDisposable
+    {
+        const int Ahead = 30;               // ticks: half a second in which the test may stand still
+
+        readonly TickInput closed = new();
+        int tick;
+
+        /// <summary>The player's network, and all packets that have passed it.</summary>
+        public MatchProxy Network { get; } = new();
+        public ConcurrentQueue<byte[]> Packets { get; } = new();
+
+        public NetworkLink Link { get; private set; } = null!;
+
+        /// <summary>What the match has received from the player.</summary>
+        public HashSet<UInt128> Inputs { get; } = [];
+
+        public static async Task<Victim> Enter(TestServer server)
+        {
+            var victim = new Victim();
+            victim.Network.PacketPassed += victim.Packets.Enqueue;
+            var account = new Connection(server.Address)
+            {
+                Interceptor = async (envelope, send) => await send() is var response && envelope.Name == nameof(EnterMatch)
+                    ? victim.Network.Lead(response) : response
+            };
+            await account.SignIn(DeviceKey.Create(), isNew: true);
+            victim.Link = await NetworkLink.Enter(account, (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], new MatchRules());
+            return victim;
+        }
+
+        public Task Play(Func<bool> until) => Wait.Until(() =>
+        {
+            Link.Update(.004);
+            while (Link.Receive(closed))
+                if (closed.Slots[0].Flags == 0) Inputs.Add(closed.Slots[0].Input);
+            for (tick = Math.Max(tick, Link.Next); tick < Link.Next + Ahead; tick++) Link.SendInput(0, tick, pressed);
+            Link.Flush();
+            return until();
+        });
+
+        public void Dispose()
+        {
+            Link.Dispose();
+            Network.Dispose();
+        }
+    }
+
+    [Fact]
+    public Task Sniffers_see_neither_names_nor_inputs_of_a_match() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        using var victim = await Victim.Enter(server);
+        await victim.Play(() => victim.Inputs.Contains(pressed));
+        byte[] names = victim.Link.Log.Between(0, 1)[..32].ToArray(), input = BitConverter.GetBytes(pressed);        // the first tick contains the players
+        Assert.DoesNotContain(victim.Packets, packet => packet.AsSpan().IndexOf(names) >= 0 || packet.AsSpan().IndexOf(input) >= 0);
+    }));
+
+    [Theory, InlineData("disconnect"), InlineData("input"), InlineData("replay"), InlineData("connection")]
+    public Task Packets_with_a_forged_address_change_nothing_in_a_match(string attack) => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        using var victim = await Victim.Enter(server);
+        await victim.Play(() => victim.Link.Log.Count > 120 && victim.Inputs.Contains(pressed));
+        var (ticket, known, earlier, next) = (victim.Link.Ticket, victim.Link.Log.Count, victim.Packets.ToArray(), 0);
+        victim.Inputs.Clear();
+        byte[] connection = attack == "connection" ? await RequestConnection(server) : [];
+        await victim.Play(() =>
+        {
+            victim.Network.Forge(attack switch
+            {
+                "disconnect" => [15, 1],                        // the network library's "I don't know you"
+                "input" => [0, (byte)ToRelay.Inputs, 0, 0, 0, 0, .. Enumerable.Range(victim.Link.Next, 10)
+                    .SelectMany(static tick => (byte[])[.. BitConverter.GetBytes(tick), .. BitConverter.GetBytes(forged)])],
+                "connection" => connection,                     // with a pass of the attacker's own
+                _ => earlier[next++ % earlier.Length]
+            });
+            Assert.InRange(victim.Link.Margin, -30, 60);        // the replayed inputs are older
+            return victim.Link.Log.Count > known + 180;
+        });
+        Assert.Same(ticket, victim.Link.Ticket);                // the player hasn't had to connect again
+        Assert.Equal([pressed], victim.Inputs);
+    }));
+
+    /// <summary>Returns the packet with which another player connects to a match.</summary>
+    static async Task<byte[]> RequestConnection(TestServer server)
+    {
+        var (attacker, _) = await server.Enter();
+        var ticket = await attacker.Request((await TestMatchRoom.Of([attacker], MatchModeType.AIMatching))[0]);
+        using var trap = new UdpClient(new IPEndPoint(IPAddress.Loopback, 0));
+        var net = new LiteNetManager(new EventBasedLiteNetListener(), new PacketEncryption(ticket));
+        net.Start();
+        net.Connect("127.0.0.1", ((IPEndPoint)trap.Client.LocalEndPoint!).Port, NetDataWriter.FromBytes(new byte[RelayPackets.HelloBytes], copy: false));
+        var packet = await trap.ReceiveAsync();
+        net.Stop();
+        return packet.Buffer;
+    }
+}
