@@ -13,7 +13,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
 
     readonly List<byte[]> checkpoints = [new byte[Size]];       // the signatures after every 64 ticks
     readonly byte[] last = new byte[Size];
-    byte[] scratch = new byte[1024];
+    readonly IncrementalHash hash = IncrementalHash.CreateHMAC(HashAlgorithmName.SHA256, key);      // preparing the key takes longer than a tick
 
     public TickLog Log { get; } = new(rules);
 
@@ -26,13 +26,11 @@ sealed class SignedTicks(GameRules rules, byte[] key)
 
     void Extend(byte[] signature, int tick)
     {
-        var bytes = Log[tick];
-        if (scratch.Length < Size + bytes.Length) scratch = new byte[Size + bytes.Length];
-        signature.CopyTo(scratch, 0);
-        bytes.CopyTo(scratch.AsSpan(Size));
-        Span<byte> hash = stackalloc byte[HMACSHA256.HashSizeInBytes];
-        HMACSHA256.HashData(key, scratch.AsSpan(0, Size + bytes.Length), hash);
-        hash[..Size].CopyTo(signature);
+        hash.AppendData(signature);
+        hash.AppendData(Log[tick]);
+        Span<byte> next = stackalloc byte[HMACSHA256.HashSizeInBytes];
+        hash.GetHashAndReset(next);
+        next[..Size].CopyTo(signature);
     }
 
     /// <summary>Returns the signature of the first ticks.</summary>
