@@ -101,6 +101,7 @@ public sealed class SignInTests
         await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
         Panel.GetOrCreate<SignInView>(home).Close();
         Panel.GetOrCreate(home, "tasks")!.Open();
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);          // a late response would bring yesterday's time
         Date(2);
         await Idle(device);
         Assert.False(Panel.GetOrCreate<SignInView>(home).IsOpen);
