@@ -133,6 +133,7 @@ abstract class Database : IAsyncDisposable
             primary key (class, id), unique (class, owner, slot));
         create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
         create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
+        delete from room where data not like '%"StateNumber":%'; -- rooms of 1.10 and older, which their clients would misread
         create table if not exists presence
             (account {text} not null primary key, machine {text} not null, online bigint not null, changed bigint not null, keys text not null);
         create index if not exists presence_machine on presence (machine) where online = 1;

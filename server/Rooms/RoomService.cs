@@ -158,11 +158,11 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
 
     async Task<RoomState> FindSeat(string accountId, SeekRoom seek)
     {
-        seek = Check(seek);
         string rules = await GetClientRules(seek.Guest);
         // After an update, players may return to their match. Nobody can start a new one with outdated or modified rules.
         if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest))
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
+        seek = Check(seek);                                     // later than the rules, because older clients ask for what is no longer valid
         if (seek.Match != null && await CallDirectory(rules, directory => directory.FindDrawnMatch(accountId)) is { } drawn
             && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn)))
         {

@@ -90,7 +90,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         try
         {
             await Ready;
-            if (!handlers.TryGetValue(envelope.Name, out var reply)) throw new CloudException(CloudError.NotFound, "unknown request");
+            // Unknown requests come from older clients.
+            if (!handlers.TryGetValue(envelope.Name, out var reply)) throw new CloudException(CloudError.Outdated, "unknown request");
             if (ReserveTime(client, envelope) is { Ticks: > 0 } wait) await Task.Delay(wait);
             if (!quotas.IsWithinGuaranteedShare(Limits.Calls, client.Account)) await admissionQueue.WaitForTurn(client.Account ?? client.IpAddress);
             if (isSearch = envelope.Name == nameof(FindRows)) await client.Search.WaitAsync();

@@ -1,4 +1,5 @@
 using System.Text.Json;
+using System.Text.Json.Serialization;
 
 namespace Velmora.Online;
 
@@ -18,14 +19,18 @@ public sealed record SaveRows([MaxSize(30)] params RowChange[] Changes) : IChang
 /// </summary>
 public sealed record RowsNotice(string Player, RowData[] Rows);
 
-/// <summary>A change of one row. Without an ID, it applies to the caller's row of this class, or to that of <paramref name="Owner"/>.</summary>
-public sealed record RowChange([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize.Id)] string? Id = null, [MaxSize(MaxSize.Id)] string? Owner = null)
+/// <summary>
+/// A change of one row. Without an ID, it applies to the caller's row of this class, or to that of <paramref name="Owner"/>. The names in JSON are
+/// fixed: older clients send them.
+/// </summary>
+public sealed record RowChange([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize.Id)] string? Id = null,
+    [MaxSize(MaxSize.Id)][property: JsonPropertyName("Of")] string? Owner = null)
 {
     /// <summary>The fields to write. <c>map/entry</c> writes one entry of a map and keeps the others.</summary>
     [MaxSize(500, Each = 64 << 10)] public Dictionary<string, JsonElement>? Set { get; init; }
 
     /// <summary>If set, a missing row is created with these fields as well. An existing row doesn't get them.</summary>
-    [MaxSize(500, Each = 64 << 10)] public Dictionary<string, JsonElement>? InitialFields { get; init; }
+    [MaxSize(500, Each = 64 << 10), JsonPropertyName("First")] public Dictionary<string, JsonElement>? InitialFields { get; init; }
 }
 
 /// <summary>A search for rows of one class.</summary>
