@@ -128,6 +128,8 @@ public sealed partial class CharacterSelectionManager
     void TakeBack(int hero)
     {
         if (CurrentHeroIndex >= 0) ShowHeroIsTaken(CurrentHeroIndex);
+        heroOnStage = -1;
+        (Content.Visible, locked.Visible, CharacterInfoUI.Visible) = (true, false, !isBanPickMatch);          // the list of heroes again
         (isSelectionHero, isLock, LockInButton.Enabled, LockInButton.Text) = (hero >= 0, false, true, lockIn);
         if (hero >= 0)
         {

@@ -74,6 +74,7 @@ public sealed class HeroSelectionTests : IDisposable
         choice.ChoseHero(3, isLock: true);
         Assert.Equal(3, choice.CurrentHeroIndex);
         while (choice.CurrentHeroIndex == 3) Run();
+        Assert.True(match.Root.Find("HeroesContainer").IsShown);
         choice.ChoseHero(4, isLock: true);
         while (Player(0) is not { HeroIndex: 4, Lock: true }) Run();
 
