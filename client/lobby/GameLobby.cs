@@ -160,7 +160,7 @@ public sealed class GameLobby : IRoomListener
     {
         Handle(new Rejected(reason));
         if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
-        if (reason == ModeAccess.CannotSearchMessage) _ = Cloud.RunAndLogErrors(ModeAccess.ReloadSuspension);
+        if (reason == ModeAccess.CannotSearchMessage) _ = Cloud.RunAndLogErrors(ModeAccess.ShowSuspension);
     }
 
     void Enter(LobbyState next)

@@ -121,10 +121,13 @@ public sealed class MatchEntry(GameLobby lobby)
     /// device, are asked whether to leave it.
     /// </summary>
     /// <param name="home">the node that shows that the client waits for the server</param>
-    public async Task<bool> CanSearch(Node home) =>
-        lobby.Navigator.IsOffline
-            || await ConfirmLeaving(
-                await LoadingOverlay.ForNonBlocking(home, Cloud.OrDefault(static () => Cloud.Connection.Request(new GetCurrentMatch()))) ?? "");
+    /// <param name="isWanted">returns whether the player still wants to search when the server has responded</param>
+    public async Task<bool> CanSearch(Node home, Func<bool> isWanted)
+    {
+        if (lobby.Navigator.IsOffline) return true;
+        string match = await LoadingOverlay.ForNonBlocking(home, Cloud.OrDefault(static () => Cloud.Connection.Request(new GetCurrentMatch()))) ?? "";
+        return isWanted() && await ConfirmLeaving(match);
+    }
 
     async Task<bool> ConfirmLeaving(string match)
     {

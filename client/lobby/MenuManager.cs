@@ -142,8 +142,8 @@ public partial class MenuManager
         int number = ++startRequests;
         var page = Panel.PageOf(Scene);
         bool isKnown = ModeAccess.IsLocalOnly(mode) || await LoadingOverlay.ForNonBlocking(Node, IsKnown()) && IsWanted()
-            && await lobby.MatchEntry.CanSearch(Node);
-        if (isKnown && IsWanted() && lobby.ModeAccess.CheckAccess(mode) && await ConfirmWait(mode) && IsWanted()) Begin(mode);
+            && await lobby.MatchEntry.CanSearch(Node, IsWanted);
+        if (isKnown && IsWanted() && lobby.ModeAccess.CheckAccess(mode) && await ConfirmWait(mode, IsWanted) && IsWanted()) Begin(mode);
         else if (number == startRequests && IsAtHome) Team.PendingInvitee = null;
 
         bool IsWanted() => number == startRequests && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
@@ -157,7 +157,7 @@ public partial class MenuManager
 
     /// <summary>Warns the player before a ladder search if too few players are online. The ladder has no bots.</summary>
     /// <returns>false if nobody can ever join, or if the player doesn't want to wait</returns>
-    async Task<bool> ConfirmWait(MatchModeType mode)
+    async Task<bool> ConfirmWait(MatchModeType mode, Func<bool> isWanted)
     {
         if (mode != MatchModeType.LadderMatching) return true;
         if (Cloud.HasOwnServer)
@@ -166,6 +166,7 @@ public partial class MenuManager
             return false;
         }
         int online = await LoadingOverlay.ForNonBlocking(Node, Cloud.OrDefault(static () => Cloud.Connection.Request(new CountPlayers())));
+        if (!isWanted()) return false;
         if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
             return await popUp.Ask("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
         ExplainLongSearch();

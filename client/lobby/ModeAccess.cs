@@ -37,9 +37,9 @@ public sealed class ModeAccess(GameLobby lobby)
         Player.SuspensionTime > 0 ? CannotSearchMessage : FindCreditProblem(mode) ?? CannotSearchMessage;
 
     /// <summary>
-    /// Reloads the player's suspension and shows it. It may be new, because their last match was called off after they had left it.
+    /// Shows the player's suspension. It may be new, because their last match was called off after they had left it.
     /// </summary>
-    public async Task ReloadSuspension()
+    public async Task ShowSuspension()
     {
         await TapDataStorage.Instance.GetSuspensionForm();
         IsSuspended();

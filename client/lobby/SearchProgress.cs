@@ -35,14 +35,16 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     public void OnRoomChanged(Online.Room room)
     {
         var has = room.Properties;
+        int side = has.Get(RoomProperties.GetSideKey(Player.ObjectId));
+        string? leaver = search.Party is { IsTeam: true } friends ? has.Get(RoomProperties.SearchLeavers).FirstOrDefault(friends.All.Contains) : null;
         if (has.Get(RoomProperties.RedirectedPlayers).Contains(Player.ObjectId)) lobby.Handle(new SearchRoomChanged());
-        else if (has.Get(RoomProperties.HasStarted))
-            lobby.Handle(new MatchStarted(has.Get(RoomProperties.GetSideKey(Player.ObjectId)), has.Get(RoomProperties.Mode)));
+        // Without a side, the match started for others, after a friend had cancelled.
+        else if (has.Get(RoomProperties.HasStarted) && (side >= 0 || leaver == null)) lobby.Handle(new MatchStarted(side, has.Get(RoomProperties.Mode)));
         else if (search.Party is { IsTeam: true } party)
         {
             lobby.Team.SeatParty(party);
             lobby.Team.UpdateDisconnected(room);
-            if (has.Get(RoomProperties.SearchLeavers).FirstOrDefault(party.All.Contains) is { } friend) EndSearch(friend);
+            if (leaver != null) EndSearch(leaver);
         }
     }
 
