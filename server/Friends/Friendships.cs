@@ -89,7 +89,8 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             string from = answer.Request[(answer.Request.IndexOf(':') + 1)..];
             if (answer.Request != GetRowId(accountId, from)) return false;
             bool waits = await Unlink<StoredFriendRequest>(work, accountId, from);
-            if (answer.Answer == FriendAnswer.Accept && (waits || await Unlink<DeclinedFriendRequest>(work, accountId, from)))
+            if (answer.Answer == FriendAnswer.Accept
+                && (waits || await Unlink<DeclinedFriendRequest>(work, accountId, from) && !await Has<Block>(work, from, accountId)))
             {
                 await Link(work, accountId, new Friendship(from));
                 await Link(work, from, new Friendship(accountId));
