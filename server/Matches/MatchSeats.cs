@@ -3,10 +3,10 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>Somebody has sat in a match. The server has seen it itself and remembers it for a while after the match: only they judge each other.</summary>
-/// <param name="left">he has stood up: for another match, or, where it says no, when this one was over</param>
-/// <param name="paid">into the pot, and it isn't settled yet</param>
-/// <param name="gone">true: the player has left the match before its end, and may come back until another match begins</param>
+/// <summary>A player's seat in a match. It is kept for a while after the match, because only players who met may report each other.</summary>
+/// <param name="left">null while the player has the seat; true if they joined another match, false if this one ended</param>
+/// <param name="paid">what the player has paid into the pot, until that is settled</param>
+/// <param name="gone">true if the player left the match before its end; they may come back until another match begins</param>
 sealed record StoredSeat(string match, bool? left = null, int? paid = null, bool? gone = null) : IRow
 {
     public static string Class => "_Seat";
@@ -33,8 +33,8 @@ static class MatchSeats
         return true;
     }
 
-    /// <summary>He stands up from wherever he sits.</summary>
-    /// <param name="leaves">is asked of each seat whether its match is still played</param>
+    /// <summary>Takes all of the player's seats away.</summary>
+    /// <param name="leaves">returns whether the match of a seat is still running</param>
     public static async Task LeaveAll(UnitOfWork work, RowStore store, string player, Func<StoredSeat, Task<bool>> leaves)
     {
         foreach (var row in await work.QueryAll<StoredRow>(

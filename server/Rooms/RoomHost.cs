@@ -260,7 +260,7 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         member.RecordContact(store.Now);
         member.LastRequest = seek.Number;
         held.AddMember(member);
-        held.AddFriends(member, store.Now);
+        if (searcher != null) held.AddFriends(member, store.Now);
         held.Search?.Update(held, store.Now, searcherCount, quickStart);
         if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, searcher.TeamRoom)).SetSearchRoom(held.Name);
         room = held;

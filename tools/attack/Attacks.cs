@@ -36,7 +36,6 @@ sealed class Attacks : IAsyncDisposable
         ("requests that take the database long", end => Everybody(end, AskMuch, "responses")),
         ("repeated sign-ins", SignIn),
         ("chat messages from all accounts at once", end => Everybody(end, Talk, "messages")),
-        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches")),
         ("responses that the client never reads", LeaveResponses),
         ("junk over UDP, from the players' IP address", SendJunk),
         ("rows that fill the disk", end => Everybody(end, Fill, "rows saved")),
@@ -52,7 +51,8 @@ sealed class Attacks : IAsyncDisposable
         ("idle connections", OpenSilent),
         ("empty messages at full network speed", SayNothing),
         ("endless spectator connections", WatchMatches),
-        ("messages of single letters to a player", end => Everybody(end, WriteLetters, "messages"))
+        ("messages of single letters to a player", end => Everybody(end, WriteLetters, "messages")),
+        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches"))       // last, because these accounts can't start others then
     ];
 
     /// <param name="relay">port of a match</param>

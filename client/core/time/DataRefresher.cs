@@ -1,9 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Reloads the player's data when something changes while the client runs: a new day, week or season begins, a match that the
-/// player left has ended, or the connection has been restored and the server may have new prices. <see cref="RefreshCount"/> tells the
-/// screens to update. During a match the reload waits until the player is back home.
+/// Reloads the player's data when a new day, week or season begins, or when the connection has been restored and the server may have
+/// new prices. <see cref="RefreshCount"/> tells the screens to update. During a match the reload waits until the player is back home.
 /// </summary>
 public sealed class DataRefresher
 {
