@@ -555,15 +555,21 @@ public sealed class LimitTests
     [Fact]
     public async Task Stored_data_is_limited_per_player()
     {
-        await using var server = await TestServer.Start(new Clock());
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
         var (mimi, _) = await server.Enter();
         int written = 0;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             for (; written < 200; written++)
-                await mimi.Request(new SaveRows(
+            {
+                var saved = mimi.Request(new SaveRows(
                     new RowChange(PlayerSettings.Class) { InitialFields = [],
                         Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
+                // clock: if the server was busy once, the client repeats the change until the limit allows it
+                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved) clock.Passed += TimeSpan.FromMinutes(1);          // clock: see above
+                await saved;
+            }
         });
         Assert.Equal(CloudError.RateLimited, refusal.Code);
         Assert.InRange(written, 10, 100);
