@@ -5,30 +5,42 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The conversation of a public room or of two players, named by its owner. The row's revision is the number of the next message.
+/// The conversation of a public room or of two players, named by its owner. The row's revision is the number of the
+/// next message.
 /// </summary>
 /// <param name="isTransient">True for rooms: players only receive what is said after they join.</param>
-sealed record StoredConversation(string name, bool isTransient) : IRow { public static string Class => "_Conversation"; }
+sealed record StoredConversation(string name, bool isTransient) : IRow
+{
+    public static string Class => "_Conversation";
+}
 
 /// <summary>A member of a conversation, and how far they have read.</summary>
 /// <param name="speaks">True if the member has sent a message themselves; otherwise null.</param>
-sealed record ConversationMember(string conversation, string name, long read = 0, bool? speaks = null) : IRow { public static string Class => "_Member"; }
+sealed record ConversationMember(string conversation, string name, long read = 0, bool? speaks = null) : IRow
+{
+    public static string Class => "_Member";
+}
 
 /// <summary>A message. The row's owner is the conversation.</summary>
 sealed record StoredMessage(string from, string text) : IRow { public static string Class => "_Message"; }
 
 /// <summary>
-/// Chat between players. A conversation's row is locked while a message gets its number, so all members have the same messages in the
-/// same order. Messages are stored before they are sent.
+/// Chat between players. A conversation's row is locked while a message gets its number, so all members have the same
+/// messages in the same order. Messages are stored before they are sent.
 /// </summary>
-sealed class Conversations(Database database, RowStore store, ConnectedPlayers players, Blocks blocks, QuotaTracker quotas, TimeProvider clock)
+sealed class Conversations(Database database, RowStore store, ConnectedPlayers players, Blocks blocks,
+    QuotaTracker quotas, TimeProvider clock)
 {
     const int MaxMessages = 100, MaxStoredInRooms = 1000, MaxStoredInConversations = 10_000, AtOnce = 1000;
 
-    /// <summary>Maximum conversations with strangers that a player gets after sign-in. Any number of strangers may have written.</summary>
+    /// <summary>
+    /// Maximum conversations with strangers that a player gets after sign-in. Any number of strangers may have written.
+    /// </summary>
     const int MostOfOthers = 20;
 
-    /// <summary>How long a conversation stays after its last message, read or not, because friends return to what they said.</summary>
+    /// <summary>
+    /// How long a conversation stays after its last message, read or not, because friends return to what they said.
+    /// </summary>
     static readonly TimeSpan conversationLifetime = TimeSpan.FromDays(365), pause = TimeSpan.FromSeconds(1);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
@@ -36,13 +48,18 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// <summary>Subscribed players, each with the players they have blocked.</summary>
     readonly ConcurrentDictionary<string, HashSet<string>> subscribers = [];
 
-    /// <summary>Rate limits for busy rooms, where thousands write more than anybody reads. What isn't delivered is still in the list.</summary>
-    readonly RateLimit roomLimit = new(Limits.MessagesPerRoom, clock), playerLimit = new(Limits.GuaranteedMessages, clock),
+    /// <summary>
+    /// Rate limits for busy rooms, where thousands write more than anybody reads. What isn't delivered is still in the
+    /// list.
+    /// </summary>
+    readonly RateLimit roomLimit = new(Limits.MessagesPerRoom, clock),
+        playerLimit = new(Limits.GuaranteedMessages, clock),
         deliveryLimit = new(Limits.PublicDeliveries, clock),
         ofStrangers = new(Limits.StrangerNotifications, clock);
 
     /// <summary>
-    /// Delayed notifications for players to whom strangers write too much: the last message of each conversation. Clients fetch the rest.
+    /// Delayed notifications for players to whom strangers write too much: the last message of each conversation.
+    /// Clients fetch the rest.
     /// </summary>
     readonly Dictionary<(string Player, string Talk), MessageNotification> delayed = [];
 
@@ -58,12 +75,12 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        players.Events.Handle<BlockChanged>(now =>
+        players.Events.Handle<BlockChanged>(change =>
         {
-            if (!subscribers.TryGetValue(now.Who, out var blocked)) return;
+            if (!subscribers.TryGetValue(change.Who, out var blocked)) return;
             lock (blocked)
-                if (now.IsBlocked) blocked.Add(now.Other);
-                else blocked.Remove(now.Other);
+                if (change.IsBlocked) blocked.Add(change.Other);
+                else blocked.Remove(change.Other);
         });
         players.LastConnectionClosed += Unsubscribe;
         players.Events.Handle<MessagePosted>(Deliver);
@@ -76,13 +93,16 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                     select id, min(place) as place from (
                         select talk.id || ':' || @who as id, 1 as place
                         from record friend join record talk on talk.class = '{StoredConversation.Class}'
-                            and talk.owner in (@who || '&' || (friend.data->>'{Other}'), (friend.data->>'{Other}') || '&' || @who)
+                            and talk.owner in (
+                                @who || '&' || (friend.data->>'{Other}'), (friend.data->>'{Other}') || '&' || @who)
                         where friend.class = '{Friendship.Class}' and friend.owner = @who
-                        union all {SelectLatest(2, $"and data->>'{nameof(ConversationMember.speaks)}' is not null")} union all {SelectLatest(3)}
+                        union all {SelectLatest(2, $"and data->>'{nameof(ConversationMember.speaks)}' is not null")}
+                        union all {SelectLatest(3)}
                     ) every group by id
                 ) known
                 join record member on member.class = '{ConversationMember.Class}' and member.id = known.id
-                join record talk on talk.class = '{StoredConversation.Class}' and talk.id = member.data->>'{nameof(ConversationMember.conversation)}'
+                join record talk on talk.class = '{StoredConversation.Class}'
+                    and talk.id = member.data->>'{nameof(ConversationMember.conversation)}'
                 order by known.place
                 """, new { who = accountId, MostOfOthers }));
             return [.. rows.Select(row =>
@@ -92,39 +112,54 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             })];
         });
         dispatcher.Handle<FindChatRooms, Conversation[]>(async (_, find) =>
-            await database.Read(c => c.QueryFirstOrDefaultAsync<string>($"select id from record where class = '{StoredConversation.Class}' and owner = @owner",
-                new { owner = GetRoomKey(find.Name) }))
-                is { } id ? [new(id, find.Name, true)] : []);
+        {
+            string? id = await database.Read(c => c.QueryFirstOrDefaultAsync<string>(
+                $"select id from record where class = '{StoredConversation.Class}' and owner = @owner",
+                new { owner = GetRoomKey(find.Name) }));
+            return id != null ? [new(id, find.Name, true)] : [];
+        });
         dispatcher.HandleChange<CreateChatRoom, Conversation>((_, make, work) => GetOrCreateRoom(work, make.Name));
-        dispatcher.HandleChange<CreateConversation, Conversation>((accountId, make, work) => GetOrCreatePrivate(work, accountId, make.Player));
-        dispatcher.HandleChange<WriteTo, ChatMessage>(
-            async (accountId, line, work) =>
-                await Send(accountId, new((line.IsRoom ? await GetOrCreateRoom(work, line.To) : await GetOrCreatePrivate(work, accountId, line.To)).Id,
-                    line.Text), work));
+        dispatcher.HandleChange<CreateConversation, Conversation>((accountId, make, work) =>
+            GetOrCreatePrivate(work, accountId, make.Player));
+        dispatcher.HandleChange<WriteTo, ChatMessage>(async (accountId, write, work) =>
+        {
+            var conversation = write.IsRoom
+                ? await GetOrCreateRoom(work, write.To)
+                : await GetOrCreatePrivate(work, accountId, write.To);
+            return await Send(accountId, new(conversation.Id, write.Text), work);
+        });
         dispatcher.Handle<JoinChatRoom, long>(async (accountId, join) =>
         {
-            string last = $"select revision - 1 from record where class = '{StoredConversation.Class}' and id = @Conversation and owner like 'room:%'";
+            string last = $"""
+                select revision - 1 from record
+                where class = '{StoredConversation.Class}' and id = @Conversation and owner like 'room:%'
+                """;
             if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)) == null) throw NotFound();
             rooms.GetOrAdd(join.Conversation, _ => [])[accountId] = true;
-            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;       // later ones are delivered
+            // Later messages are delivered.
+            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;
         });
         dispatcher.HandleChange<SendMessage, ChatMessage>(Send);
         dispatcher.Handle<ListMessages, ChatMessage[]>(GetMessages);
         dispatcher.HandleChange<MarkRead, bool>(async (accountId, mark, work) =>
         {
-            if (await work.QueryFirst<long?>($"select revision from record where class = '{StoredConversation.Class}' and id = @Conversation",
-                mark) is not { } next) return false;
-            await SetRead(work, new(mark.Conversation, "", false), accountId, Math.Min(mark.Number ?? long.MaxValue, next - 1));
+            long? next = await work.QueryFirst<long?>(
+                $"select revision from record where class = '{StoredConversation.Class}' and id = @Conversation", mark);
+            if (next == null) return false;
+            long lastRead = Math.Min(mark.Number ?? long.MaxValue, next.Value - 1);
+            await SetRead(work, new(mark.Conversation, "", false), accountId, lastRead);
             return true;
         });
     }
 
     /// <summary>
-    /// Selects a player's latest conversations. Those in which they have written get a list of their own, which strangers can't fill.
+    /// Selects a player's latest conversations. Those in which they have written get a list of their own, which
+    /// strangers can't fill.
     /// </summary>
     static string SelectLatest(int place, string which = "") => $"""
         select id, {place} from (
-            select id from record where class = '{ConversationMember.Class}' and owner = @who {which} order by updated desc limit @MostOfOthers) latest{place}
+            select id from record where class = '{ConversationMember.Class}' and owner = @who {which}
+            order by updated desc limit @MostOfOthers) latest{place}
         """;
 
     void Unsubscribe(string accountId)
@@ -133,9 +168,13 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         foreach (var room in rooms.Values) room.TryRemove(accountId, out _);
     }
 
-    async Task<Conversation> GetOrCreateRoom(UnitOfWork work, string room) =>
-        !Array.Exists(ChatRoom.All, one => one.Name == room) ? throw new CloudException(CloudError.NotFound, "the chat has no room of this name")
-        : await Find(work, GetRoomKey(room)) ?? await Create(work, GetRoomKey(room), room, isTransient: true);
+    async Task<Conversation> GetOrCreateRoom(UnitOfWork work, string room)
+    {
+        if (!Array.Exists(ChatRoom.All, one => one.Name == room))
+            throw new CloudException(CloudError.NotFound, "the chat has no room of this name");
+        string key = GetRoomKey(room);
+        return await Find(work, key) ?? await Create(work, key, room, isTransient: true);
+    }
 
     async Task<Conversation> GetOrCreatePrivate(UnitOfWork work, string accountId, string other)
     {
@@ -143,16 +182,21 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         Array.Sort(pair, string.CompareOrdinal);
         string key = string.Join('&', pair);
         if (await Find(work, key) is { } known) return known;
-        if (!await RowStore.Has<PlayerProfile>(work, other)) throw new CloudException(CloudError.NotFound, "there is no such player");
+        if (!await RowStore.Has<PlayerProfile>(work, other))
+            throw new CloudException(CloudError.NotFound, "there is no such player");
         quotas.Reserve(Limits.NewConversations, accountId, players.GetIpAddress(accountId));
         var talk = await Create(work, key, accountId + "&" + other, isTransient: false);
         foreach (var player in pair) await SetRead(work, talk, player, null);
         return talk;
     }
 
-    static async Task<Conversation?> Find(UnitOfWork work, string key) =>
-        (await RowStore.GetAll<StoredConversation>(work, key)).SingleOrDefault() is { } row && row.Read<StoredConversation>() is var talk
-            ? new(row.Id, talk.name, talk.isTransient) : null;
+    static async Task<Conversation?> Find(UnitOfWork work, string key)
+    {
+        var row = (await RowStore.GetAll<StoredConversation>(work, key)).SingleOrDefault();
+        if (row == null) return null;
+        var (name, isTransient) = row.Read<StoredConversation>();
+        return new(row.Id, name, isTransient);
+    }
 
     /// <summary>Creates a conversation, unless another request has just done so.</summary>
     async Task<Conversation> Create(UnitOfWork work, string key, string name, bool isTransient)
@@ -164,41 +208,60 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// <summary>Stores how far a member has read. Null only adds the member.</summary>
     /// <param name="after">Change it only if the member has read up to this number.</param>
     /// <param name="speaks">The member has sent the message themselves.</param>
-    async Task SetRead(UnitOfWork work, Conversation talk, string player, long? number, long after = 0, bool speaks = false)
+    async Task SetRead(UnitOfWork work, Conversation talk, string player, long? number, long after = 0,
+        bool speaks = false)
     {
         string id = talk.Id + ":" + player;
-        if (number is not { } now) await store.Add(work, player, new ConversationMember(talk.Id, talk.Name), id);
-        else if (await store.Lock<ConversationMember>(work, id) is { } row && row.Read<ConversationMember>() is var member)
+        if (number is not { } lastRead)
         {
-            var next = member with { read = member.read >= after ? Math.Max(member.read, now) : member.read, speaks = speaks ? true : member.speaks };
-            if (next != member) await store.Replace(work, row, next);
+            await store.Add(work, player, new ConversationMember(talk.Id, talk.Name), id);
+            return;
         }
+        var row = await store.Lock<ConversationMember>(work, id);
+        if (row == null) return;
+        var member = row.Read<ConversationMember>();
+        var changed = member with
+        {
+            read = member.read >= after ? Math.Max(member.read, lastRead) : member.read,
+            speaks = speaks ? true : member.speaks
+        };
+        if (changed != member) await store.Replace(work, row, changed);
     }
 
     async Task<ChatMessage> Send(string accountId, SendMessage send, UnitOfWork work)
     {
-        if (await IsMuted(work, accountId)) throw new CloudException(CloudError.Forbidden, "this player is muted for a while");
+        if (await IsMuted(work, accountId))
+            throw new CloudException(CloudError.Forbidden, "this player is muted for a while");
         var talk = await work.QueryFirst<RevisionedRow>($"""
-            update record set revision = revision + 1, updated = @Now where class = '{StoredConversation.Class}' and id = @Conversation
+            update record set revision = revision + 1, updated = @Now
+            where class = '{StoredConversation.Class}' and id = @Conversation
             returning id, revision, data
             """, new { send.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() }) ?? throw NotFound();
         var (name, isTransient) = talk.Read<StoredConversation>();
-        string[] members = isTransient ? [] : [.. (await RowStore.GetByIdPrefix<ConversationMember>(work, talk.Id)).Select(static member => member.Owner)];
+        string[] members = isTransient ? []
+            : [.. (await RowStore.GetByIdPrefix<ConversationMember>(work, talk.Id))
+                .Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(accountId)) throw NotFound();
         if (isTransient) quotas.Reserve(Limits.PublicMessages, accountId, players.GetIpAddress(accountId));
         // Players who only write now and then are heard even while a crowd floods the room.
         if (isTransient && !roomLimit.TryAcquire(talk.Id) && !playerLimit.TryAcquire(accountId))
             throw new CloudException(CloudError.RateLimited, "too many messages in this room at the moment");
-        var (isBlocked, isFriend) = await Friendships.GetRelations(work, accountId, [.. members.Where(other => other != accountId)]);
+        string[] others = [.. members.Where(other => other != accountId)];
+        var (isBlocked, isFriend) = await Friendships.GetRelations(work, accountId, others);
         if (isBlocked) throw new CloudException(CloudError.Forbidden, "the other player has blocked this one");
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, name, isTransient);
-        var row = (await store.Add(work, talk.Id, new StoredMessage(accountId, send.Text), GetMessageId(talk.Id, number)))!;
-        var message = new ChatMessage(conversation, number, accountId, row.Created, send.Text, await Accounts.GetUser(work, accountId));
+        var storedMessage = new StoredMessage(accountId, send.Text);
+        var row = (await store.Add(work, talk.Id, storedMessage, GetMessageId(talk.Id, number)))!;
+        var sender = await Accounts.GetUser(work, accountId);
+        var message = new ChatMessage(conversation, number, accountId, row.Created, send.Text, sender);
         if (!isTransient) await SetRead(work, conversation, accountId, number, after: number - 1, speaks: true);
         if (number % 100 == 0)
+        {
+            int maxStored = isTransient ? MaxStoredInRooms : MaxStoredInConversations;
             await work.Execute($"delete from record where class = '{StoredMessage.Class}' and id > @from and id < @to",
-                new { from = talk.Id + "-", to = GetMessageId(talk.Id, Math.Max(0, number - (isTransient ? MaxStoredInRooms : MaxStoredInConversations))) });
+                new { from = talk.Id + "-", to = GetMessageId(talk.Id, Math.Max(0, number - maxStored)) });
+        }
         await players.Events.Publish(work, new MessagePosted(message, members, !isFriend));
         return message;
     }
@@ -210,8 +273,12 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         string rooms = SqlQuery.AddInClause(values, "rooms", ChatRoom.All.Select(static room => GetRoomKey(room.Name)));
         string[] over = await work.QueryAll<string>($"""
             delete from record where class = '{StoredConversation.Class}' and id in (
-                select talk.id from record talk where talk.class = '{StoredConversation.Class}' and talk.updated < @then and (talk.owner in {rooms}) is not true
-                and not exists (select 1 from record line where line.class = '{StoredMessage.Class}' and line.owner = talk.id and line.updated >= @then)
+                select talk.id from record talk
+                where talk.class = '{StoredConversation.Class}' and talk.updated < @then
+                and (talk.owner in {rooms}) is not true
+                and not exists (
+                    select 1 from record line
+                    where line.class = '{StoredMessage.Class}' and line.owner = talk.id and line.updated >= @then)
                 limit @AtOnce)
             returning id
             """, values);
@@ -226,18 +293,24 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// <summary>Returns whether the player is muted. The end of a mute is stored as Beijing time.</summary>
     async Task<bool> IsMuted(UnitOfWork work, string accountId)
     {
-        var (row, now) = ((await RowStore.GetAll<Mute>(work, accountId)).FirstOrDefault(), clock.GetUtcNow().UtcDateTime);
+        var row = (await RowStore.GetAll<Mute>(work, accountId)).FirstOrDefault();
+        var now = clock.GetUtcNow().UtcDateTime;
         return Mute.EndOf(row == null ? null : new(row.AsRowData), now) > Beijing.FromUtc(now);
     }
 
-    /// <summary>Delivers a message to the players on this server. Each server knows which of its players are in a room.</summary>
-    void Deliver(MessagePosted said)
+    /// <summary>
+    /// Delivers a message to the players on this server. Each server knows which of its players are in a room.
+    /// </summary>
+    void Deliver(MessagePosted posted)
     {
-        var (message, isOpen) = (said.Message, said.Message.Conversation.IsTransient);
-        string[] to = [.. (isOpen ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : said.Members).Where(
-            player => player != message.From && Accepts(player, message.From))];
-        if (said.IsOfStranger) to = [.. to.Where(player => TryNotifyNow(player, new(message)))];
-        if (to.Length > 0 && (!isOpen || deliveryLimit.TryAcquire("", to.Length))) players.NotifyLocal(to, new MessageNotification(message));
+        var message = posted.Message;
+        bool isRoom = message.Conversation.IsTransient;
+        var members = isRoom ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : posted.Members;
+        string[] recipients = [.. members.Where(player => player != message.From && Accepts(player, message.From))];
+        if (posted.IsOfStranger) recipients = [.. recipients.Where(player => TryNotifyNow(player, new(message)))];
+        if (recipients.Length == 0) return;
+        if (isRoom && !deliveryLimit.TryAcquire("", recipients.Length)) return;
+        players.NotifyLocal(recipients, new MessageNotification(message));
     }
 
     /// <returns>False if strangers have written too much to the player, who is then notified later.</returns>
@@ -249,13 +322,13 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             if (!delayed.ContainsKey(place))
             {
                 if (ofStrangers.TryAcquire(player)) return true;
-                _ = Tell();
+                _ = NotifyLater();
             }
             delayed[place] = notification;
             return false;
         }
 
-        async Task Tell()
+        async Task NotifyLater()
         {
             do await Task.Delay(pause);
             while (subscribers.ContainsKey(player) && !ofStrangers.TryAcquire(player));
@@ -277,7 +350,8 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         {
             var talk = await connection.QueryFirstOrDefaultAsync<RevisionedRow>($"""
                 select id, revision, data from record where class = '{StoredConversation.Class}' and id = @Conversation
-                    and (owner like 'room:%' or exists (select 1 from record m where m.class = '{ConversationMember.Class}' and m.id = @member))
+                    and (owner like 'room:%' or exists (
+                        select 1 from record m where m.class = '{ConversationMember.Class}' and m.id = @member))
                 """, new { list.Conversation, member = list.Conversation + ":" + accountId }) ?? throw NotFound();
             var (name, isTransient) = talk.Read<StoredConversation>();
             var conversation = new Conversation(talk.Id, name, isTransient);
@@ -292,15 +366,19 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             var lines = rows.Select(static row => (row.Id, row.Created, Line: row.Read<StoredMessage>())).ToArray();
             var values = new DynamicParameters();
             string these = SqlQuery.AddInClause(values, "writer", lines.Select(static row => row.Line.from).Distinct());
-            var writers = (await connection.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<PlayerProfile>()} and id in {these}", values))
-                .ToDictionary(static one => one.Id, Accounts.ToUser);
-            var messages = lines.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Line.from, row.Created, row.Line.text,
-                writers.GetValueOrDefault(row.Line.from)));
+            var profiles = await connection.QueryAsync<StoredRow>(
+                $"{StoredRow.SelectFrom<PlayerProfile>()} and id in {these}", values);
+            var writers = profiles.ToDictionary(static profile => profile.Id, Accounts.ToUser);
+            var messages = lines.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16),
+                row.Line.from, row.Created, row.Line.text, writers.GetValueOrDefault(row.Line.from)));
             return (isForward ? messages : messages.Reverse()).ToArray();
         });
     }
 
-    /// <summary>Returns a message's ID. It begins with the conversation and the number, so a page of messages is a range of the index.</summary>
+    /// <summary>
+    /// Returns a message's ID. It begins with the conversation and the number, so a page of messages is a range of the
+    /// index.
+    /// </summary>
     static string GetMessageId(string conversation, long number) => $"{conversation}-{number:x16}";
 
     static string GetRoomKey(string name) => "room:" + name;
