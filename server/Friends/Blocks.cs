@@ -9,20 +9,25 @@ sealed record Block(string other) : IPlayerRelation { public static string Class
 /// <summary>An event for all servers: a player has blocked or unblocked another one.</summary>
 sealed record BlockChanged(string Who, string Other, bool IsBlocked);
 
-/// <summary>The players who have blocked each other. Everything that brings players together checks this first.</summary>
+/// <summary>
+/// The players who have blocked each other. Everything that brings players together checks this first.
+/// </summary>
 sealed class Blocks
 {
     const int MaxCached = 10_000;
 
     readonly Database database;
 
-    /// <summary>Cached block lists, by account ID. An entry is added before the database is read, so that no change in between is missed.</summary>
+    /// <summary>
+    /// Cached block lists, by account ID. An entry is added before the database is read, so that no change in between
+    /// is missed.
+    /// </summary>
     readonly ConcurrentDictionary<string, Lazy<Task<HashSet<string>>>> cache = [];
 
     public Blocks(Database database, ClusterEvents clusterEvents)
     {
         this.database = database;
-        clusterEvents.Handle<BlockChanged>(now => cache.TryRemove(now.Who, out _));
+        clusterEvents.Handle<BlockChanged>(change => cache.TryRemove(change.Who, out _));
         clusterEvents.Missed += cache.Clear;
     }
 
@@ -30,11 +35,16 @@ sealed class Blocks
     public async Task<HashSet<string>> FindBlockersOf(string accountId, params IEnumerable<string> others)
     {
         var values = new DynamicParameters();
-        string these = SqlQuery.AddInClause(values, "link", others.Select(other => Friendships.GetRowId(other, accountId)));
-        return [.. await database.Read(c => c.QueryAsync<string>($"select owner from record where class = '{Block.Class}' and id in {these}", values))];
+        var rowIds = others.Select(other => Friendships.GetRowId(other, accountId));
+        string these = SqlQuery.AddInClause(values, "link", rowIds);
+        return [.. await database.Read(c =>
+            c.QueryAsync<string>($"select owner from record where class = '{Block.Class}' and id in {these}", values))];
     }
 
-    /// <summary>Returns whether a player has blocked another one. Cached, because it is checked for everybody who enters a player's room.</summary>
+    /// <summary>
+    /// Returns whether a player has blocked another one. Cached, because it is checked for everybody who enters a
+    /// player's room.
+    /// </summary>
     public async Task<bool> HasBlocked(string accountId, string other)
     {
         if (!cache.TryGetValue(accountId, out var all))
@@ -51,7 +61,8 @@ sealed class Blocks
     }
 
     /// <returns>The players whom this player has blocked.</returns>
-    public async Task<HashSet<string>> GetBlockedBy(string accountId) => [.. await database.Read(
-        c => c.QueryAsync<string>($"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who",
+    public async Task<HashSet<string>> GetBlockedBy(string accountId) =>
+        [.. await database.Read(c => c.QueryAsync<string>(
+            $"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who",
             new { who = accountId }))];
 }

@@ -2,7 +2,9 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>A player's relation to another one. The row's ID contains both, see <see cref="Friendships.GetRowId"/>.</summary>
+/// <summary>
+/// A player's relation to another one. The row's ID contains both, see <see cref="Friendships.GetRowId"/>.
+/// </summary>
 interface IPlayerRelation : IRow
 {
     /// <summary>The other player's account ID.</summary>
@@ -21,33 +23,50 @@ sealed record DeclinedFriendRequest(string other) : IPlayerRelation { public sta
 /// <summary>The other player has withdrawn a request to the owner by blocking the owner.</summary>
 sealed record WithdrawnWish(string other) : IPlayerRelation { public static string Class => "_Withdrawn"; }
 
-/// <summary>Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.</summary>
-sealed class Friendships(Database database, RowStore store, ConnectedPlayers players, Presences presences, Blocks blocks, Func<string, IPlatform?> platforms)
+/// <summary>
+/// Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.
+/// </summary>
+sealed class Friendships(Database database, RowStore store, ConnectedPlayers players, Presences presences,
+    Blocks blocks, Func<string, IPlatform?> platforms)
 {
     const int Most = ListFriends.MaxEntries, MaxFriendRequests = 1000, RecentMatches = 100;
 
-    /// <summary>The time in which a friend request that was declined or withdrawn can't cause another notification.</summary>
+    /// <summary>
+    /// The time in which a friend request that was declined or withdrawn can't cause another notification.
+    /// </summary>
     static readonly TimeSpan quiet = TimeSpan.FromDays(7);
 
-    /// <returns>Whether one of the others has blocked the player, and whether all of them have the player as a friend.</returns>
-    public static async Task<(bool IsBlocked, bool IsFriend)> GetRelations(UnitOfWork work, string accountId, string[] others)
+    /// <returns>
+    /// Whether one of the others has blocked the player, and whether all of them have the player as a friend.
+    /// </returns>
+    public static async Task<(bool IsBlocked, bool IsFriend)> GetRelations(UnitOfWork work, string accountId,
+        string[] others)
     {
         if (others.Length == 0) return (false, true);
         var values = new DynamicParameters();
         string these = SqlQuery.AddInClause(values, "link", others.Select(other => GetRowId(other, accountId)));
-        string[] links = await work.QueryAll<string>($"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {these}",
+        string[] links = await work.QueryAll<string>(
+            $"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {these}",
             values);
         return (links.Contains(Block.Class), links.Count(static link => link == Friendship.Class) == others.Length);
     }
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        dispatcher.Handle<ListFriends, FriendRecord[]>((accountId, list) => ListRelated<Friendship>(accountId, list.From, list.Limit));
-        dispatcher.Handle<ListBlocked, FriendRecord[]>((accountId, list) => ListRelated<Block>(accountId, list.From, list.Limit));
+        dispatcher.Handle<ListFriends, FriendRecord[]>((accountId, list) =>
+            ListRelated<Friendship>(accountId, list.From, list.Limit));
+        dispatcher.Handle<ListBlocked, FriendRecord[]>((accountId, list) =>
+            ListRelated<Block>(accountId, list.From, list.Limit));
         dispatcher.Handle<ListFriendRequests, FriendRequest[]>(async (accountId, list) =>
-            [.. (await ListRelated<StoredFriendRequest>(accountId, list.From, list.Limit)).Select(from => FriendRequest.Create(accountId, from.User))]);
+        {
+            var senders = await ListRelated<StoredFriendRequest>(accountId, list.From, list.Limit);
+            return [.. senders.Select(sender => FriendRequest.Create(accountId, sender.User))];
+        });
         dispatcher.Handle<ListDeclinedRequests, FriendRequest[]>(async (accountId, list) =>
-            [.. (await ListRelated<DeclinedFriendRequest>(accountId, list.From, list.Limit)).Select(from => FriendRequest.Create(accountId, from.User))]);
+        {
+            var senders = await ListRelated<DeclinedFriendRequest>(accountId, list.From, list.Limit);
+            return [.. senders.Select(sender => FriendRequest.Create(accountId, sender.User))];
+        });
         dispatcher.Handle<FindPlayers, FriendRecord[]>((accountId, find) => (find.Id, find.ShortId, find.Name) switch
         {
             ({ } id, _, _) => Find(accountId, "other.id = @id", new { id, Most }, isKnown: true),
@@ -56,18 +75,26 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             _ => Task.FromResult(Array.Empty<FriendRecord>())
         });
         dispatcher.Handle<ListPlatformFriends, PlatformFriend[]>((_, list) =>
-            platforms(Platforms.Store)?.FindFriends(list.AccessToken, list.MacKey, list.Cursor, Math.Clamp(list.Size, 0, Most))
+            platforms(Platforms.Store)?.FindFriends(list.AccessToken, list.MacKey, list.Cursor,
+                Math.Clamp(list.Size, 0, Most))
                 ?? throw new CloudException(CloudError.NotAvailable, "the platform's friends are not available here"));
 
         dispatcher.HandleChange<AskFriendship, bool>(async (accountId, ask, work) =>
         {
-            string other = ask.Id
-                ?? (await work.QueryFirst<StoredRow>($"{StoredRow.SelectFrom<PlayerProfile>()} and {Accounts.HasShortIdSql}", new { code = ask.ShortId }))?.Id
-                ?? throw new CloudException(CloudError.NotFound, "there is no such player");
+            string? other = ask.Id;
+            if (other == null)
+            {
+                var profile = await work.QueryFirst<StoredRow>(
+                    $"{StoredRow.SelectFrom<PlayerProfile>()} and {Accounts.HasShortIdSql}",
+                    new { code = ask.ShortId });
+                other = profile?.Id ?? throw new CloudException(CloudError.NotFound, "there is no such player");
+            }
             if (other == accountId || await Has<Friendship>(work, accountId, other)) return false;
-            if (!await RowStore.Has<PlayerProfile>(work, other)) throw new CloudException(CloudError.NotFound, "there is no such player");
+            if (!await RowStore.Has<PlayerProfile>(work, other))
+                throw new CloudException(CloudError.NotFound, "there is no such player");
             // A player who asks for friendship wants to get the other's messages.
-            if (await Unlink<Block>(work, accountId, other)) await players.Events.Publish(work, new BlockChanged(accountId, other, IsBlocked: false));
+            bool wasBlocked = await Unlink<Block>(work, accountId, other);
+            if (wasBlocked) await players.Events.Publish(work, new BlockChanged(accountId, other, IsBlocked: false));
             await Unlink<DeclinedFriendRequest>(work, accountId, other);
             if (await Has<Block>(work, other, accountId)) return false;
             // The request stays among the declined ones, where the other player can still accept it.
@@ -79,8 +106,10 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
                 return false;
             }
             await Unlink<DeclinedFriendRequest>(work, other, accountId);
-            if (!await Link(work, other, new StoredFriendRequest(accountId))) return false;                   // the request exists already
-            if (await RowStore.Count<StoredFriendRequest>(work, other) > MaxFriendRequests) await DeleteLeastRelevant(work, other);
+            bool isNew = await Link(work, other, new StoredFriendRequest(accountId));
+            if (!isNew) return false;
+            if (await RowStore.Count<StoredFriendRequest>(work, other) > MaxFriendRequests)
+                await DeleteLeastRelevant(work, other);
             await NotifyAbout(work, other, FriendEvent.RequestReceived, accountId);
             return true;
         });
@@ -89,25 +118,33 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             string from = answer.Request[(answer.Request.IndexOf(':') + 1)..];
             if (answer.Request != GetRowId(accountId, from)) return false;
             bool waits = await Unlink<StoredFriendRequest>(work, accountId, from);
-            if (answer.Answer == FriendAnswer.Accept
-                && (waits || await Unlink<DeclinedFriendRequest>(work, accountId, from) && !await Has<Block>(work, from, accountId)))
+            bool isAccepted = answer.Answer == FriendAnswer.Accept;
+            if (isAccepted && !waits)
+            {
+                bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, accountId, from);
+                isAccepted = wasDeclined && !await Has<Block>(work, from, accountId);
+            }
+            if (isAccepted)
             {
                 await Link(work, accountId, new Friendship(from));
                 await Link(work, from, new Friendship(accountId));
-                await Unlink<StoredFriendRequest>(work, from, accountId);                           // they had asked each other
+                // They may have asked each other.
+                await Unlink<StoredFriendRequest>(work, from, accountId);
                 await Unlink<DeclinedFriendRequest>(work, from, accountId);
                 await NotifyAbout(work, from, FriendEvent.RequestAccepted, accountId);
                 await NotifyAbout(work, accountId, FriendEvent.Added, from);
                 return true;
             }
             if (!waits) return false;
-            await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, from);                          // removes the request on the player's other devices
+            // Removes the request on the player's other devices.
+            await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, from);
             if (answer.Answer == FriendAnswer.Delete) return true;
             await Renew(work, accountId, new DeclinedFriendRequest(from));
             await NotifyAbout(work, from, FriendEvent.RequestDeclined, accountId);
             return true;
         });
-        dispatcher.HandleChange<EndFriendship, bool>((accountId, end, work) => RemoveFriendship(work, accountId, end.Friend));
+        dispatcher.HandleChange<EndFriendship, bool>((accountId, end, work) =>
+            RemoveFriendship(work, accountId, end.Friend));
         dispatcher.HandleChange<BlockPlayer, bool>(async (accountId, block, work) =>
         {
             await players.Events.Publish(work, new BlockChanged(accountId, block.Player, block.IsBlocked));
@@ -115,60 +152,76 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             // Open requests are removed, because a late response would make the two players friends.
             bool hasAsked = await Unlink<StoredFriendRequest>(work, accountId, block.Player);
             await Unlink<DeclinedFriendRequest>(work, accountId, block.Player);
-            bool withdraws = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
-            if (withdraws | await Unlink<DeclinedFriendRequest>(work, block.Player, accountId))
-                await Renew(work, block.Player, new WithdrawnWish(accountId));             // otherwise each block would allow another notification
-            hasAsked |= withdraws;
-            await RemoveFriendship(work, accountId, block.Player, hasAsked);
+            bool isWithdrawn = await Unlink<StoredFriendRequest>(work, block.Player, accountId);
+            bool wasDeclined = await Unlink<DeclinedFriendRequest>(work, block.Player, accountId);
+            // Otherwise each block would allow another notification.
+            if (isWithdrawn || wasDeclined) await Renew(work, block.Player, new WithdrawnWish(accountId));
+            await RemoveFriendship(work, accountId, block.Player, hasAsked || isWithdrawn);
             return await Link(work, accountId, new Block(block.Player));
         });
 
         dispatcher.Handle<SetPresence, bool>(async (accountId, change) =>
         {
             if (change.Keys is { } keys
-                && (keys.Count > Limits.MaxPresenceEntries || keys.Any(k => k.Key.Length + (k.Value?.Length ?? 0) > Limits.MaxPresenceLength)))
+                && (keys.Count > Limits.MaxPresenceEntries
+                    || keys.Any(entry => entry.Key.Length + (entry.Value?.Length ?? 0) > Limits.MaxPresenceLength)))
                 throw new CloudException(CloudError.TooLarge, "the presence is too long");
             // A player who signs out on one device may still be online on another.
-            await presences.Set(accountId, change.Online == false && players.CountDevicesOf(accountId) > 1 ? change with { Online = null } : change);
-            if (!players.IsConnected(accountId)) await presences.Set(accountId, new(Online: false));            // disconnected meanwhile
+            bool staysOnline = change.Online == false && players.CountDevicesOf(accountId) > 1;
+            await presences.Set(accountId, staysOnline ? change with { Online = null } : change);
+            // The player may have disconnected meanwhile.
+            if (!players.IsConnected(accountId)) await presences.Set(accountId, new(Online: false));
             return true;
         });
     }
 
     /// <summary>
-    /// Lists a player's relations of one kind, oldest first. Friend requests come in another order: first players whom the owner may know, then those
-    /// who have played a match. So accounts that do nothing but ask can't push them out.
+    /// Lists a player's relations of one kind, oldest first. Friend requests come in another order: first players whom
+    /// the owner may know, then those who have played a match. So accounts that do nothing but ask can't push them out.
     /// </summary>
-    Task<FriendRecord[]> ListRelated<T>(string accountId, int from, int limit) where T : IPlayerRelation => Read(accountId, $"""
-        {PresenceRow.SelectPlayerSql}
-        from record link join record other on other.class = '{PlayerProfile.Class}' and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
-        {PresenceRow.JoinPresenceSql}
-        where link.class = '{T.Class}' and link.owner = @who
-        order by {(typeof(T) == typeof(StoredFriendRequest) ? $"{IsAcquaintedSql} desc, {HasPlayedSql} desc, "
-            : typeof(T) == typeof(DeclinedFriendRequest) ? "link.created desc, " : "")}
-            link.created, link.id
-        limit @limit offset @from
-        """, new { who = accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
+    Task<FriendRecord[]> ListRelated<T>(string accountId, int from, int limit) where T : IPlayerRelation
+    {
+        string order = "link.created, link.id";
+        if (typeof(T) == typeof(StoredFriendRequest)) order = $"{IsAcquaintedSql} desc, {HasPlayedSql} desc, {order}";
+        if (typeof(T) == typeof(DeclinedFriendRequest)) order = $"link.created desc, {order}";
+        return Read(accountId, $"""
+            {PresenceRow.SelectPlayerSql}
+            from record link join record other on other.class = '{PlayerProfile.Class}'
+                and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
+            {PresenceRow.JoinPresenceSql}
+            where link.class = '{T.Class}' and link.owner = @who
+            order by {order}
+            limit @limit offset @from
+            """, new { who = accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
+    }
 
-    /// <summary>SQL condition: the other player is a friend of a friend, or has played with the player lately.</summary>
+    /// <summary>
+    /// SQL condition: the other player is a friend of a friend, or has played with the player lately.
+    /// </summary>
     static readonly string IsAcquaintedSql = $"""
         (other.id in (
             select his.data->>'{nameof(IPlayerRelation.other)}' from record friend
-            join record his on his.class = '{Friendship.Class}' and his.owner = friend.data->>'{nameof(IPlayerRelation.other)}'
+            join record his on his.class = '{Friendship.Class}'
+                and his.owner = friend.data->>'{nameof(IPlayerRelation.other)}'
             where friend.class = '{Friendship.Class}' and friend.owner = @who
             union all
             select his.owner from (
                 select substr(id, 1, length(id) - length(@who) - 1) as match from record
-                where class = '{MatchOutcome.Class}' and owner = @who order by updated desc limit {RecentMatches}) played
-            join record his on his.class = '{MatchOutcome.Class}' and his.id > played.match || ':' and his.id < played.match || ';'))
+                where class = '{MatchOutcome.Class}' and owner = @who
+                order by updated desc limit {RecentMatches}) played
+            join record his on his.class = '{MatchOutcome.Class}'
+                and his.id > played.match || ':' and his.id < played.match || ';'))
         """;
 
-    static readonly string HasPlayedSql = $"exists (select 1 from record seat where seat.class = '{StoredSeat.Class}' and seat.owner = other.id)";
+    static readonly string HasPlayedSql =
+        $"exists (select 1 from record seat where seat.class = '{StoredSeat.Class}' and seat.owner = other.id)";
 
-    /// <summary>Finds players. Those who have blocked the caller are only found by ID, and seem to be offline.</summary>
-    async Task<FriendRecord[]> Find(string accountId, string which, object values, bool isKnown = false)
+    /// <summary>
+    /// Finds players. Those who have blocked the caller are only found by ID, and seem to be offline.
+    /// </summary>
+    async Task<FriendRecord[]> Find(string accountId, string condition, object values, bool isKnown = false)
     {
-        var found = await Read(accountId, $"{PresenceRow.SelectAllPlayersSql} and {which} limit @Most", values);
+        var found = await Read(accountId, $"{PresenceRow.SelectAllPlayersSql} and {condition} limit @Most", values);
         var hidden = await blocks.FindBlockersOf(accountId, found.Select(static other => other.User.Id));
         return [.. found.Where(other => isKnown || !hidden.Contains(other.User.Id))
             .Select(other => hidden.Contains(other.User.Id) ? other with { Online = false } : other)];
@@ -180,8 +233,9 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         var rows = (await database.Read(c => c.QueryAsync<PresenceRow>(query, values))).ToArray();
         var links = new DynamicParameters();
         string these = SqlQuery.AddInClause(links, "link", rows.Select(row => GetRowId(accountId, row.Id)));
-        var friends = (await database.Read(c => c.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<Friendship>()} and id in {these}", links)))
-            .Select(static link => link.Read<Friendship>().other).ToHashSet();
+        var friendships = await database.Read(c =>
+            c.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<Friendship>()} and id in {these}", links));
+        var friends = friendships.Select(static link => link.Read<Friendship>().other).ToHashSet();
         return [.. rows.Select(row => row.ToFriendRecord(presences.Now)).Select(other =>
             other.User.Id == accountId || friends.Contains(other.User.Id) ? other : other with { RichPresence = [] })];
     }
@@ -191,18 +245,23 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// <summary>Ends a friendship for both players, on all their devices.</summary>
     async Task<bool> RemoveFriendship(UnitOfWork work, string accountId, string friend, bool hasAsked = false)
     {
-        if (!(await Unlink<Friendship>(work, accountId, friend) | await Unlink<Friendship>(work, friend, accountId) | hasAsked)) return false;
+        bool hadPlayerRow = await Unlink<Friendship>(work, accountId, friend);
+        bool hadFriendRow = await Unlink<Friendship>(work, friend, accountId);
+        if (!hadPlayerRow && !hadFriendRow && !hasAsked) return false;
         await NotifyAbout(work, friend, FriendEvent.FriendshipEnded, accountId);
         await NotifyAbout(work, accountId, FriendEvent.FriendshipEnded, friend);
         return true;
     }
 
-    /// <summary>Notifies a player about another one. Only friends learn whether that player is online and what they are doing.</summary>
-    async Task NotifyAbout(UnitOfWork work, string player, FriendEvent what, string about)
+    /// <summary>
+    /// Notifies a player about another one. Only friends learn whether that player is online and what they are doing.
+    /// </summary>
+    async Task NotifyAbout(UnitOfWork work, string player, FriendEvent friendEvent, string other)
     {
-        var who = await presences.GetFriendRecord(work, about);
-        await players.Notify(work, player, new FriendNotification(what,
-            what is FriendEvent.Added or FriendEvent.RequestAccepted ? who : new(who.User, false, [])));
+        var otherPlayer = await presences.GetFriendRecord(work, other);
+        bool isFriend = friendEvent is FriendEvent.Added or FriendEvent.RequestAccepted;
+        if (!isFriend) otherPlayer = new(otherPlayer.User, false, []);
+        await players.Notify(work, player, new FriendNotification(friendEvent, otherPlayer));
     }
 
     /// <summary>Adds the link, or renews it if it is there: its time counts from now.</summary>
@@ -214,17 +273,20 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
 
     /// <summary>Such a link is there, and newer than <see cref="quiet"/>.</summary>
     async Task<bool> IsQuiet<T>(UnitOfWork work, string accountId, string other) where T : class, IPlayerRelation =>
-        await RowStore.Find<T>(work, GetRowId(accountId, other)) is { } row && row.Updated > presences.Now - quiet.TotalMilliseconds;
+        await RowStore.Find<T>(work, GetRowId(accountId, other)) is { } row
+            && row.Updated > presences.Now - quiet.TotalMilliseconds;
 
     /// <summary>
-    /// Deletes a request, because anybody may ask and the list must stay readable. It is the oldest one of the players whom <see cref="ListRelated"/>
-    /// lists last.
+    /// Deletes a request, because anybody may ask and the list must stay readable. It is the oldest one of the players
+    /// whom <see cref="ListRelated"/> lists last.
     /// </summary>
     static Task<int> DeleteLeastRelevant(UnitOfWork work, string accountId) => work.Execute($"""
         delete from record where class = '{StoredFriendRequest.Class}' and id = (
             select link.id from record link
-            join record other on other.class = '{PlayerProfile.Class}' and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
-            where link.class = '{StoredFriendRequest.Class}' and link.owner = @who order by {IsAcquaintedSql}, {HasPlayedSql}, link.created, link.id limit 1)
+            join record other on other.class = '{PlayerProfile.Class}'
+                and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
+            where link.class = '{StoredFriendRequest.Class}' and link.owner = @who
+            order by {IsAcquaintedSql}, {HasPlayedSql}, link.created, link.id limit 1)
         """, new { who = accountId });
 
     async Task<bool> Link<T>(UnitOfWork work, string accountId, T link) where T : class, IPlayerRelation =>
@@ -233,5 +295,6 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     static Task<bool> Unlink<T>(UnitOfWork work, string accountId, string other) where T : IPlayerRelation =>
         RowStore.Remove<T>(work, GetRowId(accountId, other));
 
-    static Task<bool> Has<T>(UnitOfWork work, string accountId, string other) where T : IPlayerRelation => RowStore.Has<T>(work, GetRowId(accountId, other));
+    static Task<bool> Has<T>(UnitOfWork work, string accountId, string other) where T : IPlayerRelation =>
+        RowStore.Has<T>(work, GetRowId(accountId, other));
 }

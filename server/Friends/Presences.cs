@@ -6,12 +6,15 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The online status of players, and what they show to friends. It is a row that belongs to the server to which a player is connected. Every server
-/// can read it, and if that server fails, another one marks the player as offline.
+/// The online status of players, and what they show to friends. It is a row that belongs to the server to which a
+/// player is connected. Every server can read it, and if that server fails, another one marks the player as offline.
 /// </summary>
 sealed class Presences(Database database, Silo silo, ConnectedPlayers players, TimeProvider clock)
 {
-    /// <summary>Milliseconds for which a player's presence is kept after they go offline, because they may only have lost the connection.</summary>
+    /// <summary>
+    /// Milliseconds for which a player's presence is kept after they go offline, because they may only have lost the
+    /// connection.
+    /// </summary>
     const long LifetimeMilliseconds = 600_000;
 
     const int PlayersPerChange = 200;
@@ -20,7 +23,10 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     sealed record Friend(string Player, string Other);
     sealed record DeviceDisconnected(string Player, string Machine);
 
-    /// <summary>Lets a player's changes run one after the other. They may wait long for the database, so other players don't wait for them.</summary>
+    /// <summary>
+    /// Lets a player's changes run one after the other. They may wait long for the database, so other players don't
+    /// wait for them.
+    /// </summary>
     sealed class PendingChanges
     {
         public readonly SemaphoreSlim Turn = new(1);
@@ -41,29 +47,39 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             if (playersWithPresence.TryRemove(accountId, out _))
                 _ = RetryUntilSuccess(() => Set(accountId, new(Online: false)), () => !players.IsConnected(accountId));
         };
-        players.Events.Handle<DeviceDisconnected>(left => _ = RetryUntilSuccess(() => KeepOnline(left), () => players.IsConnected(left.Player)));
+        players.Events.Handle<DeviceDisconnected>(left =>
+            _ = RetryUntilSuccess(() => KeepOnline(left), () => players.IsConnected(left.Player)));
         silo.ServerLost += machine => _ = RetryUntilSuccess(() => MarkPlayersOffline(machine), static () => true);
         if (database.IsShared) silo.Joined += MarkLostPlayersOffline;
     }
 
     /// <summary>Repeats work until the database is available again, because nobody else will request it.</summary>
-    async Task RetryUntilSuccess(Func<Task> what, Func<bool> isStillSo)
+    async Task RetryUntilSuccess(Func<Task> work, Func<bool> isStillSo)
     {
-        try { await Retry.Run(() => isStillSo() ? what() : Task.CompletedTask, int.MaxValue, mayPass: database.IsTransient); }
-        catch (Exception exception)
-            when (exception is DbException or CloudException or ObjectDisposedException) { }           // shutting down, or no retry can help
+        try
+        {
+            await Retry.Run(() => isStillSo() ? work() : Task.CompletedTask, int.MaxValue,
+                mayPass: database.IsTransient);
+        }
+        catch (Exception exception) when (exception is DbException or CloudException or ObjectDisposedException)
+        {
+            // The server is shutting down, or no retry can help.
+        }
     }
 
     /// <summary>Keeps a player online who has left another server but is connected here with a second device.</summary>
     async Task KeepOnline(DeviceDisconnected left)
     {
-        if (playersWithPresence.ContainsKey(left.Player) && left.Machine != await silo.GetServerId()) await Set(left.Player, new(Online: true));
+        if (playersWithPresence.ContainsKey(left.Player) && left.Machine != await silo.GetServerId())
+            await Set(left.Player, new(Online: true));
     }
 
     /// <summary>Marks players as offline whose server no longer runs.</summary>
     public void MarkLostPlayersOffline() => _ = RetryUntilSuccess(async () =>
     {
-        foreach (string machine in await database.Read(c => c.QueryAsync<string>("select distinct machine from presence where online = 1")))
+        var machines = await database.Read(c =>
+            c.QueryAsync<string>("select distinct machine from presence where online = 1"));
+        foreach (string machine in machines)
             if (!await silo.IsMember(machine)) await MarkPlayersOffline(machine);
     }, static () => true);
 
@@ -71,19 +87,30 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     {
         string here = await silo.GetServerId();
         if (change.Online != false) playersWithPresence[player] = true;
-        PendingChanges own;
-        lock (pendingChanges) (own = pendingChanges.TryGetValue(player, out var known) ? known : pendingChanges[player] = new()).Count++;
-        await own.Turn.WaitAsync();
+        PendingChanges? pending;
+        lock (pendingChanges)
+        {
+            if (!pendingChanges.TryGetValue(player, out pending))
+            {
+                pending = new();
+                pendingChanges.Add(player, pending);
+            }
+            pending.Count++;
+        }
+        await pending.Turn.WaitAsync();
         try
         {
-            var news = await database.RunTransaction(work => Set(work, here, player, change));
-            if (news is { } what) await NotifyFriends([player], what);
+            var friendEvent = await database.RunTransaction(work => Set(work, here, player, change));
+            if (friendEvent != null) await NotifyFriends([player], friendEvent.Value);
         }
         finally
         {
-            own.Turn.Release();
+            pending.Turn.Release();
             lock (pendingChanges)
-                if (--own.Count == 0) pendingChanges.Remove(player);
+            {
+                pending.Count--;
+                if (pending.Count == 0) pendingChanges.Remove(player);
+            }
         }
     }
 
@@ -95,61 +122,83 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
-        if (change.Online == false && (before.Machine != here || before.Online == 0)) return null;          // connected to another server by now
-        bool isOnline = change.Online ?? before.Online == 1;
-        var keys = GetVisibleEntries(before.Online == 1, before.Changed, before.Keys, Now);
+        // The player is connected to another server by now.
+        if (change.Online == false && (before.Machine != here || before.Online == 0)) return null;
+        bool wasOnline = before.Online == 1;
+        bool isOnline = change.Online ?? wasOnline;
+        var keys = GetVisibleEntries(wasOnline, before.Changed, before.Keys, Now);
         foreach (var (key, value) in change.Keys ?? [])
             if (value == null) keys.Remove(key);
             else if (keys.Count < Limits.MaxPresenceEntries || keys.ContainsKey(key)) keys[key] = value;
-        await work.Execute("update presence set machine = @here, online = @online, changed = @Now, keys = @text where account = @player",
-            new { here, online = isOnline ? 1L : 0L, Now, text = JsonSerializer.Serialize(keys, CloudJson.Options), player });
+        string text = JsonSerializer.Serialize(keys, CloudJson.Options);
+        await work.Execute("""
+            update presence set machine = @here, online = @online, changed = @Now, keys = @text where account = @player
+            """, new { here, online = isOnline ? 1L : 0L, Now, text, player });
         if (!isOnline) await players.Events.Publish(work, new DeviceDisconnected(player, here));
-        return change.Keys != null ? FriendEvent.PresenceChanged
-            : isOnline == (before.Online == 1) ? null : isOnline ? FriendEvent.Online : FriendEvent.Offline;
+        if (change.Keys != null) return FriendEvent.PresenceChanged;
+        if (isOnline == wasOnline) return null;
+        return isOnline ? FriendEvent.Online : FriendEvent.Offline;
     }
 
     /// <summary>Returns what a player shows to friends. It expires some time after they have gone offline.</summary>
     public static Dictionary<string, string> GetVisibleEntries(bool isOnline, long changed, string keys, long now) =>
-        isOnline || now - changed < LifetimeMilliseconds ? JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)! : [];
+        isOnline || now - changed < LifetimeMilliseconds
+            ? JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)!
+            : [];
 
     /// <summary>
-    /// Marks the players of a lost server as offline. The other servers share the work: the one that changes a row notifies the friends.
+    /// Marks the players of a lost server as offline. The other servers share the work: the one that changes a row
+    /// notifies the friends.
     /// </summary>
     async Task MarkPlayersOffline(string machine)
     {
-        string[] gone = await database.RunTransaction(
-            work => work.QueryAll<string>("update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account",
-                new { machine, Now }));
-        foreach (string[] some in gone.Chunk(PlayersPerChange)) await NotifyFriends(some, FriendEvent.Offline);
+        string[] accountIds = await database.RunTransaction(work => work.QueryAll<string>(
+            "update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account",
+            new { machine, Now }));
+        foreach (string[] chunk in accountIds.Chunk(PlayersPerChange)) await NotifyFriends(chunk, FriendEvent.Offline);
     }
 
     /// <summary>Notifies friends on all servers, because they may have a device on each.</summary>
-    async Task NotifyFriends(string[] about, FriendEvent what)
+    async Task NotifyFriends(string[] accountIds, FriendEvent friendEvent)
     {
         var values = new DynamicParameters();
-        string these = SqlQuery.AddInClause(values, "about", about);
-        var friends = (await database.Read(c => c.QueryAsync<Friend>($"""
+        string these = SqlQuery.AddInClause(values, "about", accountIds);
+        var rows = await database.Read(c => c.QueryAsync<Friend>($"""
             select link.owner as player, other.account as other
-            from record link join presence other on other.account = link.data->>'{nameof(Friendship.other)}' and other.online = 1
+            from record link
+            join presence other on other.account = link.data->>'{nameof(Friendship.other)}' and other.online = 1
             where link.class = '{Friendship.Class}' and link.owner in {these}
-            """, values))).ToLookup(static friend => friend.Player, static friend => friend.Other);
+            """, values));
+        var friends = rows.ToLookup(static friend => friend.Player, static friend => friend.Other);
         if (friends.Count == 0) return;
-        foreach (var who in await database.Read(c => c.QueryAsync<PresenceRow>($"{PresenceRow.SelectAllPlayersSql} and other.id in {these}", values)))
-            if (friends.Contains(who.Id)) await silo.NotifyPlayers([.. friends[who.Id]], new FriendNotification(what, who.ToFriendRecord(Now)));
+        var presences = await database.Read(c =>
+            c.QueryAsync<PresenceRow>($"{PresenceRow.SelectAllPlayersSql} and other.id in {these}", values));
+        foreach (var presence in presences)
+        {
+            if (!friends.Contains(presence.Id)) continue;
+            var notification = new FriendNotification(friendEvent, presence.ToFriendRecord(Now));
+            await silo.NotifyPlayers([.. friends[presence.Id]], notification);
+        }
     }
 
     /// <summary>Returns a player as friends see them.</summary>
-    public async Task<FriendRecord> GetFriendRecord(UnitOfWork work, string player) =>
-        (await work.QueryFirst<PresenceRow>($"{PresenceRow.SelectAllPlayersSql} and other.id = @player", new { player }))!.ToFriendRecord(Now);
+    public async Task<FriendRecord> GetFriendRecord(UnitOfWork work, string player)
+    {
+        var presence = await work.QueryFirst<PresenceRow>(
+            $"{PresenceRow.SelectAllPlayersSql} and other.id = @player", new { player });
+        return presence!.ToFriendRecord(Now);
+    }
 
     /// <returns>Those of the accounts that are online.</returns>
     public async Task<HashSet<string>> FilterOnline(IEnumerable<string> accounts)
     {
         var values = new DynamicParameters();
         string these = SqlQuery.AddInClause(values, "sought", accounts);
-        return [.. await database.Read(c => c.QueryAsync<string>($"select account from presence where online = 1 and account in {these}", values))];
+        return [.. await database.Read(c =>
+            c.QueryAsync<string>($"select account from presence where online = 1 and account in {these}", values))];
     }
 
     public static Task<int> Clean(UnitOfWork work, long now) =>
-        work.Execute("delete from presence where online = 0 and changed < @then", new { then = now - LifetimeMilliseconds });
+        work.Execute("delete from presence where online = 0 and changed < @then",
+            new { then = now - LifetimeMilliseconds });
 }
