@@ -6,58 +6,74 @@ namespace Velmora.Server;
 /// <summary>A device key of the account that owns the row. The row's ID is the key's hash.</summary>
 sealed record KnownDevice : IRow { public static string Class => "_Key"; }
 
-/// <summary>A platform account of the row's owner. The row's ID is the platform's name and the user's ID there.</summary>
+/// <summary>
+/// A platform account of the row's owner. The row's ID is the platform's name and the user's ID there.
+/// </summary>
 sealed record PlatformLink : IRow { public static string Class => "_Link"; }
 
 /// <summary>The session of a device that stays signed in.</summary>
 sealed record LoginSession : IRow { public static string Class => "_Session"; }
 
 /// <summary>
-/// Accounts, the keys of their devices and their sessions. A device signs the server's challenge together with the address that it
-/// called, so no other server can reuse the signature.
+/// Accounts, the keys of their devices and their sessions. A device signs the server's challenge together with the
+/// address that it called, so no other server can reuse the signature.
 /// </summary>
-sealed class Accounts(Database database, RowStore store, IdGenerator ids, ConnectedPlayers players, NameRegistry names, ServerNames serverNames,
-    QuotaTracker quotas, TimeProvider clock,
-    Func<string, IPlatform?> platforms)
+sealed class Accounts(Database database, RowStore store, IdGenerator ids, ConnectedPlayers players, NameRegistry names,
+    ServerNames serverNames, QuotaTracker quotas, TimeProvider clock, Func<string, IPlatform?> platforms)
 {
     readonly NewAccountQueue newcomers = new(quotas, clock);
 
-    /// <summary>SQL conditions that find rows of <see cref="PlayerProfile"/> by short ID, or by nickname regardless of case.</summary>
+    /// <summary>
+    /// SQL conditions that find rows of <see cref="PlayerProfile"/> by short ID, or by nickname regardless of case.
+    /// </summary>
     public const string HasShortIdSql = $"data->>'{nameof(PlayerProfile.shortId)}' = @code",
         HasNicknameSql = $"lower(data->>'{nameof(PlayerProfile.nickname)}') = lower(@name)";
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        // An unused challenge stays valid: an abandoned request may arrive after its repeat, and must not replace the challenge.
-        dispatcher.HandleAnonymous<AskChallenge, string>((client, _) => Task.FromResult(client.Challenge ??= CreateSecret()));
+        // An unused challenge stays valid: an abandoned request may arrive after its repeat, and must not replace the
+        // challenge.
+        dispatcher.HandleAnonymous<AskChallenge, string>((client, _) =>
+            Task.FromResult(client.Challenge ??= CreateSecret()));
         dispatcher.HandleAnonymous<SignInWithKey, SignedIn>(async (client, request) =>
         {
             string key = Verify(client, request.Key, request.Signature);
-            return await CreateSession(client, async work => await FindOwner<KnownDevice>(work, key)
-                ?? (request.IsNew ? await CreateAccount<KnownDevice>(work, client, key) : throw new CloudException(CloudError.NotFound, "unknown device key")));
+            return await CreateSession(client, async work =>
+            {
+                if (await FindOwner<KnownDevice>(work, key) is { } account) return account;
+                if (!request.IsNew) throw new CloudException(CloudError.NotFound, "unknown device key");
+                return await CreateAccount<KnownDevice>(work, client, key);
+            });
         });
         dispatcher.HandleAnonymous<SignInWithPlatform, SignedIn>(async (client, request) =>
         {
             string key = Verify(client, request.Key, request.Signature);
             var platform = platforms(request.Platform)
-                ?? throw new CloudException(CloudError.NotAvailable, $"signing in with {request.Platform} is not available here");
+                ?? throw new CloudException(CloudError.NotAvailable,
+                    $"signing in with {request.Platform} is not available here");
             string link = request.Platform + ":" + await platform.Verify(request.Proof);
             return await CreateSession(client, async work =>
             {
-                string account = await FindOwner<PlatformLink>(work, link) ?? await CreateAccount<PlatformLink>(work, client, link, request.Name);
+                string account = await FindOwner<PlatformLink>(work, link)
+                    ?? await CreateAccount<PlatformLink>(work, client, link, request.Name);
                 await store.Add(work, account, new KnownDevice(), key);
-                return await FindOwner<KnownDevice>(work, key) == account
-                    ? account : throw new CloudException(CloudError.Forbidden, "this key belongs to another account");
+                if (await FindOwner<KnownDevice>(work, key) != account)
+                    throw new CloudException(CloudError.Forbidden, "this key belongs to another account");
+                return account;
             });
         });
         dispatcher.HandleAnonymous<ResumeSession, User>(async (client, request) =>
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
             var (user, hasPlayed) = await database.RunTransaction(async work =>
-                await work.QueryFirst<string>($"update record set updated = @now where class = '{LoginSession.Class}' and id = @session returning owner",
-                    new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
-                    is { } account ? (await GetUser(work, account), await HasPlayed(work, account))
-                    : throw new CloudException(CloudError.NotSignedIn, "this session has ended"));
+            {
+                string account = await work.QueryFirst<string>($"""
+                    update record set updated = @now where class = '{LoginSession.Class}' and id = @session
+                    returning owner
+                    """, new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
+                    ?? throw new CloudException(CloudError.NotSignedIn, "this session has ended");
+                return (await GetUser(work, account), await HasPlayed(work, account));
+            });
             players.Attach(client, user, session, hasPlayed);
             return user;
         });
@@ -67,12 +83,14 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
             if (client.Session == session) players.Detach(client);
             return await database.RunTransaction(work => RowStore.Remove<LoginSession>(work, session));
         });
-        dispatcher.Handle<GetPlatformAvatar, string>((_, ask) => platforms(Platforms.Store)?.FindAvatar(ask.AccessToken, ask.MacKey)
+        dispatcher.Handle<GetPlatformAvatar, string>((_, ask) =>
+            platforms(Platforms.Store)?.FindAvatar(ask.AccessToken, ask.MacKey)
             ?? throw new CloudException(CloudError.NotAvailable, "no store platform is configured on this server"));
         dispatcher.HandleChange<SetAvatar, User>(async (accountId, face, work) =>
         {
             if (face.Avatar != "") Limits.CheckText(face.Avatar, Limits.MaxAvatarLength, "an avatar's address");
-            return ToUser(await store.SaveFields(work, PlayerProfile.Class, accountId, await store.Lock<PlayerProfile>(work, accountId),
+            var profile = await store.Lock<PlayerProfile>(work, accountId);
+            return ToUser(await store.SaveFields(work, PlayerProfile.Class, accountId, profile,
                 new Fields { [nameof(PlayerProfile.avatar)] = face.Avatar }));
         });
     }
@@ -80,14 +98,17 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     async Task<SignedIn> CreateSession(ClientConnection client, Func<UnitOfWork, Task<string>> find)
     {
         await Task.Delay(quotas.Reserve(Limits.SignIns, client.ConnectionId, client.IpAddress));
-        string secret = CreateSecret(), session = Hash(Encoding.UTF8.GetBytes(secret));
+        string secret = CreateSecret();
+        string session = Hash(Encoding.UTF8.GetBytes(secret));
         var (user, hasPlayed) = await database.RunTransaction(async work =>
         {
             string account = await find(work);
             await store.Add(work, account, new LoginSession(), session);
             await work.Execute($"""
-                delete from record where class = '{LoginSession.Class}' and owner = @account and id <> @session and id not in
-                (select id from record where class = '{LoginSession.Class}' and owner = @account order by updated desc limit @most)
+                delete from record
+                where class = '{LoginSession.Class}' and owner = @account and id <> @session and id not in (
+                    select id from record where class = '{LoginSession.Class}' and owner = @account
+                    order by updated desc limit @most)
                 """, new { account, session, most = Limits.Sessions.PerAccount });
             return (await GetUser(work, account), await HasPlayed(work, account));
         });
@@ -96,7 +117,8 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     }
 
     /// <typeparam name="T">What identifies the account from now on: a device key or a platform account.</typeparam>
-    async Task<string> CreateAccount<T>(UnitOfWork work, ClientConnection client, string proof, string wish = "") where T : class, IRow, new()
+    async Task<string> CreateAccount<T>(UnitOfWork work, ClientConnection client, string proof, string wish = "")
+        where T : class, IRow, new()
     {
         newcomers.RequireTurn(client);
         string account = ids.Next();
@@ -107,22 +129,30 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
             string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
             user = await store.Add(work, account, new PlayerProfile
             {
-                nickname = name ?? "cat" + code, shortId = code, username = "cat" + code, isAnonymous = typeof(T) == typeof(KnownDevice)
+                nickname = name ?? "cat" + code,
+                shortId = code,
+                username = "cat" + code,
+                isAnonymous = typeof(T) == typeof(KnownDevice)
             }, account);
         }
         if (await store.Add(work, account, new T(), proof) != null) return account;
-        await RowStore.Remove<PlayerProfile>(work, account);                   // another request has created it meanwhile
+        // Another request has created it meanwhile.
+        await RowStore.Remove<PlayerProfile>(work, account);
         await NameRegistry.Release(work, account);
         return (await FindOwner<T>(work, proof))!;
     }
 
-    static async Task<string?> FindOwner<T>(UnitOfWork work, string id) where T : IRow => (await RowStore.Find<T>(work, id))?.Owner;
+    static async Task<string?> FindOwner<T>(UnitOfWork work, string id) where T : IRow =>
+        (await RowStore.Find<T>(work, id))?.Owner;
 
-    /// <summary>Returns whether the account has played a match to its end. Accounts that somebody creates in masses haven't.</summary>
+    /// <summary>
+    /// Returns whether the account has played a match to its end. Accounts that somebody creates in masses haven't.
+    /// </summary>
     public static async Task<bool> HasPlayed(UnitOfWork work, string account) =>
         (await RowStore.Read<MatchStatistics>(work, account))?.matchData.Played > 0;
 
-    public static async Task<User> GetUser(UnitOfWork work, string account) => ToUser((await RowStore.Find<PlayerProfile>(work, account))!);
+    public static async Task<User> GetUser(UnitOfWork work, string account) =>
+        ToUser((await RowStore.Find<PlayerProfile>(work, account))!);
 
     public static User ToUser(StoredRow row)
     {
@@ -133,19 +163,21 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
     string Verify(ClientConnection client, byte[] key, byte[] signature)
     {
         serverNames.Check(client.ServerHost, client.IpAddress);
-        var (challenge, refusal) = (client.Challenge, new CloudException(CloudError.Forbidden, "the device's signature is invalid"));
+        string? challenge = client.Challenge;
         client.Challenge = null;
         if (challenge == null) throw new CloudException(CloudError.StaleChallenge, "this connection has no challenge");
+        var refusal = new CloudException(CloudError.Forbidden, "the device's signature is invalid");
         using var device = ECDsa.Create();
         try
         {
             device.ImportSubjectPublicKeyInfo(key, out _);
-            if (!device.VerifyData(DeviceKey.GetBytesToSign(challenge, client.ServerHost), signature, HashAlgorithmName.SHA256)) throw refusal;
+            byte[] signed = DeviceKey.GetBytesToSign(challenge, client.ServerHost);
+            if (!device.VerifyData(signed, signature, HashAlgorithmName.SHA256)) throw refusal;
         }
         catch (CryptographicException) { throw refusal; }
         return Hash(key);
     }
 
     static string CreateSecret() => Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(32));
-    static string Hash(byte[] what) => Convert.ToHexStringLower(SHA256.HashData(what));
+    static string Hash(byte[] data) => Convert.ToHexStringLower(SHA256.HashData(data));
 }

@@ -7,7 +7,9 @@ using Microsoft.AspNetCore.Routing;
 
 namespace Velmora.Server;
 
-/// <summary>A stand-in for a publisher's service that verifies users. It uses the same protocol, and only answers this machine.</summary>
+/// <summary>
+/// A stand-in for a publisher's service that verifies users. It uses the same protocol, and only answers this machine.
+/// </summary>
 sealed class FakePublisherService(Edition edition)
 {
     const string Path = "/api/cp/user/check";
@@ -20,9 +22,16 @@ sealed class FakePublisherService(Edition edition)
             return Task.CompletedTask;
         }
         var query = context.Request.Query;
-        string signed = $"app_id={query["app_id"]}&mem_id={query["mem_id"]}&user_token={query["user_token"]}&app_key={edition.Oru?.AppKey}";
+        string signed = $"app_id={query["app_id"]}&mem_id={query["mem_id"]}&user_token={query["user_token"]}"
+            + $"&app_key={edition.Oru?.AppKey}";
         bool isGood = query["sign"] == Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(signed)));
-        return context.Response.WriteAsJsonAsync(
-            new { status = isGood ? "1" : "0", msg = isGood ? "" : "sign", openid = query["mem_id"].ToString(), serverNo = "1", userAvatar = "" });
+        return context.Response.WriteAsJsonAsync(new
+        {
+            status = isGood ? "1" : "0",
+            msg = isGood ? "" : "sign",
+            openid = query["mem_id"].ToString(),
+            serverNo = "1",
+            userAvatar = ""
+        });
     });
 }

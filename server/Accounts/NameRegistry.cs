@@ -4,24 +4,31 @@ namespace Velmora.Server;
 sealed record ReservedName : IRow { public static string Class => "_Wanted"; }
 
 /// <summary>
-/// Rules for nicknames. A name must look the way it is written, so characters that are invisible, reverse the text or cover others are
-/// refused. So are banned words, and names that look like another player's.
+/// Rules for nicknames. A name must look the way it is written, so characters that are invisible, reverse the text or
+/// cover others are refused. So are banned words, and names that look like another player's.
 /// </summary>
 sealed class NameRegistry(RowStore store, string data)
 {
     readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(data));
 
-    /// <summary>Counts other players with the name. Names from before this rule stay valid, and are only compared regardless of case.</summary>
+    /// <summary>
+    /// Counts other players with the name. Names from before this rule stay valid, and are only compared regardless of
+    /// case.
+    /// </summary>
     public static readonly string CountOthersSql = $"""
         select count(*) from (
             select owner from record where class = '{ReservedName.Class}' and id = @look
-            union all select owner from record where class = '{Account.Class}' and data->>'{nameof(Account.userName)}' = @name
+            union all select owner from record where class = '{Account.Class}'
+                and data->>'{nameof(Account.userName)}' = @name
             union all select owner from record where class = '{PlayerProfile.Class}'
                 and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @look)) called
         where owner <> @who
         """;
 
-    /// <summary>Reserves a name. Concurrent requests for names that look the same wait for each other, and the first one gets it.</summary>
+    /// <summary>
+    /// Reserves a name. Concurrent requests for names that look the same wait for each other, and the first one gets
+    /// it.
+    /// </summary>
     /// <returns>False if another player has the name.</returns>
     public async Task<bool> Reserve(UnitOfWork work, string accountId, string name)
     {
@@ -38,7 +45,8 @@ sealed class NameRegistry(RowStore store, string data)
 
     /// <summary>Releases all names that the player has reserved, except this one.</summary>
     public static Task<int> Release(UnitOfWork work, string accountId, string look = "") =>
-        work.Execute($"delete from record where class = '{ReservedName.Class}' and owner = @who and id <> @look", new { who = accountId, look });
+        work.Execute($"delete from record where class = '{ReservedName.Class}' and owner = @who and id <> @look",
+            new { who = accountId, look });
 
     /// <summary>Reserves the name that a platform knows the player by.</summary>
     /// <returns>False if the name is invalid or taken.</returns>
@@ -52,7 +60,8 @@ sealed class NameRegistry(RowStore store, string data)
     {
         Limits.CheckText(name, Limits.MaxNicknameLength, "a name");
         if (PlayerName.Truncate(name) != name) throw new CloudException(CloudError.BadRequest, "this name is too long");
-        if (words.Value.HasBannedWord(name)) throw new CloudException(CloudError.BadRequest, "this name contains a banned word");
+        if (words.Value.HasBannedWord(name))
+            throw new CloudException(CloudError.BadRequest, "this name contains a banned word");
         if (PlayerName.FindProblem(name) is { } fault) throw new CloudException(CloudError.BadRequest, fault);
         return name;
     }

@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// The queue for new accounts from IP addresses that have reached their quota. Clients repeat the request until it is their turn. Connections that
-/// haven't created an account yet go first, then those that have waited longest.
+/// The queue for new accounts from IP addresses that have reached their quota. Clients repeat the request until it is
+/// their turn. Connections that haven't created an account yet go first, then those that have waited longest.
 /// </summary>
 sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
 {
@@ -26,14 +26,21 @@ sealed class NewAccountQueue(QuotaTracker quotas, TimeProvider clock)
             var now = clock.GetElapsedTime(0);
             if (now - lastCleanup > maxSilence) Forget(now);
             var others = waiting.GetValueOrDefault(client.IpAddress);
-            var own = new QueueEntry(client.CreatedAccounts, others != null && others.Remove(client.ConnectionId, out var before) ? before.Since : now, now);
-            if (others?.Values.Any(other => now - other.Asked < maxSilence && own.IsBehind(other)) != true
-                && quotas.TryAcquire(Limits.NewAccounts, client.IpAddress))
+            var since = now;
+            if (others != null && others.Remove(client.ConnectionId, out var before)) since = before.Since;
+            var entry = new QueueEntry(client.CreatedAccounts, since, now);
+            bool isNext = others?.Values.Any(other => now - other.Asked < maxSilence && entry.IsBehind(other)) != true;
+            if (isNext && quotas.TryAcquire(Limits.NewAccounts, client.IpAddress))
             {
                 client.CreatedAccounts++;
                 return;
             }
-            (others ?? (waiting[client.IpAddress] = []))[client.ConnectionId] = own;
+            if (others == null)
+            {
+                others = [];
+                waiting.Add(client.IpAddress, others);
+            }
+            others[client.ConnectionId] = entry;
         }
         throw new CloudException(CloudError.RateLimited, "other new accounts from this IP address come first");
     }

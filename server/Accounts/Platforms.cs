@@ -27,17 +27,25 @@ static class Platforms
     };
 }
 
-/// <summary>A stand-in for every platform during trials. It accepts any name, so the same name is the same account on every device.</summary>
+/// <summary>
+/// A stand-in for every platform during trials. It accepts any name, so the same name is the same account on every
+/// device.
+/// </summary>
 sealed class FakePlatform : IPlatform
 {
     public Task<string> Verify(Dictionary<string, string> proof) =>
-        proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.MaxNicknameLength } name ? Task.FromResult(name)
+        proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.MaxNicknameLength } name
+            ? Task.FromResult(name)
             : throw new CloudException(CloudError.BadRequest, "the proof must contain a name");
 
     public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
 
     /// <summary>Everybody has the same few friends here.</summary>
-    public Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size) => Task.FromResult<PlatformFriend[]>(
-        [.. ((string[])["biscuit", "mittens", "pepper"]).Where(friend => string.CompareOrdinal(friend, cursor) > 0).Take(size)
-            .Select(static friend => new PlatformFriend(friend, "avatar/cat", friend))]);
+    public Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size)
+    {
+        string[] friends = ["biscuit", "mittens", "pepper"];
+        return Task.FromResult<PlatformFriend[]>(
+            [.. friends.Where(friend => string.CompareOrdinal(friend, cursor) > 0).Take(size)
+                .Select(static friend => new PlatformFriend(friend, "avatar/cat", friend))]);
+    }
 }

@@ -3,18 +3,24 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>The service that renames players. A new name must be free, and changes everywhere at once.</summary>
-sealed class Renaming(Database database, RowStore store, PlayerActions playerActions, ConnectedPlayers players, NameRegistry names)
+sealed class Renaming(Database database, RowStore store, PlayerActions playerActions, ConnectedPlayers players,
+    NameRegistry names)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        dispatcher.Handle<IsNameTaken, bool>((accountId, ask) => database.Read(
-            async c => await c.ExecuteScalarAsync<int>(NameRegistry.CountOthersSql, new { name = ask.Name, look = PlayerName.GetLookalikeKey(ask.Name),
-                who = accountId }) > 0));
+        dispatcher.Handle<IsNameTaken, bool>((accountId, ask) => database.Read(async connection =>
+        {
+            int others = await connection.ExecuteScalarAsync<int>(NameRegistry.CountOthersSql,
+                new { name = ask.Name, look = PlayerName.GetLookalikeKey(ask.Name), who = accountId });
+            return others > 0;
+        }));
         dispatcher.HandleChange<Rename, ActionResult<bool>>(async (accountId, rename, work) =>
         {
-            if (!PlayerName.IsReadable(names.Validate(rename.Name))) throw new CloudException(CloudError.BadRequest, "this name isn't readable");
+            if (!PlayerName.IsReadable(names.Validate(rename.Name)))
+                throw new CloudException(CloudError.BadRequest, "this name isn't readable");
             await store.Lock<Account>(work, of: accountId);
-            if (!await names.Reserve(work, accountId, rename.Name)) throw new CloudException(CloudError.AlreadyDone, "another player has this name");
+            bool isReserved = await names.Reserve(work, accountId, rename.Name);
+            if (!isReserved) throw new CloudException(CloudError.AlreadyDone, "another player has this name");
             var done = await playerActions.Execute(work, accountId, nameof(Rename), Rename.Classes, rename.Apply);
             await players.Rename(work, accountId, rename.Name);
             return done;

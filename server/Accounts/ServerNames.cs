@@ -6,18 +6,19 @@ using Microsoft.AspNetCore.Http;
 namespace Velmora.Server;
 
 /// <summary>
-/// The host names of this server: its machine's name and addresses, and those that the operator sets. If a client has called another name, another
-/// server may be relaying its sign-in, so the signature isn't accepted here.
+/// The host names of this server: its machine's name and addresses, and those that the operator sets. If a client has
+/// called another name, another server may be relaying its sign-in, so the signature isn't accepted here.
 /// </summary>
 sealed class ServerNames(string given, ILogger log, TimeProvider clock)
 {
     /// <summary>
-    /// Limits how many unknown names are logged, for each IP address and in all. One of them may be the server's real name, but anybody can make up
-    /// any number.
+    /// Limits how many unknown names are logged, for each IP address and in all. One of them may be the server's real
+    /// name, but anybody can make up any number.
     /// </summary>
     readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock), inAll = new(new(1 / Rate.Minute, 10), clock);
 
-    readonly HashSet<string> names = new([.. given.Split(','), Dns.GetHostName(), "localhost"], StringComparer.OrdinalIgnoreCase);
+    readonly HashSet<string> names = new([.. given.Split(','), Dns.GetHostName(), "localhost"],
+        StringComparer.OrdinalIgnoreCase);
     readonly ConcurrentDictionary<string, bool> logged = [];
 
     /// <param name="called">The host name that the device has called, with or without a port.</param>
@@ -25,16 +26,23 @@ sealed class ServerNames(string given, ILogger log, TimeProvider clock)
     public void Check(string called, string ipAddress)
     {
         string name = new HostString(called).Host.Trim('[', ']');
-        if (IPAddress.TryParse(name, out var address) ? IsOwn(address) : names.Contains(name) || names.Contains(RemoveLocalSuffix(name))) return;
-        if (!logged.ContainsKey(name) && perAddress.TryAcquire(ipAddress) && inAll.TryAcquire("") && logged.TryAdd(name, true))
-            log.LogWarning("Rejected a sign-in at {Name}, an unknown host name. If it is this server's, start it with --host {Name}", name, name);
+        bool isOurs = IPAddress.TryParse(name, out var address)
+            ? IsOwn(address)
+            : names.Contains(name) || names.Contains(RemoveLocalSuffix(name));
+        if (isOurs) return;
+        bool mayLog = !logged.ContainsKey(name) && perAddress.TryAcquire(ipAddress) && inAll.TryAcquire("");
+        if (mayLog && logged.TryAdd(name, true))
+            log.LogWarning("Rejected a sign-in at {Name}, an unknown host name. "
+                + "If it is this server's, start it with --host {Name}", name, name);
         throw new CloudException(CloudError.WrongHostName, $"{name} isn't a host name of this server");
     }
 
     /// <summary>Removes ".local", which machines add to their names in a local network.</summary>
-    static string RemoveLocalSuffix(string name) => name.EndsWith(".local", StringComparison.OrdinalIgnoreCase) ? name[..^".local".Length] : name;
+    static string RemoveLocalSuffix(string name) =>
+        name.EndsWith(".local", StringComparison.OrdinalIgnoreCase) ? name[..^".local".Length] : name;
 
     /// <summary>Looked up each time, because a laptop's address changes with its network.</summary>
     bool IsOwn(IPAddress address) => IPAddress.IsLoopback(address) || names.Contains(address.ToString())
-        || NetworkInterface.GetAllNetworkInterfaces().Any(card => card.GetIPProperties().UnicastAddresses.Any(own => own.Address.Equals(address)));
+        || NetworkInterface.GetAllNetworkInterfaces().Any(card =>
+            card.GetIPProperties().UnicastAddresses.Any(unicast => unicast.Address.Equals(address)));
 }

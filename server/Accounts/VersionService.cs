@@ -7,9 +7,11 @@ sealed class VersionService(Edition edition, Lazy<Task<Sim.Content>> content)
     {
         // A client with other rules would show another match than everybody else's, whatever version it reports.
         dispatcher.HandleAnonymous<VerifyVersion, CloudResult>(async (_, verify) =>
-            Version.TryParse(verify.Version, out var version) && version >= Version.Parse(edition.LeastVersion)
-                && verify.Rules == (await content.Value).Fingerprint
-                ? new(0, "")
-                : new(1, edition.TooOld, edition.UpdatePage));
+        {
+            bool isCurrent = Version.TryParse(verify.Version, out var version)
+                && version >= Version.Parse(edition.LeastVersion)
+                && verify.Rules == (await content.Value).Fingerprint;
+            return isCurrent ? new(0, "") : new(1, edition.TooOld, edition.UpdatePage);
+        });
     }
 }
