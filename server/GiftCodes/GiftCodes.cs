@@ -2,14 +2,19 @@ namespace Velmora.Server;
 
 /// <param name="until">UTC; null: without end.</param>
 /// <param name="most">How many players can use the code; null: any number.</param>
-sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IRow { public static string Class => "GiftCode"; }
+sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IRow
+{
+    public static string Class => "GiftCode";
+}
 
 /// <summary>A player's use of a gift code. The row's owner is the code.</summary>
 sealed record GiftCodeUse : IRow { public static string Class => "_GiftUse"; }
 
-/// <summary>The service that redeems operators' gift codes, see <see cref="OperatorCommands"/>. The row's ID is the code.</summary>
-sealed class GiftCodes(Database database, RowStore store, PlayerActions playerActions, WrongCodeLimiter limiter, TimeProvider clock,
-    GiftCodeService outside, ILogger log)
+/// <summary>
+/// The service that redeems operators' gift codes, see <see cref="OperatorCommands"/>. The row's ID is the code.
+/// </summary>
+sealed class GiftCodes(Database database, RowStore store, PlayerActions playerActions, WrongCodeLimiter limiter,
+    TimeProvider clock, GiftCodeService outside, ILogger log)
 {
     public const string Coins = "金币", Vouchers = "点券";
     public const int Unknown = 100006;
@@ -22,8 +27,14 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        if (outside.Address == "") dispatcher.HandleChange<RedeemGiftCode, GiftCodeResult>((accountId, exchange, work) => Redeem(work, accountId, exchange));
-        else (others = new(database, store, new(outside, clock), Give, limiter, log)).RegisterHandlers(dispatcher);
+        if (outside.Address == "")
+        {
+            dispatcher.HandleChange<RedeemGiftCode, GiftCodeResult>((accountId, exchange, work) =>
+                Redeem(work, accountId, exchange));
+            return;
+        }
+        others = new(database, store, new(outside, clock), Give, limiter, log);
+        others.RegisterHandlers(dispatcher);
     }
 
     /// <summary>Completes when the server ends and all codes of the outside service have been settled.</summary>
@@ -47,7 +58,8 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         // The lock makes players wait for each other if they enter the same code at the same moment.
         string code = exchange.Code ?? "";
         // Operators give out codes in capitals, and players may type them in any way.
-        if ((await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant())) is not { } row)
+        var row = await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant());
+        if (row == null)
         {
             limiter.Add(accountId);
             return new(Unknown, []);
@@ -58,9 +70,10 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         if (await RowStore.Has<GiftCodeUse>(work, use)) return new(Used, []);
         int taken = gift.most == null ? 0 : await RowStore.Count<GiftCodeUse>(work, row.Id);
         if (taken >= gift.most) return new(NoneLeft, []);
-        // The second half is for accounts that have played, or somebody with many new accounts would take it all. A code for a single player is
-        // exempt.
-        if (taken > 0 && taken >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId)) return new(PlayFirst, []);
+        // The second half is for accounts that have played, or somebody with many new accounts would take it all. A
+        // code for a single player is exempt.
+        if (taken > 0 && taken >= gift.most / 2 && !await Accounts.HasPlayed(work, accountId))
+            return new(PlayFirst, []);
         await store.Add(work, row.Id, new GiftCodeUse(), use);
         await Give(work, accountId, gift.prizes);
         return new(0, gift.prizes);

@@ -5,7 +5,9 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <summary>The store platform's service for gift codes. It knows the codes, and is told which player redeems one.</summary>
+/// <summary>
+/// The store platform's service for gift codes. It knows the codes, and is told which player redeems one.
+/// </summary>
 sealed class PlatformCodeService(GiftCodeService terms, TimeProvider clock)
 {
     const string Path = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
@@ -20,33 +22,48 @@ sealed class PlatformCodeService(GiftCodeService terms, TimeProvider clock)
 
     sealed record Reply(int error = 0, GiftCodeReward[]? content_obj = null);
 
-    /// <returns><c>IsFirst</c> is false if an earlier attempt may have reached the service and its response was lost.</returns>
+    /// <returns>
+    /// <c>IsFirst</c> is false if an earlier attempt may have reached the service and its response was lost.
+    /// </returns>
     public async Task<(GiftCodeResult Answer, bool IsFirst)> Ask(string code, string player)
     {
         int times = 0;
         int timestamp = (int)clock.GetUtcNow().ToUnixTimeSeconds();
         string body = JsonSerializer.Serialize(new
         {
-            client_id = terms.ClientId, gift_code = code, character_id = player, nonce_str = terms.Nonce, timestamp,
+            client_id = terms.ClientId,
+            gift_code = code,
+            character_id = player,
+            nonce_str = terms.Nonce,
+            timestamp,
             sign = GetSign(timestamp, terms.Nonce, terms.ClientId)
         });
         try
         {
             // Repeat the request if the response may have been lost, but not if the service can't be reached at all.
-            using var answer = await Retry.Run(() =>
+            using var response = await Retry.Run(() =>
             {
                 times++;
-                return http.PostAsync(terms.Address.TrimEnd('/') + "/" + Path, new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType)));
-            }, Attempts, mayPass: static exception =>
-                exception is TaskCanceledException or HttpRequestException { HttpRequestError: HttpRequestError.ResponseEnded or HttpRequestError.Unknown });
-            var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
-            int refusal = answer.IsSuccessStatusCode ? 0 : reply.error == 0 ? (int)answer.StatusCode : reply.error;
-            return (new(refusal, refusal == 0 ? reply.content_obj ?? [] : []), times == 1);
+                string url = terms.Address.TrimEnd('/') + "/" + Path;
+                var content = new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType));
+                return http.PostAsync(url, content);
+            }, Attempts, mayPass: static exception => exception is TaskCanceledException
+                or HttpRequestException
+                {
+                    HttpRequestError: HttpRequestError.ResponseEnded or HttpRequestError.Unknown
+                });
+            string json = await response.Content.ReadAsStringAsync();
+            var reply = JsonSerializer.Deserialize<Reply>(json, CloudJson.Options) ?? new();
+            int error = 0;
+            if (!response.IsSuccessStatusCode) error = reply.error != 0 ? reply.error : (int)response.StatusCode;
+            var prizes = error == 0 ? reply.content_obj : null;
+            return (new(error, prizes ?? []), times == 1);
         }
-        catch (Exception exception) when (exception is HttpRequestException or TaskCanceledException or UriFormatException
-            or InvalidOperationException or JsonException)
+        catch (Exception exception) when (exception is HttpRequestException or TaskCanceledException
+            or UriFormatException or InvalidOperationException or JsonException)
         {
-            throw new CloudException(CloudError.NotAvailable, "the gift code service doesn't respond: " + exception.Message);
+            throw new CloudException(CloudError.NotAvailable,
+                "the gift code service doesn't respond: " + exception.Message);
         }
     }
 

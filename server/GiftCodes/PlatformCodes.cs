@@ -5,14 +5,17 @@ namespace Velmora.Server;
 /// <summary>A player's attempt to redeem a code of the outside service.</summary>
 /// <param name="number">The number of the player's request.</param>
 /// <param name="prizes">Null as long as the outcome is unknown.</param>
-sealed record PlatformCode(Guid number, GiftCodeReward[]? prizes = null) : IRow { public static string Class => "_Exchanged"; }
+sealed record PlatformCode(Guid number, GiftCodeReward[]? prizes = null) : IRow
+{
+    public static string Class => "_Exchanged";
+}
 
 /// <summary>
-/// The service that redeems codes of the store platform. A request there uses up the code, and may take long. A player who repeats the request
-/// meanwhile, or hasn't received the response, gets the same response, and the reward once.
+/// The service that redeems codes of the store platform. A request there uses up the code, and may take long. A player
+/// who repeats the request meanwhile, or hasn't received the response, gets the same response, and the reward once.
 /// </summary>
-sealed class PlatformCodes(Database database, RowStore store, PlatformCodeService service, Func<UnitOfWork, string, GiftCodeReward[], Task> give,
-    WrongCodeLimiter limiter, ILogger log)
+sealed class PlatformCodes(Database database, RowStore store, PlatformCodeService service,
+    Func<UnitOfWork, string, GiftCodeReward[], Task> give, WrongCodeLimiter limiter, ILogger log)
 {
     const int MaxPolls = 5;
 
@@ -21,11 +24,13 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     readonly ConcurrentDictionary<string, Lazy<Task<GiftCodeResult>>> pendingRequests = [];
 
     /// <summary>
-    /// Completes when all current requests have been settled. The service names a code's reward only once, and later calls the code used.
+    /// Completes when all current requests have been settled. The service names a code's reward only once, and later
+    /// calls the code used.
     /// </summary>
     public Task WaitForPending() => Task.WhenAll(pendingRequests.Values.Select(static answer => answer.Value));
 
-    public void RegisterHandlers(RequestDispatcher dispatcher) => dispatcher.Handle<RedeemGiftCode, GiftCodeResult>(async (accountId, number, exchange) =>
+    public void RegisterHandlers(RequestDispatcher dispatcher) =>
+        dispatcher.Handle<RedeemGiftCode, GiftCodeResult>(async (accountId, number, exchange) =>
     {
         string use = $"{exchange.Code}:{accountId}";
         var answer = pendingRequests.GetOrAdd(use, _ => new(() => Redeem(accountId, number, exchange.Code, use)));
@@ -36,46 +41,58 @@ sealed class PlatformCodes(Database database, RowStore store, PlatformCodeServic
     async Task<GiftCodeResult> Redeem(string accountId, Guid number, string code, string use)
     {
         var (row, isNew) = await database.RunTransaction(work => RecordAttempt(work, accountId, number, use));
-        if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } told) return told;
+        if (!isNew && row.Read<PlatformCode>().number == number && GetKnownResult(row) is { } knownResult)
+            return knownResult;
         bool wasOpen = !isNew && GetKnownResult(row) == null;
         var (answer, isFirst) = await service.Ask(code, accountId);
         if (answer.Error == GiftCodes.Unknown) limiter.Add(accountId);
         if (answer.Error == 0)
+        {
             await database.RunTransactionWithRetry(async work =>
             {
                 await give(work, accountId, answer.Prizes);
                 return await store.Replace(work, row, new PlatformCode(number, answer.Prizes));
             });
-        else if (answer.Error == PlatformCodeService.Used && (wasOpen || !isFirst)) return await AwaitOtherServer(use, accountId, wasOpen ? MaxPolls : 0);
-        else if (isNew) await database.RunTransaction(work => RowStore.Remove<PlatformCode>(work, use));
+            return answer;
+        }
+        if (answer.Error == PlatformCodeService.Used && (wasOpen || !isFirst))
+            return await AwaitOtherServer(use, accountId, wasOpen ? MaxPolls : 0);
+        if (isNew) await database.RunTransaction(work => RowStore.Remove<PlatformCode>(work, use));
         return answer;
     }
 
     /// <summary>
-    /// Records the attempt before the service gets the request, because the server may be killed before it has stored the response.
+    /// Records the attempt before the service gets the request, because the server may be killed before it has stored
+    /// the response.
     /// </summary>
     async Task<(StoredRow Row, bool IsNew)> RecordAttempt(UnitOfWork work, string accountId, Guid number, string use)
     {
         // Don't use up a code while the account or the whole database isn't available.
-        if (await store.Lock<Account>(work, of: accountId) == null) throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
+        if (await store.Lock<Account>(work, of: accountId) == null)
+            throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
         if (await store.Lock<PlatformCode>(work, use) is { } row) return (row, false);
         limiter.Check(accountId);
-        return ((await store.Add(work, accountId, new PlatformCode(number), use))!, true);
+        var newRow = await store.Add(work, accountId, new PlatformCode(number), use);
+        return (newRow!, true);
     }
 
     /// <summary>Returns null as long as the outcome is unknown.</summary>
-    static GiftCodeResult? GetKnownResult(StoredRow row) => row.Read<PlatformCode>().prizes is { } prizes ? new(0, prizes) : null;
+    static GiftCodeResult? GetKnownResult(StoredRow row) =>
+        row.Read<PlatformCode>().prizes is { } prizes ? new(0, prizes) : null;
 
-    /// <summary>Handles a used code without a reward: another server may be about to give it, or the response was lost.</summary>
-    async Task<GiftCodeResult> AwaitOtherServer(string use, string accountId, int glances)
+    /// <summary>
+    /// Handles a used code without a reward: another server may be about to give it, or the response was lost.
+    /// </summary>
+    async Task<GiftCodeResult> AwaitOtherServer(string use, string accountId, int polls)
     {
-        for (; glances > 0; glances--)
+        for (; polls > 0; polls--)
         {
-            if (await database.RunTransaction(work => store.Lock<PlatformCode>(work, use)) is { } row && GetKnownResult(row) is { } told) return told;
+            var row = await database.RunTransaction(work => store.Lock<PlatformCode>(work, use));
+            if (row != null && GetKnownResult(row) is { } result) return result;
             await Task.Delay(second);
         }
-        log.LogWarning("Player {Player} has used the gift code \"{Code}\", but the response was lost. Give them the reward", accountId,
-            use[..^(accountId.Length + 1)]);
+        log.LogWarning("Player {Player} has used the gift code \"{Code}\", but the response was lost. "
+            + "Give them the reward", accountId, use[..^(accountId.Length + 1)]);
         throw new CloudException(CloudError.NotAvailable, "the reward of this code is unknown");
     }
 }

@@ -4,7 +4,9 @@ using Microsoft.AspNetCore.Routing;
 
 namespace Velmora.Server;
 
-/// <summary>A stand-in for the payment gateway: a page that asks whether to pay, takes no money and reports the payment.</summary>
+/// <summary>
+/// A stand-in for the payment gateway: a page that asks whether to pay, takes no money and reports the payment.
+/// </summary>
 sealed class FakePaymentGateway(Database database, Payments payments)
 {
     public void MapEndpoints(IEndpointRouteBuilder web)
@@ -26,21 +28,26 @@ sealed class FakePaymentGateway(Database database, Payments payments)
             return;
         }
         string? reason = null;
-        try { await database.RunTransaction(work => payments.ConfirmPayment(work, order, product.id, "gateway-" + order)); }
+        try
+        {
+            await database.RunTransaction(work => payments.ConfirmPayment(work, order, product.id, "gateway-" + order));
+        }
         catch (CloudException refusal) { reason = refusal.Message; }
-        await WritePage(context, reason == null ? "<p>Paid. Go back to the game: it is there.</p>" : $"<p>Not paid: {reason}.</p>");
+        await WritePage(context, reason == null
+            ? "<p>Paid. Go back to the game: it is there.</p>"
+            : $"<p>Not paid: {reason}.</p>");
     }
 
     /// <summary>Returns null if the order isn't signed by us, or has another price.</summary>
     static (ProductInfo, string)? ReadOrder(HttpContext context)
     {
-        var asked = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());
-        string Value(string key) => asked.GetValueOrDefault(key, "");
-        bool isSigned = Value("sign") == GatewaySettings.GetSign(asked, GatewaySettings.ForTests(new("http://localhost")).Key);
-        return isSigned && Products.Kestrane.FirstOrDefault(product => product.id == Value("param")) is { } sold
-            && Value("money") == FormattableString.Invariant($"{sold.price}")
-            ? (sold, Value("out_trade_no"))
-            : null;
+        var query = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());
+        string Value(string key) => query.GetValueOrDefault(key, "");
+        string signingKey = GatewaySettings.ForTests(new("http://localhost")).Key;
+        if (Value("sign") != GatewaySettings.GetSign(query, signingKey)) return null;
+        var sold = Products.Kestrane.FirstOrDefault(product => product.id == Value("param"));
+        if (sold == null || Value("money") != FormattableString.Invariant($"{sold.price}")) return null;
+        return (sold, Value("out_trade_no"));
     }
 
     static Task WritePage(HttpContext context, string? page)

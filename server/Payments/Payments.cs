@@ -1,22 +1,27 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Orders, and the reports of publishers, stores and the payment gateway that one was paid. An order names the player and the product. It is
-/// paid once, however often that is reported.
+/// Orders, and the reports of publishers, stores and the payment gateway that one was paid. An order names the player
+/// and the product. It is paid once, however often that is reported.
 /// </summary>
 sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool isTrial)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         dispatcher.HandleChange<PlaceOrder, string>(CreateOrder);
-        dispatcher.HandleChange<PayOrderInTestShop, bool>((accountId, pay,
-            work) => isTrial ? ConfirmPayment(work, pay.Order, pay.Product, pay.Transaction, accountId) : throw Unavailable);
+        dispatcher.HandleChange<PayOrderInTestShop, bool>((accountId, pay, work) => isTrial
+            ? ConfirmPayment(work, pay.Order, pay.Product, pay.Transaction, accountId)
+            : throw Unavailable);
         dispatcher.HandleChange<BuyInTestShop, string>(async (accountId, buy, work) =>
         {
             if (!isTrial) throw Unavailable;
             var sold = Products.FindByKey(buy.Key) ?? throw UnknownProduct;
             string transaction = "trial-" + ids.Next();
-            if (buy.Order != "") await MarkPaid(work, await Find(work, buy.Order, accountId), sold, transaction);
+            if (buy.Order != "")
+            {
+                var order = await Find(work, buy.Order, accountId);
+                await MarkPaid(work, order, sold, transaction);
+            }
             await receipts.Add(work, accountId, sold.Key, transaction);
             return transaction;
         });
@@ -34,8 +39,11 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
         string order = ids.Next();
         await store.Add(work, accountId, new Purchase
         {
-            userName = account.As<Account>().userName, channel = Limits.CheckText(asked.Channel, Limits.MaxNicknameLength, "a channel"), product = sold.id,
-            productPrice = sold.priceString.Replace("US$", ""), productName = Limits.CheckText(asked.Title, Limits.MaxRoomTitleLength, "a title")
+            userName = account.As<Account>().userName,
+            channel = Limits.CheckText(asked.Channel, Limits.MaxNicknameLength, "a channel"),
+            product = sold.id,
+            productPrice = sold.priceString.Replace("US$", ""),
+            productName = Limits.CheckText(asked.Title, Limits.MaxRoomTitleLength, "a title")
         }, order);
         return order;
     }
@@ -45,29 +53,38 @@ sealed class Payments(RowStore store, Receipts receipts, IdGenerator ids, bool i
     /// <param name="transaction">The seller's ID of the payment.</param>
     /// <param name="by">If given, the order must belong to this account.</param>
     /// <returns>False if the payment was known already.</returns>
-    public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string transaction, string? by = null)
+    public async Task<bool> ConfirmPayment(UnitOfWork work, string order, string product, string transaction,
+        string? by = null)
     {
         var sold = Products.Find(product) ?? throw UnknownProduct;
         var row = await Find(work, order, by);
         if (!await MarkPaid(work, row, sold, transaction)) return false;
         await receipts.Add(work, row.Owner, sold.Key != "" ? sold.Key : sold.id, transaction);
-        await receipts.Deliver(work, row.Owner, new());              // a starter pack waits until the player has chosen its contents
+        // A starter pack waits until the player has chosen its contents.
+        await receipts.Deliver(work, row.Owner, new());
         return true;
     }
 
-    async Task<StoredRow> Find(UnitOfWork work, string order, string? by) =>
-        await store.Lock<Purchase>(work, order) is { } row && (by ?? row.Owner) == row.Owner ? row
-            : throw new CloudException(CloudError.NotFound, "there is no such order");
+    async Task<StoredRow> Find(UnitOfWork work, string order, string? by)
+    {
+        var row = await store.Lock<Purchase>(work, order);
+        if (row == null || (by ?? row.Owner) != row.Owner)
+            throw new CloudException(CloudError.NotFound, "there is no such order");
+        return row;
+    }
 
     /// <returns>False if the order was paid before.</returns>
     async Task<bool> MarkPaid(UnitOfWork work, StoredRow order, ProductInfo sold, string transaction)
     {
         var before = order.As<Purchase>();
         if (before.state == Purchase.Paid) return false;
-        if (before.product != "" && before.product != sold.id) throw new CloudException(CloudError.BadRequest, "this order is for something else");
+        if (before.product != "" && before.product != sold.id)
+            throw new CloudException(CloudError.BadRequest, "this order is for something else");
         await store.SaveFields(work, Purchase.Class, order.Owner, order, new Fields
         {
-            [nameof(before.state)] = Purchase.Paid, [nameof(before.rechargeAmount)] = $"{sold.price} USD", [nameof(before.thirdPartyOrderNumber)] = transaction
+            [nameof(before.state)] = Purchase.Paid,
+            [nameof(before.rechargeAmount)] = $"{sold.price} USD",
+            [nameof(before.thirdPartyOrderNumber)] = transaction
         });
         return true;
     }

@@ -5,15 +5,21 @@ namespace Velmora.Server;
 /// <param name="key">The product's key, see <see cref="Products"/>.</param>
 sealed record Receipt(string key) : IRow { public static string Class => "_Receipt"; }
 
-/// <summary>The purchases that were paid for but not delivered yet. Each payment leaves a receipt, which is valid once.</summary>
+/// <summary>
+/// The purchases that were paid for but not delivered yet. Each payment leaves a receipt, which is valid once.
+/// </summary>
 sealed class Receipts(Database database, RowStore store, PlayerActions playerActions)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        dispatcher.Handle<ListUndeliveredPurchases, string[]>((accountId, _) => database.Read(async c =>
-            (await c.QueryAsync<StoredRow>($"{StoredRow.SelectFrom<Receipt>()} and owner = @who order by created, id",
-                new { who = accountId })).Select(GetProductKey).ToArray()));
-        dispatcher.HandleChange<CollectPurchases, ActionResult<string[]>>((accountId, take, work) => Deliver(work, accountId, take));
+        dispatcher.Handle<ListUndeliveredPurchases, string[]>((accountId, _) => database.Read(async connection =>
+        {
+            var receipts = await connection.QueryAsync<StoredRow>(
+                $"{StoredRow.SelectFrom<Receipt>()} and owner = @who order by created, id", new { who = accountId });
+            return receipts.Select(GetProductKey).ToArray();
+        }));
+        dispatcher.HandleChange<CollectPurchases, ActionResult<string[]>>((accountId, take, work) =>
+            Deliver(work, accountId, take));
     }
 
     /// <summary>Delivers purchases. Their receipts are deleted in the same transaction.</summary>
@@ -23,9 +29,14 @@ sealed class Receipts(Database database, RowStore store, PlayerActions playerAct
         var receipts = await RowStore.GetAll<Receipt>(work, accountId);
         if (receipts.Length == 0) return new([], []);
         var used = new List<StoredRow>();
-        var done = await playerActions.Execute(work, accountId, nameof(CollectPurchases), [MonthlyCard.Class], context =>
+        string[] classes = [MonthlyCard.Class];
+        var done = await playerActions.Execute(work, accountId, nameof(CollectPurchases), classes, context =>
         {
-            used.AddRange(receipts.Where(receipt => PurchaseDelivery.Deliver(context, GetProductKey(receipt), take.Hero, take.Skin)));
+            foreach (var receipt in receipts)
+            {
+                bool isDelivered = PurchaseDelivery.Deliver(context, GetProductKey(receipt), take.Hero, take.Skin);
+                if (isDelivered) used.Add(receipt);
+            }
             return used.Select(GetProductKey).ToArray();
         });
         foreach (var receipt in used) await RowStore.Remove<Receipt>(work, receipt.Id);
