@@ -10,11 +10,15 @@ sealed class Leaderboard(Database database)
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         dispatcher.Handle<ListLeaderboard, RankingRow[]>((_, read) =>
-            Rows("true", new { skip = Math.Max(read.Skip, 0), limit = Math.Clamp(read.Limit, 0, Most) }, Math.Max(read.Skip, 0)));
+        {
+            int skip = Math.Max(read.Skip, 0);
+            return Rows("true", new { skip, limit = Math.Clamp(read.Limit, 0, Most) }, skip);
+        });
         dispatcher.Handle<ListGroupLeaderboard, RankingRow[]>((_, read) =>
         {
             var values = new DynamicParameters(new { skip = 0, limit = Most });
-            return Rows($"class = '{PlayerProfile.Class}' and id in " + SqlQuery.AddInClause(values, "player", read.Players.Take(Most)), values);
+            string players = SqlQuery.AddInClause(values, "player", read.Players.Take(Most));
+            return Rows($"class = '{PlayerProfile.Class}' and id in {players}", values);
         });
         dispatcher.Handle<FindOnLeaderboard, RankingRow[]>(async (_, read) =>
         {
@@ -22,19 +26,21 @@ sealed class Leaderboard(Database database)
                 select count(*) from record r join record me on me.class = '{PlayerProfile.Class}' and me.id = @Player
                 where r.score is not null and r.score >= me.score and (r.score > me.score or r.id < me.id)
                 """, read));
-            return await Rows($"class = '{PlayerProfile.Class}' and id = @Player", new { read.Player, skip = 0, limit = 1 }, above);
+            return await Rows($"class = '{PlayerProfile.Class}' and id = @Player",
+                new { read.Player, skip = 0, limit = 1 }, above);
         });
     }
 
-    Task<RankingRow[]> Rows(string which, object values, int first = 0) => database.Read(async connection =>
+    Task<RankingRow[]> Rows(string condition, object values, int first = 0) => database.Read(async connection =>
     {
         var rows = await connection.QueryAsync<StoredRow>($"""
-            {StoredRow.SelectWhere} score is not null and {which} order by score desc, id limit @limit offset @skip
+            {StoredRow.SelectWhere} score is not null and {condition} order by score desc, id limit @limit offset @skip
             """, values);
         return rows.Select((stored, i) =>
         {
             var player = stored.As<PlayerProfile>();
-            return new RankingRow(first + i, Accounts.ToUser(stored), player.score ?? 0, new() { ["win"] = player.win ?? 0, ["fail"] = player.fail ?? 0 });
+            return new RankingRow(first + i, Accounts.ToUser(stored), player.score ?? 0,
+                new() { ["win"] = player.win ?? 0, ["fail"] = player.fail ?? 0 });
         }).ToArray();
     });
 }

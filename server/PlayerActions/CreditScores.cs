@@ -2,13 +2,19 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>A player's report about another one after a match. The row's ID contains the match, the accused and the reporter.</summary>
+/// <summary>
+/// A player's report about another one after a match. The row's ID contains the match, the accused and the reporter.
+/// </summary>
 /// <param name="cost">The credit that the accused has lost by it.</param>
-sealed record ConductReport(int[] reasons, string words, int? cost = null) : IRow { public static string Class => "_Report"; }
+sealed record ConductReport(int[] reasons, string words, int? cost = null) : IRow
+{
+    public static string Class => "_Report";
+}
 
 /// <summary>
-/// The credit of players, which decreases when they spoil matches: once per match by the server, and once by each reporter. All reports
-/// together cost no more than a single one can. What counts is how the match ended, not what reporters say.
+/// The credit of players, which decreases when they spoil matches: once per match by the server, and once by each
+/// reporter. All reports together cost no more than a single one can. What counts is how the match ended, not what
+/// reporters say.
 /// </summary>
 sealed class CreditScores(RowStore store, Edition edition)
 {
@@ -25,32 +31,43 @@ sealed class CreditScores(RowStore store, Edition edition)
             var faults = FairPlay.GetAutomaticPenalties(seen).ToArray();
             if (faults.Length == 0 || await IsBeginner(work, seen.Hero.UserId)) continue;
             var (cut, _) = await TakeCredit(work, seen.Hero, faults.Sum(static fault => fault.Cut));
-            await SendMail(work, seen.Hero.UserId, "举报反馈4", result.Mode, faults.Select(static fault => fault.Reason), null, cut, null);
+            var reasons = faults.Select(static fault => fault.Reason);
+            await SendMail(work, seen.Hero.UserId, "举报反馈4", result.Mode, reasons, null, cut, null);
         }
     }
 
     static Conduct[] Assess(MatchResult result) =>
-        FairPlay.Assess(result.GetScoresFor(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
+        FairPlay.Assess(result.GetScoresFor(""),
+            result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
 
-    /// <returns>False if the report doesn't count: beginners and testers can't report, and nobody can report themselves or a bot.</returns>
+    /// <returns>
+    /// False if the report doesn't count: beginners and testers can't report, and nobody can report themselves or a
+    /// bot.
+    /// </returns>
     async Task<bool> HandleReport(string accountId, Accuse report, UnitOfWork work)
     {
         if (report.Words.Length > Accuse.MaxExplanationLength || report.Reasons.Length > FairPlay.Reasons.Length)
             throw new CloudException(CloudError.BadRequest, "the report is too long");
         if (await Settlements.Find(work, report.Match) is not { } result)
-            throw await MatchSeats.HasLeft(work, report.Match, accountId) == null ? new CloudException(CloudError.NotFound, "the player wasn't in this match")
-                : new(CloudError.TryLater, "the match has no result yet");
-        if (result.FindSeat(accountId) == null) throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
-        if (report.Player == accountId || result.FindSeat(report.Player) == null || edition.IsTestUser || await IsBeginner(work, accountId)) return false;
+        {
+            if (await MatchSeats.HasLeft(work, report.Match, accountId) == null)
+                throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
+            throw new CloudException(CloudError.TryLater, "the match has no result yet");
+        }
+        if (result.FindSeat(accountId) == null)
+            throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
+        if (report.Player == accountId || result.FindSeat(report.Player) == null) return false;
+        if (edition.IsTestUser || await IsBeginner(work, accountId)) return false;
         string about = $"{report.Match}:{report.Player}";
         await store.Lock<Account>(work, of: report.Player);             // simultaneous reports wait for each other
         var before = await RowStore.GetByIdPrefix<ConductReport>(work, about);
-        var said = new ConductReport(report.Reasons, report.Words);
-        var own = await store.Add(work, report.Player, said, $"{about}:{accountId}")
+        var conductReport = new ConductReport(report.Reasons, report.Words);
+        var reportRow = await store.Add(work, report.Player, conductReport, $"{about}:{accountId}")
             ?? throw new CloudException(CloudError.AlreadyDone, "the player has reported this before");
 
         var seen = Assess(result).First(seen => seen.Hero.UserId == report.Player);
-        var proven = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), seen, isSingle: before.Length == 0);
+        var proven = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), seen,
+            isSingle: before.Length == 0);
         int cut = proven.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
         if (cut <= 0 || await IsBeginner(work, report.Player))
         {
@@ -60,37 +77,45 @@ sealed class CreditScores(RowStore store, Edition edition)
         string[] reasons = [.. proven.Select(static r => r.Reason)];
         int spent = before.Sum(static row => row.Read<ConductReport>().cost ?? 0);
         (cut, int total) = await TakeCredit(work, seen.Hero, Math.Min(cut, MaxReportPenalty - spent));
-        await store.Replace(work, own, said with { cost = cut });
+        await store.Replace(work, reportRow, conductReport with { cost = cut });
         if (cut > 0) await SendMail(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
         await SendMail(work, accountId, "举报反馈3", result.Mode, reasons, seen.Hero.Nickname, cut, total);
         return true;
     }
 
     /// <summary>
-    /// Returns whether the player is still learning. Beginners can't report others and lose no credit. Matches that they leave count as well, so
-    /// nobody stays a beginner forever.
+    /// Returns whether the player is still learning. Beginners can't report others and lose no credit. Matches that
+    /// they leave count as well, so nobody stays a beginner forever.
     /// </summary>
     static async Task<bool> IsBeginner(UnitOfWork work, string accountId) =>
         ((await RowStore.Read<MatchStatistics>(work, accountId))?.MatchesStarted ?? 0) < BeginnerMatches;
 
     /// <returns>The credit that was taken now, and in total.</returns>
-    async Task<(int, int)> TakeCredit(UnitOfWork work, HeroResult who, int cut)
+    async Task<(int, int)> TakeCredit(UnitOfWork work, HeroResult hero, int cut)
     {
         int total = 0;
-        await store.Update<Credit>(work, who.UserId, credit =>
+        await store.Update<Credit>(work, hero.UserId, credit =>
         {
             cut = Math.Min(cut, credit.ScoreAt(store.UtcNow));
-            if (credit.userName == "") credit.userName = who.Nickname;
+            if (credit.userName == "") credit.userName = hero.Nickname;
             credit.AddPoints(-cut, store.UtcNow);
-            total = credit.deducted += cut;
+            credit.deducted += cut;
+            total = credit.deducted;
         });
         return (cut, total);
     }
 
-    Task SendMail(UnitOfWork work, string to, string key, MatchModeType mode, IEnumerable<string> reasons, string? target, int? cut, int? total) =>
-        store.Add(work, to, new PlayerMail
+    Task SendMail(UnitOfWork work, string accountId, string key, MatchModeType mode, IEnumerable<string> reasons,
+        string? target, int? cut, int? total) =>
+        store.Add(work, accountId, new PlayerMail
         {
-            title = "举报反馈", content = key, key = key, gameMode = FairPlay.ModeText(mode), accusationType = string.Join('/', reasons),
-            targetName = target, deductScore = cut, deductTotalScore = total
+            title = "举报反馈",
+            content = key,
+            key = key,
+            gameMode = FairPlay.ModeText(mode),
+            accusationType = string.Join('/', reasons),
+            targetName = target,
+            deductScore = cut,
+            deductTotalScore = total
         });
 }

@@ -4,15 +4,17 @@ using System.Text.Json.Nodes;
 namespace Velmora.Server;
 
 /// <summary>
-/// The daily tasks from the edition's web address. Until new ones arrive the last ones stay valid, so no day is without tasks.
+/// The daily tasks from the edition's web address. Until new ones arrive the last ones stay valid, so no day is without
+/// tasks.
 /// </summary>
 sealed class DailyTaskSource(Database database, SeedRows rows, string address, TimeProvider clock, ILogger log)
 {
     static readonly TimeSpan pause = TimeSpan.FromMinutes(1);
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
 
-    public Task Run(CancellationToken end) =>
-        address == "" ? Task.CompletedTask : PeriodicTask.Run(() => Fetch(end), pause, $"Loading the daily tasks from {address}", clock, log, end);
+    public Task Run(CancellationToken end) => address == ""
+        ? Task.CompletedTask
+        : PeriodicTask.Run(() => Fetch(end), pause, $"Loading the daily tasks from {address}", clock, log, end);
 
     async Task Fetch(CancellationToken end)
     {

@@ -4,47 +4,64 @@ namespace Velmora.Server;
 
 /// <summary>A change of a player's vouchers, and their number afterwards.</summary>
 /// <param name="key">The action that has changed them.</param>
-sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow { public static string Class => "_VoucherChange"; }
+sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow
+{
+    public static string Class => "_VoucherChange";
+}
 
 /// <summary>
-/// Carries out what players do with their own data, see <see cref="PlayerAction{T}"/>. Clients can request every player action of the rules. Requests
-/// that also need other players' rows check those first, and then call <see cref="Execute"/>.
+/// Carries out what players do with their own data, see <see cref="PlayerAction{T}"/>. Clients can request every player
+/// action of the rules. Requests that also need other players' rows check those first, and then call
+/// <see cref="Execute"/>.
 /// </summary>
 sealed class PlayerActions(RowStore store, TimeProvider clock)
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        var open = GetType().GetMethod(nameof(RegisterAction), BindingFlags.NonPublic | BindingFlags.Instance)!;
+        var register = GetType().GetMethod(nameof(RegisterAction), BindingFlags.NonPublic | BindingFlags.Instance)!;
         foreach (var action in typeof(PlayerAction<>).Assembly.GetTypes())
-            if (action.BaseType is { IsGenericType: true } baseType && baseType.GetGenericTypeDefinition() == typeof(PlayerAction<>))
-                open.MakeGenericMethod(action, baseType.GenericTypeArguments[0]).Invoke(this, [dispatcher]);
+            if (action.BaseType is { IsGenericType: true } baseType
+                && baseType.GetGenericTypeDefinition() == typeof(PlayerAction<>))
+                register.MakeGenericMethod(action, baseType.GenericTypeArguments[0]).Invoke(this, [dispatcher]);
     }
 
     void RegisterAction<TAction, T>(RequestDispatcher dispatcher) where TAction : PlayerAction<T> =>
         dispatcher.HandleChange<TAction, ActionResult<T>>((accountId, action, work) =>
             Execute(work, accountId, typeof(TAction).Name, action.Classes, action.Apply));
 
-    /// <summary>Lets a rule change a player's rows. The account is locked first, so that a player's actions wait for each other.</summary>
+    /// <summary>
+    /// Lets a rule change a player's rows. The account is locked first, so that a player's actions wait for each other.
+    /// </summary>
     /// <param name="reason">The reason that is stored with a change of vouchers.</param>
-    public async Task<ActionResult<T>> Execute<T>(UnitOfWork work, string accountId, string reason, IEnumerable<string> classes, Func<ActionContext, T> rule)
+    public async Task<ActionResult<T>> Execute<T>(UnitOfWork work, string accountId, string reason,
+        IEnumerable<string> classes, Func<ActionContext, T> rule)
     {
-        var held = new Dictionary<string, StoredRow?>();
-        var (rows, all) = (new List<Row>(), classes.Append(Prices.Class).Distinct().ToLookup(static name => RowPolicy.Find(name)?.IsGlobal == true));
-        foreach (string name in all[false].Order(StringComparer.Ordinal).Prepend(Account.Class))
+        var lockedRows = new Dictionary<string, StoredRow?>();
+        var rows = new List<Row>();
+        var classesByIsGlobal = classes.Append(Prices.Class).Distinct()
+            .ToLookup(static name => RowPolicy.Find(name)?.IsGlobal == true);
+        foreach (string name in classesByIsGlobal[false].Order(StringComparer.Ordinal).Prepend(Account.Class))
         {
-            var row = held[name] = await store.Lock(work, name, null, accountId);
-            if (row == null && name == Account.Class) throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
+            var row = await store.Lock(work, name, null, accountId);
+            lockedRows[name] = row;
+            if (row == null && name == Account.Class)
+                throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
             rows.Add(row != null ? new(row.AsRowData) : Row.Empty(name));
         }
-        rows.AddRange((await store.GetGlobal(work, [.. all[true]])).Select(static row => new Row(row.AsRowData)));
+        var globalRows = await store.GetGlobal(work, [.. classesByIsGlobal[true]]);
+        rows.AddRange(globalRows.Select(static row => new Row(row.AsRowData)));
         int vouchers = rows[0].As<Account>().voucher;
         var context = new ActionContext(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T result = rule(context);
         var changed = new List<RowData>();
-        foreach (var row in rows.Where(row => held.ContainsKey(row.Class) && row.ChangedFields.Count > 0))
-            changed.Add(RowPolicy.ForOwner((await store.SaveFields(work, row.Class, accountId, held[row.Class], row.ChangedFields)).AsRowData));
-        if (rows[0].As<Account>().voucher is var now && now != vouchers)
-            await store.Add(work, accountId, new VoucherChange(reason, "", now - vouchers, now));
+        foreach (var row in rows.Where(row => lockedRows.ContainsKey(row.Class) && row.ChangedFields.Count > 0))
+        {
+            var saved = await store.SaveFields(work, row.Class, accountId, lockedRows[row.Class], row.ChangedFields);
+            changed.Add(RowPolicy.ForOwner(saved.AsRowData));
+        }
+        int vouchersNow = rows[0].As<Account>().voucher;
+        if (vouchersNow != vouchers)
+            await store.Add(work, accountId, new VoucherChange(reason, "", vouchersNow - vouchers, vouchersNow));
         return new(result, [.. changed]);
     }
 }

@@ -4,28 +4,36 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Loads a player's data when they enter the game, see <see cref="ComeIn"/>. Creates missing rows, and turns operators' gifts into mail.
+/// Loads a player's data when they enter the game, see <see cref="ComeIn"/>. Creates missing rows, and turns operators'
+/// gifts into mail.
 /// </summary>
-sealed class PlayerLoader(Database database, RowStore store, PlayerActions playerActions, Settlements settlements, TimeProvider clock, Edition edition)
+sealed class PlayerLoader(Database database, RowStore store, PlayerActions playerActions, Settlements settlements,
+    TimeProvider clock, Edition edition)
 {
     /// <summary>Coins, tickets and matches with which testers start.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
 
-    static readonly string[] shared = [RankLevel.Class, SignInRewards.Class, Prices.Class, ChatModerators.Class, BattlePassRewardConfig.Class,
-        TaskCatalogue.Class];
+    static readonly string[] shared = [RankLevel.Class, SignInRewards.Class, Prices.Class, ChatModerators.Class,
+        BattlePassRewardConfig.Class, TaskCatalogue.Class];
 
-    public void RegisterHandlers(RequestDispatcher dispatcher) => dispatcher.Handle<ComeIn, PlayerSnapshot>(async (accountId, _) =>
+    public void RegisterHandlers(RequestDispatcher dispatcher) =>
+        dispatcher.Handle<ComeIn, PlayerSnapshot>(async (accountId, _) =>
     {
         await database.RunTransaction(work => PreparePlayer(work, accountId));
         return await database.Read(connection => ReadPlayerData(connection, accountId));
     });
 
-    /// <summary>Reads the player's data after the transaction, because there is much of it, and other changes would have to wait.</summary>
+    /// <summary>
+    /// Reads the player's data after the transaction, because there is much of it, and other changes would have to
+    /// wait.
+    /// </summary>
     async Task<PlayerSnapshot> ReadPlayerData(DbConnection connection, string accountId)
     {
-        var own = await connection.QueryAsync<StoredRow>(StoredRow.SelectSingleRows(RowPolicy.Held), new { who = accountId });
+        var playerRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectSingleRows(RowPolicy.Held),
+            new { who = accountId });
         var globalRows = await connection.QueryAsync<StoredRow>(StoredRow.SelectGlobal(shared));
-        return new(clock.GetUtcNow().UtcDateTime, [.. own.Select(static row => RowPolicy.ForOwner(row.AsRowData))],
+        return new(clock.GetUtcNow().UtcDateTime,
+            [.. playerRows.Select(static row => RowPolicy.ForOwner(row.AsRowData))],
             [.. globalRows.Select(static row => row.AsRowData)]);
     }
 
@@ -48,11 +56,17 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
         var user = await Accounts.GetUser(work, accountId);
         // New players only meet bots, so testers start with some matches.
         if (edition.IsTestUser)
-            await store.Update<MatchStatistics>(work, accountId, static battles =>
-                (battles.totalField, battles.matchData) = (TesterMatches, new() { totalField = TesterMatches, level = 1 }));
+            await store.Update<MatchStatistics>(work, accountId, static statistics =>
+            {
+                statistics.totalField = TesterMatches;
+                statistics.matchData = new() { totalField = TesterMatches, level = 1 };
+            });
         return await store.Update<Account>(work, accountId, account =>
         {
-            (account.userName, account.userAvatar, account.freeChangeNameCount, account.isfirstWeekRewards) = (user.Nickname, user.Avatar, 1, true);
+            account.userName = user.Nickname;
+            account.userAvatar = user.Avatar;
+            account.freeChangeNameCount = 1;
+            account.isfirstWeekRewards = true;
             if (edition.IsTestUser) (account.coin, account.cash) = (TesterCoins, TesterTickets);
         });
     }
@@ -64,15 +78,20 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
         return await store.Update<Account>(work, accountId, account =>
         {
             foreach (string hero in prices.heroPrice.Keys) account.unlockHero[hero] = true;
-            foreach (var skin in prices.skins.SelectMany(static hero => hero.skins)) account.unlockSkins[skin.name] = true;
+            foreach (var skin in prices.skins.SelectMany(static hero => hero.skins))
+                account.unlockSkins[skin.name] = true;
         });
     }
 
-    /// <summary>Turns gifts into mail, once each. Gifts for everybody are listed in the account, and a player's own are marked as received.</summary>
+    /// <summary>
+    /// Turns gifts into mail, once each. Gifts for everybody are listed in the account, and a player's own are marked
+    /// as received.
+    /// </summary>
     async Task TurnRewardsIntoMail(UnitOfWork work, string accountId, string received)
     {
         var known = received.Split('&').ToHashSet();
-        var gifts = (await store.GetGlobal(work, RewardForAllPlayers.Class)).Where(gift => known.Add(gift.Id)).ToArray();
+        var globalGifts = await store.GetGlobal(work, RewardForAllPlayers.Class);
+        var gifts = globalGifts.Where(gift => known.Add(gift.Id)).ToArray();
         foreach (var gift in gifts) await store.Add(work, accountId, gift.As<RewardForAllPlayers>().ToMail());
         if (gifts.Length > 0)
             await store.Update<Account>(work, accountId,
@@ -81,7 +100,8 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
         {
             var gift = row.As<RewardForPlayer>();
             if (gift.isReceive) continue;
-            await store.SaveFields(work, RewardForPlayer.Class, accountId, row, new Fields { [nameof(gift.isReceive)] = true });
+            await store.SaveFields(work, RewardForPlayer.Class, accountId, row,
+                new Fields { [nameof(gift.isReceive)] = true });
             await store.Add(work, accountId, gift.ToMail());
         }
     }
