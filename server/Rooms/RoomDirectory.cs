@@ -10,8 +10,9 @@ namespace Velmora.Server;
 /// <param name="IpAddress">the IP address of the first member who is present</param>
 /// <param name="DrawnMatch">null until matchmaking has started the match</param>
 [GenerateSerializer, Immutable]
-sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool IsClosed, bool IsVisible, SearchSummary? Search,
-    int MaxPlayers, Properties Listed, string IpAddress, RoomSeat[] Seats, DrawnMatch? DrawnMatch = null)
+sealed record RoomSummary(string Name, string PublicName, long StateNumber, bool IsClosed, bool IsVisible,
+    SearchSummary? Search, int MaxPlayers, Properties Listed, string IpAddress, RoomSeat[] Seats,
+    DrawnMatch? DrawnMatch = null)
 {
     public bool IsLocked => PublicName != Name;
 
@@ -36,20 +37,31 @@ sealed record DrawnMatch(string[] Players, long Time);
 /// <param name="IsThere">whether the directory knows that the room exists</param>
 /// <param name="Searcher">null unless the player searches for a match</param>
 [GenerateSerializer, Immutable]
-sealed record RoomRoute(string Room, string[] OtherRooms, RoomCreation? Creation, bool IsThere, Searcher? Searcher = null);
+sealed record RoomRoute(string Room, string[] OtherRooms, RoomCreation? Creation, bool IsThere,
+    Searcher? Searcher = null);
 
 /// <summary>How to create a room.</summary>
 /// <param name="FirstSearcher">the player who creates it, if they search for a match</param>
 [GenerateSerializer, Immutable]
 sealed record RoomCreation(RoomOptions Options, Searcher? FirstSearcher)
 {
-    public static RoomCreation From(SeekRoom seek, Searcher? searcher) =>
-        new(searcher == null ? seek.Options! : new(MatchMode.Of(searcher.Mode).Seats)
+    public static RoomCreation From(SeekRoom seek, Searcher? searcher)
     {
-        IsVisible = !searcher.PlaysBotsOnly, PlayerTtl = Matchmaker.FriendsTimeout,
-        Properties = new() { { RoomProperties.Mode, searcher.Mode }, { RoomProperties.ExperienceLevel, searcher.Level },
-            { RoomProperties.HasStarted, false }, { RoomProperties.IsLowPriority, searcher.IsLowPriority } }
-    }, searcher);
+        if (searcher == null) return new(seek.Options!, null);
+        var options = new RoomOptions(MatchMode.Of(searcher.Mode).Seats)
+        {
+            IsVisible = !searcher.PlaysBotsOnly,
+            PlayerTtl = Matchmaker.FriendsTimeout,
+            Properties = new()
+            {
+                { RoomProperties.Mode, searcher.Mode },
+                { RoomProperties.ExperienceLevel, searcher.Level },
+                { RoomProperties.HasStarted, false },
+                { RoomProperties.IsLowPriority, searcher.IsLowPriority }
+            }
+        };
+        return new(options, searcher);
+    }
 }
 
 /// <summary>The directory's response to a room's update.</summary>
@@ -68,7 +80,8 @@ interface IRoomDirectory : IGrainWithStringKey
 {
     /// <param name="searcher">null unless the player searches for a match</param>
     /// <param name="refused">rooms that have refused the player</param>
-    Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, Searcher? searcher, [Immutable] string[] refused);
+    Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, Searcher? searcher,
+        [Immutable] string[] refused);
 
     /// <summary>Returns the room whose match has just started with this player, or null. The others may still wait for them there.</summary>
     Task<string?> FindDrawnMatch(string accountId);
@@ -130,7 +143,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
         /// <summary>Players who have a seat, or are on their way to one.</summary>
         IEnumerable<(string User, string IpAddress)> Players => Summary.Seats.Select(static s => (s.User, s.IpAddress))
-            .Concat(PendingJoins.SelectMany(static join => join.Players.Select(accountId => (accountId, join.IpAddress))))
+            .Concat(PendingJoins.SelectMany(static join =>
+                join.Players.Select(accountId => (accountId, join.IpAddress))))
             .DistinctBy(static player => player.Item1);
 
         public int CompareTo(Room? other) => age.CompareTo(other!.Age);
@@ -140,7 +154,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     /// <summary>A player who was sent to a room but hasn't arrived yet.</summary>
     /// <param name="Players">the player and the friends who follow them</param>
     /// <param name="IpAddress">see <see cref="Searcher"/></param>
-    sealed record PendingJoin(Room Room, string[] Players, string IpAddress, Guid Program, int Run, long LastRequest, long Deadline);
+    sealed record PendingJoin(Room Room, string[] Players, string IpAddress, Guid Program, int Run, long LastRequest,
+        long Deadline);
 
     readonly Dictionary<string, Room> rooms = [];
     readonly SortedSet<Room> open = [];
@@ -157,17 +172,26 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     public override async Task OnActivateAsync(CancellationToken end)
     {
         foreach (var stored in await store.LoadAll(ServerRoom.KeyOf(Rules, "")))
-            if (store.Now - stored.Changed < RoomTimeout) Apply(JsonSerializer.Deserialize<ServerRoom>(stored.Data!, CloudJson.Options)!.CreateSummary());
+        {
+            if (store.Now - stored.Changed >= RoomTimeout) continue;
+            var room = JsonSerializer.Deserialize<ServerRoom>(stored.Data!, CloudJson.Options)!;
+            Apply(room.CreateSummary());
+        }
         this.RegisterGrainTimer(RemoveExpired, new() { DueTime = cleanupInterval, Period = cleanupInterval });
     }
 
     public Task<SearchContext> UpdateRoom(RoomSummary room)
     {
         Apply(room);
-        bool hasOlderRoom = room is { Search.NeedsFullRoom: true, Seats.Length: > 0 } && rooms.TryGetValue(room.Name, out var own)
-            && open.TakeWhile(other => other.CompareTo(own) < 0).Any(other => other.Summary.Search?.Mode == room.Search.Mode
-                && other.FreeSeats >= room.Seats.Length && other.FitsOnSides(room.Seats.Select(static seat => seat.IpAddress)));
-        return Task.FromResult(new SearchContext(room.Search is { } search ? searcherCounter.CountSearching(search.Pool) : 0, hasOlderRoom));
+        bool hasOlderRoom = room is { Search.NeedsFullRoom: true, Seats.Length: > 0 }
+            && rooms.TryGetValue(room.Name, out var known)
+            && open.TakeWhile(other => other.CompareTo(known) < 0).Any(HasSeatsForAll);
+        int searcherCount = room.Search is { } search ? searcherCounter.CountSearching(search.Pool) : 0;
+        return Task.FromResult(new SearchContext(searcherCount, hasOlderRoom));
+
+        bool HasSeatsForAll(Room other) => other.Summary.Search?.Mode == room.Search!.Mode
+            && other.FreeSeats >= room.Seats.Length
+            && other.FitsOnSides(room.Seats.Select(static seat => seat.IpAddress));
     }
 
     void Apply(RoomSummary summary)
@@ -179,7 +203,11 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             foreach (string accountId in match.Players) drawn[accountId] = (summary.Name, match.Time);
         if (room != null) searcherCounter.Count(room.Summary, isNow: false);
         foreach (var seat in room?.Summary.Seats ?? [])
-            if (seats.TryGetValue(seat.User, out var own) && own.Remove(room!) && own.Count == 0) seats.Remove(seat.User);
+        {
+            if (!seats.TryGetValue(seat.User, out var userRooms)) continue;
+            bool wasListed = userRooms.Remove(room!);
+            if (wasListed && userRooms.Count == 0) seats.Remove(seat.User);
+        }
         if (summary.IsClosed)
         {
             if (!rooms.Remove(summary.Name)) return;
@@ -187,14 +215,23 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             UpdateOpenRooms(room);
             return;
         }
-        if (room == null) rooms[summary.Name] = room = new(++roomCount, summary);
-        (room.Summary, room.LastContact) = (summary, store.Now);
+        if (room == null)
+        {
+            room = new(++roomCount, summary);
+            rooms[summary.Name] = room;
+        }
+        room.Summary = summary;
+        room.LastContact = store.Now;
         searcherCounter.Count(summary, isNow: true);
         foreach (var seat in summary.Seats)
         {
             if (pendingJoins.TryGetValue(seat.User, out var join) && join.Room == room) EndJoin(seat.User, join);
-            if (!seats.TryGetValue(seat.User, out var own)) seats[seat.User] = own = [];
-            own.Add(room);
+            if (!seats.TryGetValue(seat.User, out var userRooms))
+            {
+                userRooms = [];
+                seats[seat.User] = userRooms;
+            }
+            userRooms.Add(room);
         }
         UpdateOpenRooms(room);
     }
@@ -218,56 +255,69 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         long now = store.Now;
         foreach (var (accountId, join) in pendingJoins.ToArray())
             if (now > join.Deadline) EndJoin(accountId, join);
-        foreach (var (accountId, (_, at)) in drawn)
-            if (now - at > ReadyCheck) drawn.Remove(accountId);
+        foreach (var (accountId, (_, startTime)) in drawn)
+            if (now - startTime > ReadyCheck) drawn.Remove(accountId);
         foreach (var room in rooms.Values.ToArray())
             if (room.IsThere && now - room.LastContact > RoomTimeout) Apply(room.Summary with { IsClosed = true });
         return Task.CompletedTask;
     }
 
-    public Task<string?> FindDrawnMatch(string accountId) => Task.FromResult(drawn.TryGetValue(accountId, out var last) ? last.Room : null);
+    public Task<string?> FindDrawnMatch(string accountId) =>
+        Task.FromResult(drawn.TryGetValue(accountId, out var last) ? last.Room : null);
 
     public Task<bool> HasSeat(string accountId, string room) =>
-        Task.FromResult(seats.GetValueOrDefault(accountId)?.Exists(own => own.Summary.Name == room) == true);
+        Task.FromResult(seats.GetValueOrDefault(accountId)?.Exists(r => r.Summary.Name == room) == true);
 
     public Task<RoomRoute> FindRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] refused)
     {
         // While few players search, low-priority players aren't kept apart, because they would find nobody to play with.
-        if (searcher is { IsLowPriority: true } && searcherCounter.CountSearching(new(searcher.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
+        if (searcher is { IsLowPriority: true }
+            && searcherCounter.CountSearching(new(searcher.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
             searcher = searcher with { IsLowPriority = false };
-        var own = seats.GetValueOrDefault(accountId) ?? [];
-        var room = FindEarlierResult(accountId, seek, own, refused);
+        var userRooms = seats.GetValueOrDefault(accountId) ?? [];
+        var room = FindEarlierResult(accountId, seek, userRooms, refused);
         if (room == null && (searcher != null || seek is { Search: not null, How: JoinMethod.JoinRandomOrCreate }))
         {
             string[] friends = searcher?.Friends ?? [];
-            room = ChooseRoom(accountId, seek, searcher, friends, refused);
-            AddPendingJoin(accountId, seek, room ??= PlanRoom(seek, searcher), friends, searcher?.IpAddress ?? "");
+            room = ChooseRoom(accountId, seek, searcher, friends, refused) ?? PlanRoom(seek, searcher);
+            AddPendingJoin(accountId, seek, room, friends, searcher?.IpAddress ?? "");
         }
-        if (room == null && seek.Name == null) AddPendingJoin(accountId, seek, room = PlanRoom(seek, null), []);
+        if (room == null && seek.Name == null)
+        {
+            room = PlanRoom(seek, null);
+            AddPendingJoin(accountId, seek, room, []);
+        }
         string name = room?.Summary.Name ?? seek.Name!;
-        var creation = room?.Creation ?? (searcher != null || seek.Options != null
-            ? RoomCreation.From(seek, searcher) : null);           // in case the room has just been closed
-        return Task.FromResult(new RoomRoute(name, [.. own.Select(r => r.Summary.Name).Where(other => other != name)], creation,
-            IsThere: rooms.GetValueOrDefault(name) is { IsThere: true }, searcher));
+        var creation = room?.Creation;
+        // The room may just have been closed.
+        if (creation == null && (searcher != null || seek.Options != null))
+            creation = RoomCreation.From(seek, searcher);
+        string[] otherRooms = [.. userRooms.Select(r => r.Summary.Name).Where(other => other != name)];
+        bool isThere = rooms.GetValueOrDefault(name) is { IsThere: true };
+        return Task.FromResult(new RoomRoute(name, otherRooms, creation, isThere, searcher));
     }
 
     /// <summary>Returns the room that the same request has found before, or null. Clients repeat requests whose response was lost.</summary>
-    Room? FindEarlierResult(string accountId, SeekRoom seek, List<Room> own, string[] refused)
+    Room? FindEarlierResult(string accountId, SeekRoom seek, List<Room> userRooms, string[] refused)
     {
         var (program, run) = (seek.Guest.Program, seek.Guest.Run);
-        if (own.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat && seat.Program == program && seat.Run == run
-            && seat.LastRequest >= seek.Number) is { } there)
-            return there;
+        var entered = userRooms.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
+            && seat.Program == program && seat.Run == run && seat.LastRequest >= seek.Number);
+        if (entered != null) return entered;
         if (!pendingJoins.TryGetValue(accountId, out var join)) return null;
-        if (join.Program == program && join.Run == run && join.LastRequest == seek.Number && !refused.Contains(join.Room.Summary.Name)) return join.Room;
+        if (join.Program == program && join.Run == run && join.LastRequest == seek.Number
+            && !refused.Contains(join.Room.Summary.Name))
+            return join.Room;
         EndJoin(accountId, join);
         return null;
     }
 
     void AddPendingJoin(string accountId, SeekRoom seek, Room to, string[] friends, string ipAddress = "")
     {
-        var join = new PendingJoin(to, [accountId, .. friends], ipAddress, seek.Guest.Program, seek.Guest.Run, seek.Number, store.Now + JoinTimeout);
-        to.PendingJoins.Add(pendingJoins[accountId] = join);
+        var join = new PendingJoin(to, [accountId, .. friends], ipAddress, seek.Guest.Program, seek.Guest.Run,
+            seek.Number, store.Now + JoinTimeout);
+        pendingJoins[accountId] = join;
+        to.PendingJoins.Add(join);
         UpdateOpenRooms(to);
     }
 
@@ -275,11 +325,15 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     Room PlanRoom(SeekRoom seek, Searcher? searcher)
     {
         var creation = RoomCreation.From(seek, searcher);
-        var (name, options) = (Guid.NewGuid().ToString(), creation.Options);
+        var options = creation.Options;
+        string name = Guid.NewGuid().ToString();
         bool isForOthers = options.IsVisible && seek.How is JoinMethod.JoinRandomOrCreate or JoinMethod.Match;
-        var summary = new RoomSummary(name, name, StateNumber: 0, IsClosed: false, isForOthers, searcher == null ? null : SearchSummary.From(searcher),
+        var search = searcher == null ? null : SearchSummary.From(searcher);
+        var summary = new RoomSummary(name, name, StateNumber: 0, IsClosed: false, isForOthers, search,
             options.MaxPlayers, options.GetListedProperties(options.Properties), IpAddress: "", []);
-        return rooms[name] = new(++roomCount, summary) { Creation = creation };
+        var room = new Room(++roomCount, summary) { Creation = creation };
+        rooms[name] = room;
+        return room;
     }
 
     Room? ChooseRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
@@ -287,29 +341,39 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (seats.GetValueOrDefault(accountId)?.Find(HasFound) is { } found) return found;
         // Friends send the same search, and the first one who arrives gets seats for all of them.
         foreach (string friend in friends)
-            if (pendingJoins.TryGetValue(friend, out var join) && join.Players.Contains(accountId) && !refused.Contains(join.Room.Summary.Name))
+            if (pendingJoins.TryGetValue(friend, out var join) && join.Players.Contains(accountId)
+                && !refused.Contains(join.Room.Summary.Name))
                 return join.Room;
         if (searcher is { PlaysBotsOnly: true }) return null;                   // the player needs a room of their own
-        var free = open.Where(r => r.HasSeats(accountId, friends) && r.Summary.FindSeat(accountId) == null && !refused.Contains(r.Summary.Name));
+        var free = open.Where(r => r.HasSeats(accountId, friends) && r.Summary.FindSeat(accountId) == null
+            && !refused.Contains(r.Summary.Name));
         if (searcher == null)
             return free.FirstOrDefault(r => r.Summary.Search == null && seek.Search!.Matches(r.Summary));
         (Room? Room, int? Mismatch) best = default;
         int searcherCount = searcherCounter.CountSearching(searcher.Pool);
         foreach (var room in free)
         {
-            if (room.Summary.Search?.GetMismatch(searcher, searcherCount) is not { } mismatch || mismatch >= best.Mismatch) continue;
-            if (searcher.IpAddress != "" && !room.FitsOnSides(Enumerable.Repeat(searcher.IpAddress, 1 + friends.Length))) continue;
+            int? mismatch = room.Summary.Search?.GetMismatch(searcher, searcherCount);
+            if (mismatch == null || mismatch >= best.Mismatch) continue;
+            if (searcher.IpAddress != ""
+                && !room.FitsOnSides(Enumerable.Repeat(searcher.IpAddress, 1 + friends.Length)))
+                continue;
             best = (room, mismatch);
             if (mismatch == 0) break;
         }
         return best.Room;
 
         // Returns whether the player has a seat that their client doesn't know about: the response was lost, or a friend arrived first.
-        bool HasFound(Room r) => r.Summary.FindSeat(accountId) is { } seat && !refused.Contains(r.Summary.Name)
-            && (seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run
-                || seat.IsAway && Array.Exists(friends, friend => r.Summary.FindSeat(friend) != null))
-            && (searcher == null ? r.Summary.Search == null && !seat.IsAway && seek.Search!.Matches(r.Summary)
-                : r.Summary is { DrawnMatch: null, Search: { } search } && search.Mode == searcher.Mode);
+        bool HasFound(Room r)
+        {
+            if (r.Summary.FindSeat(accountId) is not { } seat || refused.Contains(r.Summary.Name)) return false;
+            bool isFromEarlierRun = seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run;
+            bool isReservedByFriend = seat.IsAway
+                && Array.Exists(friends, friend => r.Summary.FindSeat(friend) != null);
+            if (!isFromEarlierRun && !isReservedByFriend) return false;
+            if (searcher == null) return r.Summary.Search == null && !seat.IsAway && seek.Search!.Matches(r.Summary);
+            return r.Summary is { DrawnMatch: null, Search: { } search } && search.Mode == searcher.Mode;
+        }
     }
 
     public Task<RoomListing> GetListing()
@@ -318,23 +382,36 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         isListingOutdated = false;
         var all = rooms.Values.Select(r => r.Summary).Where(r => r.StateNumber > 0).ToArray();
         // Only rooms with present members are listed, those with free seats first. IP addresses take turns, so that nobody can fill the list alone.
-        RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
-            .GroupBy(static r => r.IpAddress).SelectMany(static neighbours => neighbours.Select(static (room, i) => (Room: room, Turn: i)))
-            .OrderBy(static r => !r.Room.HasFreeSeat).ThenBy(static r => r.Turn).Select(static r => r.Room).Take(MaxListed)
+        RoomEntry[] list = [.. all
+            .Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
+            .GroupBy(static r => r.IpAddress)
+            .SelectMany(static neighbours => neighbours.Select(static (room, i) => (Room: room, Turn: i)))
+            .OrderBy(static r => !r.Room.HasFreeSeat).ThenBy(static r => r.Turn)
+            .Select(static r => r.Room).Take(MaxListed)
             .Select(r => new RoomEntry(r.PublicName, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
-        bool isSame = listing.Rooms.Length == list.Length && list.Zip(listing.Rooms).All(both => both.First.IsSame(both.Second));
-        return Task.FromResult(listing =
-            new([new("", searcherCounter.PlayerCount, all.Length)], isSame ? listing.Number : Math.Max(listing.Number + 1, store.Now), list));
+        bool isSame = listing.Rooms.Length == list.Length
+            && list.Zip(listing.Rooms).All(both => both.First.IsSame(both.Second));
+        long number = isSame ? listing.Number : Math.Max(listing.Number + 1, store.Now);
+        listing = new([new("", searcherCounter.PlayerCount, all.Length)], number, list);
+        return Task.FromResult(listing);
     }
 
-    public Task<string[]> FindPlayers(string accountId, string[] players) =>
-        Task.FromResult(Array.ConvertAll(players, player =>
-            seats.GetValueOrDefault(player)?.Find(r => !r.Summary.FindSeat(player)!.IsAway)?.Summary is { } room && MaySee(accountId, room) ? room.Name : ""));
+    public Task<string[]> FindPlayers(string accountId, string[] players)
+    {
+        return Task.FromResult(Array.ConvertAll(players, FindRoomOf));
+
+        string FindRoomOf(string player)
+        {
+            var room = seats.GetValueOrDefault(player)?.Find(r => !r.Summary.FindSeat(player)!.IsAway)?.Summary;
+            return room != null && MaySee(accountId, room) ? room.Name : "";
+        }
+    }
 
     /// <summary>
     /// Returns whether a player may learn that another one is in this room. Search rooms are only known to their members and the players of their
     /// match, who look there for their friends.
     /// </summary>
     static bool MaySee(string accountId, RoomSummary room) =>
-        room.FindSeat(accountId) != null || room.DrawnMatch?.Players.Contains(accountId) == true || room is { IsLocked: false, IsVisible: true, Search: null };
+        room.FindSeat(accountId) != null || room.DrawnMatch?.Players.Contains(accountId) == true
+            || room is { IsLocked: false, IsVisible: true, Search: null };
 }

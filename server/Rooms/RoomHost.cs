@@ -10,14 +10,16 @@ namespace Velmora.Server;
 /// <summary>The player who sends a request to a room.</summary>
 /// <param name="ServerAddress">the address of the server to which the player is connected</param>
 [GenerateSerializer, Immutable]
-readonly record struct RoomCaller(string AccountId, string Nickname, string IpAddress, RoomClientIdentity Client, string ServerAddress);
+readonly record struct RoomCaller(string AccountId, string Nickname, string IpAddress, RoomClientIdentity Client,
+    string ServerAddress);
 
 /// <summary>A room. The grain's key consists of the fingerprint of its members' rules and the room's name.</summary>
 interface IRoomHost : IGrainWithStringKey
 {
     /// <param name="creation">how to create the room if it doesn't exist; null to refuse the player in that case</param>
     /// <param name="searcher">null unless the player searches for a match</param>
-    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, RoomCreation? creation, Searcher? searcher);
+    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, RoomCreation? creation,
+        Searcher? searcher);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
     /// <param name="isForGood">whether the player loses the seat in any case, because they have seats in too many rooms</param>
@@ -54,7 +56,8 @@ interface IRoomHost : IGrainWithStringKey
 /// the caller gets the response. The room runs on the server to which its first player is connected.
 /// </summary>
 [PreferLocalPlacement]
-sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks, IClusterMembershipService machines) : Grain, IRoomHost
+sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks,
+    IClusterMembershipService machines) : Grain, IRoomHost
 {
     /// <summary>Minimum milliseconds between two notifications. Changes in between are sent together.</summary>
     const int NotificationInterval = 100;
@@ -97,7 +100,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
 
     public override Task OnActivateAsync(CancellationToken end)
     {
-        this.RegisterGrainTimer(OnSecond, new() { DueTime = updateInterval, Period = updateInterval, KeepAlive = true });
+        this.RegisterGrainTimer(OnSecond,
+            new() { DueTime = updateInterval, Period = updateInterval, KeepAlive = true });
         Interlocked.Increment(ref store.RoomCount);
         return Task.CompletedTask;
     }
@@ -136,7 +140,10 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             return new(result, null, charactersMoved);
         }
         catch (CloudException refusal) { return new(default, new(refusal.Code, refusal.Message), charactersMoved); }
-        catch (DbException) { return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), charactersMoved); }
+        catch (DbException)
+        {
+            return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), charactersMoved);
+        }
     }
 
     async Task Save()
@@ -152,7 +159,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         held.IsChanged = false;
         if (isClosed) room = null;
         NotifyMembers(held);
-        foreach (var (other, accountId) in held.StoppedSearches) _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, other)).StopSearch(accountId);
+        foreach (var (other, accountId) in held.StoppedSearches)
+            _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, other)).StopSearch(accountId);
         held.StoppedSearches.Clear();
         if (held.IsListingOutdated) await UpdateDirectory(held, isClosed);
     }
@@ -162,23 +170,27 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     /// </summary>
     async Task UpdateDirectory(ServerRoom held, bool isClosed)
     {
-        var seen = GrainFactory.Get<IRoomDirectory>(Rules).UpdateRoom(held.CreateSummary(isClosed));
-        await ((Task)seen).WaitAsync(directoryTimeout).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
-        if (!seen.IsCompletedSuccessfully) return;
-        (held.IsListingOutdated, (searcherCount, bool hasOlderRoom)) = (false, seen.Result);
+        var update = GrainFactory.Get<IRoomDirectory>(Rules).UpdateRoom(held.CreateSummary(isClosed));
+        await ((Task)update).WaitAsync(directoryTimeout)
+            .ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
+        if (!update.IsCompletedSuccessfully) return;
+        held.IsListingOutdated = false;
+        (searcherCount, bool hasOlderRoom) = update.Result;
         if (hasOlderRoom) held.Search!.SendToOtherRoom(held, [.. held.Members.Select(static m => m.User)]);
     }
 
     void NotifyMembers(ServerRoom held)
     {
         if (held.StateNumber == lastNotification) return;
-        (lastNotification, pendingNotifications) = (held.StateNumber, []);
-        foreach (var there in held.GroupMembersByView())
+        lastNotification = held.StateNumber;
+        pendingNotifications = [];
+        foreach (var group in held.GroupMembersByView())
         {
-            string notice = JsonSerializer.Serialize(new RoomNotification(held.CreateState(there.First())), CloudJson.Options);
-            string[] members = [.. there.Select(static member => member.User)];
+            var notification = new RoomNotification(held.CreateState(group.First()));
+            string notice = JsonSerializer.Serialize(notification, CloudJson.Options);
+            string[] members = [.. group.Select(static member => member.User)];
             charactersMoved += Encoding.UTF8.GetByteCount(notice) * players.CountDevices(members);
-            pendingNotifications.Add((there.Key.Machine, members, notice));
+            pendingNotifications.Add((group.Key.Machine, members, notice));
         }
         if (!isNotifying) _ = NotifyMembers();
     }
@@ -187,46 +199,60 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     async Task NotifyMembers()
     {
         isNotifying = true;
-        while (pendingNotifications is { } now)
+        while (pendingNotifications is { } notifications)
         {
             pendingNotifications = null;
-            foreach (var (machine, members, notice) in now)
-                _ = GrainFactory.Get<IServerMessenger>(machine).NotifyPlayers(members, nameof(RoomNotification), notice);
+            foreach (var (machine, members, notice) in notifications)
+                _ = GrainFactory.Get<IServerMessenger>(machine)
+                    .NotifyPlayers(members, nameof(RoomNotification), notice);
             await Task.Delay(NotificationInterval);
         }
         isNotifying = false;
     }
 
-    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomCreation? creation, Searcher? searcher) => Handle(async () =>
+    public Task<RoomResponse<RoomState>> Enter(RoomCaller caller, SeekRoom seek, RoomCreation? creation,
+        Searcher? searcher) => Handle(async () =>
     {
-        var own = room?.Find(caller.AccountId);
-        if (own is { HasLeft: false } there && there.IsSameClient(caller.Client))
+        var known = room?.Find(caller.AccountId);
+        if (known is { HasLeft: false } && known.IsSameClient(caller.Client))
         {
             // The client repeats a request whose response was lost with the connection. The player may count as away by now.
-            if (there.LastRequest >= seek.Number) return room!.CreateState(MarkPresent(there), isNew: there.Number == 1);
-            if (there.AwaySince == 0) throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room already");
+            if (known.LastRequest >= seek.Number)
+            {
+                MarkPresent(known);
+                return room!.CreateState(known, isNew: known.Number == 1);
+            }
+            if (known.AwaySince == 0)
+                throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room already");
         }
         if (room == null && creation == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek.Listed is { } meant && meant != room.PublicName)
             throw CreateError(JoinFailure.GameDoesNotExist, "the access code belongs to another room");
         // A player who has created the room but never got the response has a seat in it.
-        if (room != null && seek.How == JoinMethod.Create && (own is null or { HasLeft: true } || own.Program != caller.Client.Program))
+        if (room != null && seek.How == JoinMethod.Create
+            && (known is null or { HasLeft: true } || known.Program != caller.Client.Program))
             throw CreateError(JoinFailure.GameIdAlreadyExists, "a room with this name exists already");
-        if (own == null && await IsBlocked(caller.AccountId)) throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
+        if (known == null && await IsBlocked(caller.AccountId))
+            throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         bool isNew = room == null;
-        var member = Join(room ?? CreateRoom(creation!, caller.Nickname), caller, seek, searcher, isNew);
+        var held = room ?? CreateRoom(creation!, caller.Nickname);
+        var member = Join(held, caller, seek, searcher, isNew);
         return room!.CreateState(member, isNew);
     });
 
     ServerRoom CreateRoom(RoomCreation creation, string creator) => new()
     {
         Invited = [.. creation.Options.Properties.Get(RoomProperties.Invited)],
-        Name = Key[(Rules.Length + 1)..], Rules = Rules, StateNumber = Math.Max(store.Now, storedAt!.Value),
-        Search = creation.FirstSearcher == null ? null : Matchmaker.For(creation.FirstSearcher, Random.Shared), IsVisible = creation.Options.IsVisible,
+        Name = Key[(Rules.Length + 1)..],
+        Rules = Rules,
+        StateNumber = Math.Max(store.Now, storedAt!.Value),
+        Search = creation.FirstSearcher == null ? null : Matchmaker.For(creation.FirstSearcher, Random.Shared),
+        IsVisible = creation.Options.IsVisible,
         Properties = RoomWritePolicy.GetInitialProperties(creation.Options.Properties, creator),
         Options = creation.Options with
         {
-            Properties = [], MaxPlayers = RoomWritePolicy.GetSeatCount(creation.Options),
+            Properties = [],
+            MaxPlayers = RoomWritePolicy.GetSeatCount(creation.Options),
             PlayerTtl = Math.Clamp(creation.Options.PlayerTtl, 0, Limits.MaxRoomWaitMilliseconds),
             EmptyRoomTtl = Math.Clamp(creation.Options.EmptyRoomTtl, 0, Limits.MaxRoomWaitMilliseconds)
         }
@@ -234,7 +260,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
 
     RoomOccupant Join(ServerRoom held, RoomCaller caller, SeekRoom seek, Searcher? searcher, bool isNew)
     {
-        var (accountId, friends) = (caller.AccountId, searcher?.Friends ?? []);
+        string accountId = caller.AccountId;
+        string[] friends = searcher?.Friends ?? [];
         var member = held.Find(accountId);
         // The member's connection was lost, and the room hasn't noticed yet.
         if (member is { AwaySince: 0 } && (member.Program == caller.Client.Program || IsLost(member)))
@@ -242,18 +269,23 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             MarkAway(member);
             member = held.Find(accountId);
         }
-        if (member is { AwaySince: 0 }) throw CreateError(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
+        if (member is { AwaySince: 0 })
+            throw CreateError(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
         if (member == null && seek.How == JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
         if (member != null && searcher != null && member.Searcher?.TeamRoom != searcher.TeamRoom)
             throw CreateError(JoinFailure.GameClosed, "this player has a seat from a search with other friends");
         if (member != null && seek.Name != null && seek.How != JoinMethod.Rejoin)
-            throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room already, and must rejoin");
-        if (member == null && !held.HasSeats(accountId, friends)) throw CreateError(JoinFailure.GameFull, "the room is full");
+            throw CreateError(JoinFailure.JoinFailedFoundInactiveJoiner,
+                "this player has a seat in the room already, and must rejoin");
+        if (member == null && !held.HasSeats(accountId, friends))
+            throw CreateError(JoinFailure.GameFull, "the room is full");
         // The room may have closed or become invisible while the player was on the way.
         bool isOpen = held.Search is { } search ? search.MayEnter(held, accountId, searcher, searcherCount)
-            : held.MayEnter(accountId) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Matches(held.ListedProperties));
-        if (!isNew && member == null && !isOpen) throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
+            : held.MayEnter(accountId) && (seek.Search == null
+                || held is { IsVisible: true, IsLocked: false } && seek.Search.Matches(held.ListedProperties));
+        if (!isNew && member == null && !isOpen)
+            throw CreateError(JoinFailure.GameClosed, "the room isn't open for this player");
         member ??= new() { User = accountId, SeatedAt = store.Now };
         member.Searcher = searcher ?? member.Searcher;
         member.AssignClient(caller);
@@ -262,7 +294,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         held.AddMember(member);
         if (searcher != null) held.AddFriends(member, store.Now);
         held.Search?.Update(held, store.Now, searcherCount, quickStart);
-        if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, searcher.TeamRoom)).SetSearchRoom(held.Name);
+        if (searcher is { HasFriends: true })
+            _ = GrainFactory.Get<IRoomHost>(ServerRoom.KeyOf(Rules, searcher.TeamRoom)).SetSearchRoom(held.Name);
         room = held;
         return member;
     }
@@ -290,14 +323,16 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
             member.HasLeft = true;
         }
         // If the client repeats the request, the player has left already, but the others still wait for them.
-        bool isExpected = room?.Members.Count > 0 && room.Search?.MatchMembers.Any(drawn => drawn.Player == caller.AccountId) == true;
+        bool isExpected = room?.Members.Count > 0
+            && room.Search?.MatchMembers.Any(drawn => drawn.Player == caller.AccountId) == true;
         if (leave.EndsFriendsSearch && (isExpected || member != null)) room!.StopSearch(caller.AccountId);
         return isExpected;
     });
 
     /// <summary>Returns whether the room's leader has blocked the player. Search rooms have no leader.</summary>
     async Task<bool> IsBlocked(string accountId) =>
-        room is { Search: null, Moderator: var leader } && leader != accountId && await blocks.HasBlocked(leader, accountId);
+        room is { Search: null, Moderator: var leader } && leader != accountId
+            && await blocks.HasBlocked(leader, accountId);
 
     public Task<RoomResponse<bool>> Update(RoomCaller caller, RoomUpdate[] writes) => Handle(async () =>
     {
@@ -321,20 +356,25 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     public Task<RoomResponse<MatchLineUp?>> GetMatchLineUp() => Handle(() =>
     {
         if (room?.Properties.Get(RoomProperties.HasStarted) != true) return null;
-        return new MatchLineUp(Key, room.Id, room.Properties.Copy(), room.Search?.MatchMembers
-            ?? [.. room.Members.OrderBy(m => m.Number != room.Master).Select(static m => new MatchMember(m.User, m.Properties.Copy(), HasFriends: false))],
-            IsFromMatchmaking: room.Search != null);
+        var members = room.Search?.MatchMembers ?? [.. room.Members.OrderBy(m => m.Number != room.Master)
+            .Select(static m => new MatchMember(m.User, m.Properties.Copy(), HasFriends: false))];
+        return new MatchLineUp(Key, room.Id, room.Properties.Copy(), members, IsFromMatchmaking: room.Search != null);
     });
 
     public Task<RoomResponse<string[]?>> GetSearchParty(string accountId, MatchModeType mode) => Handle(() =>
-        MatchMode.Of(mode).HasTeamRoom && room?.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
-            && room.Properties.Get(RoomProperties.Mode) == mode
-            && room.Properties.Get(RoomProperties.IsSearching) && room.Properties.Get(RoomProperties.SearchingPlayers) is var all && all.Contains(accountId)
-            ? all : null);
+    {
+        if (!MatchMode.Of(mode).HasTeamRoom || room is not { IsTeamRoom: true }) return null;
+        if (room.Properties.Get(RoomProperties.Mode) != mode) return null;
+        if (!room.Properties.Get(RoomProperties.IsSearching)) return null;
+        string[] party = room.Properties.Get(RoomProperties.SearchingPlayers);
+        return party.Contains(accountId) ? party : null;
+    });
 
     public Task SetSearchRoom(string where) => Handle(() =>
     {
-        if (room != null && room.SearchRoom != where) (room.SearchRoom, room.IsChanged) = (where, true);
+        if (room == null || room.SearchRoom == where) return true;
+        room.SearchRoom = where;
+        room.IsChanged = true;
         return true;
     });
 
@@ -346,7 +386,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
 
     public Task ReportDisconnect(RoomCaller caller)
     {
-        if (room?.Find(caller.AccountId) is { } member && member.ServerAddress == caller.ServerAddress) member.MarkDisconnected(store.Now);
+        if (room?.Find(caller.AccountId) is { } member && member.ServerAddress == caller.ServerAddress)
+            member.MarkDisconnected(store.Now);
         return Task.CompletedTask;
     }
 
@@ -356,16 +397,19 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (room?.Find(caller.AccountId) is not { HasLeft: false } member || !member.IsSameClient(caller.Client))
             throw new CloudException(CloudError.Gone, "this player isn't in the room any more");
         MarkPresent(member);
-        if (member.ServerAddress != caller.ServerAddress) (member.ServerAddress, room.IsChanged) = (caller.ServerAddress, true);
+        if (member.ServerAddress != caller.ServerAddress)
+        {
+            member.ServerAddress = caller.ServerAddress;
+            room.IsChanged = true;
+        }
         return member;
     }
 
     /// <summary>Records that the member is present, even if they counted as away.</summary>
-    RoomOccupant MarkPresent(RoomOccupant member)
+    void MarkPresent(RoomOccupant member)
     {
         member.RecordContact(store.Now);
         if (member.AwaySince != 0) room!.AddMember(member);
-        return member;
     }
 
     /// <summary>Returns whether the member's connection was lost, or the server that would have reported that.</summary>
@@ -377,14 +421,16 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     /// <summary>Handles timeouts and regular checks, once a second.</summary>
     async Task OnSecond()
     {
-        bool isCheckDue = ++seconds % CheckInterval == 0;
+        seconds++;
+        bool isCheckDue = seconds % CheckInterval == 0;
         var done = await Handle(() =>
         {
             if (room == null) return false;
             long now = store.Now;
             room.RemoveSilentMembers(now);
             foreach (string accountId in blockedMembers)
-                if (!room.Properties.Get(RoomProperties.HasStarted) && room.Find(accountId) is { } member) Remove(member);
+                if (!room.Properties.Get(RoomProperties.HasStarted) && room.Find(accountId) is { } member)
+                    Remove(member);
             blockedMembers = [];
             room.Search?.Update(room, now, searcherCount, quickStart);
             room.RemoveKicked(now);
@@ -396,7 +442,11 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
                 else if (!room.IsTeamRoom) blockedCheck = FindBlockedMembers();
             }
             if (room.IsExpired(now)) room.IsChanged = true;
-            if (room.Present.Any() && now - storedAt > Heartbeat) room.IsChanged = room.IsListingOutdated = true;
+            if (room.Present.Any() && now - storedAt > Heartbeat)
+            {
+                room.IsChanged = true;
+                room.IsListingOutdated = true;
+            }
             return true;
         });
         // After an error, the next call tries again.

@@ -47,8 +47,11 @@ sealed class RoomOccupant
 
     public void AssignClient(RoomCaller caller)
     {
-        (NickName, IpAddress, ServerAddress) = (caller.Nickname, caller.IpAddress, caller.ServerAddress);
-        (Program, Run) = (caller.Client.Program, caller.Client.Run);
+        NickName = caller.Nickname;
+        IpAddress = caller.IpAddress;
+        ServerAddress = caller.ServerAddress;
+        Program = caller.Client.Program;
+        Run = caller.Client.Run;
     }
 
     public void RecordContact(long now) => (lastContact, reconnectDeadline) = (now, 0);
@@ -61,5 +64,6 @@ sealed class RoomOccupant
     /// <summary>Returns whether the client has sent a request in the last seconds. Matches wait for clients that haven't.</summary>
     public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponsiveWithin;
 
-    public bool HasTimedOut(long now) => now - lastContact > ContactTimeout || (IsDisconnected && now > reconnectDeadline);
+    public bool HasTimedOut(long now) =>
+        now - lastContact > ContactTimeout || (IsDisconnected && now > reconnectDeadline);
 }

@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>Handles the room requests of players who are connected to this server.</summary>
-sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presences, Blocks blocks, SearcherReader searchers, QuotaTracker quotas,
-    Lazy<Task<Sim.Content>> content, TimeProvider clock)
+sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presences, Blocks blocks,
+    SearcherReader searchers, QuotaTracker quotas, Lazy<Task<Sim.Content>> content, TimeProvider clock)
 {
     /// <summary>Milliseconds for which the list of rooms is cached.</summary>
     const long ListingLifetime = 250;
@@ -43,23 +43,30 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         dispatcher.Handle<HearRooms, RoomPollResult>(async (accountId, hear) =>
         {
             var caller = await CreateCaller(accountId, hear.Guest);
-            var room = hear.Room == null ? null
-                : await CallRoom(RememberRoom(await GetClientRules(hear.Guest), hear.Room, caller), room => room.Poll(caller, hear.After));
-            var view = await GetListing(await GetServerRules());
-            return new(view.Lobbies, room, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
+            RoomState? state = null;
+            if (hear.Room != null)
+            {
+                string key = RememberRoom(await GetClientRules(hear.Guest), hear.Room, caller);
+                state = await CallRoom(key, room => room.Poll(caller, hear.After));
+            }
+            var listing = await GetListing(await GetServerRules());
+            bool isListingNew = hear.List != null && hear.List != listing.Number;
+            return new(listing.Lobbies, state, listing.Number, isListingNew ? listing.Rooms : null);
         });
-        dispatcher.Handle<SeekRoom, RoomState>((accountId, seek) => searches.Run(accountId, searchTime, () => FindSeat(accountId, seek)));
+        dispatcher.Handle<SeekRoom, RoomState>((accountId, seek) =>
+            searches.Run(accountId, searchTime, () => FindSeat(accountId, seek)));
         dispatcher.Handle<LeaveRoom, bool>(async (accountId, leave) =>
         {
             var caller = await CreateCaller(accountId, leave.Guest);
             currentRooms.TryRemove(accountId, out _);
-            return await CallRoom(ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room), room => room.Leave(caller, leave));
+            string key = ServerRoom.KeyOf(await GetClientRules(leave.Guest), leave.Room);
+            return await CallRoom(key, room => room.Leave(caller, leave));
         });
         dispatcher.Handle<UpdateRoom, bool>(async (accountId, write) =>
         {
             var caller = await CreateCaller(accountId, write.Guest);
-            return await CallRoom(RememberRoom(await GetClientRules(write.Guest), write.Room, caller),
-                room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
+            string key = RememberRoom(await GetClientRules(write.Guest), write.Room, caller);
+            return await CallRoom(key, room => room.Update(caller, [.. write.Updates.Take(Limits.MaxRoomUpdates)]));
         });
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
             await silo.HasOthers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
@@ -67,10 +74,12 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         dispatcher.Handle<FindInRooms, FoundPlayer[]>(async (accountId, find) =>
         {
             string[] sought = [.. find.Players.Take(Limits.MaxSoughtPlayers)];
-            string[] rooms = await CallDirectory(await GetServerRules(), directory => directory.FindPlayers(accountId, sought));
-            var (here, hidden) = (await presences.FilterOnline(sought), await blocks.FindBlockersOf(accountId, sought));
-            return [.. sought.Zip(rooms, (player, room) => hidden.Contains(player) ? new(player, false, "")
-                : new FoundPlayer(player, room.Length > 0 || here.Contains(player), room))];
+            string rules = await GetServerRules();
+            string[] rooms = await CallDirectory(rules, directory => directory.FindPlayers(accountId, sought));
+            var online = await presences.FilterOnline(sought);
+            var blockers = await blocks.FindBlockersOf(accountId, sought);
+            return [.. sought.Zip(rooms, (player, room) => blockers.Contains(player) ? new(player, false, "")
+                : new FoundPlayer(player, room.Length > 0 || online.Contains(player), room))];
         });
     }
 
@@ -78,19 +87,23 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     public async Task<MatchLineUp?> Find(RoomClientIdentity client, string name) =>
         await CallRoom(await GetRoomKey(client, name), static room => room.GetMatchLineUp());
 
-    public async Task<string> GetRoomKey(RoomClientIdentity client, string name) => ServerRoom.KeyOf(await GetClientRules(client), CheckName(name));
+    public async Task<string> GetRoomKey(RoomClientIdentity client, string name) =>
+        ServerRoom.KeyOf(await GetClientRules(client), CheckName(name));
 
     static string CheckName(string room) => Limits.CheckText(room, Limits.MaxRoomNameLength, "a room's name");
 
     /// <summary>Returns the fingerprint of the client's rules. Players with the same rules meet, whatever region they have chosen.</summary>
     async Task<string> GetClientRules(RoomClientIdentity client)
     {
-        if (!regions.Contains(client.Region)) throw new CloudException(CloudError.NotFound, "there is no region " + client.Region);
-        return client.Rules == "" ? await GetServerRules() : Limits.CheckText(client.Rules, Limits.MaxRoomNameLength, "a fingerprint");
+        if (!regions.Contains(client.Region))
+            throw new CloudException(CloudError.NotFound, "there is no region " + client.Region);
+        if (client.Rules == "") return await GetServerRules();
+        return Limits.CheckText(client.Rules, Limits.MaxRoomNameLength, "a fingerprint");
     }
 
     /// <summary>Returns whether the client has the same rules as this server.</summary>
-    public async Task<bool> HasServerRules(RoomClientIdentity client) => await GetClientRules(client) == await GetServerRules();
+    public async Task<bool> HasServerRules(RoomClientIdentity client) =>
+        await GetClientRules(client) == await GetServerRules();
 
     /// <summary>Returns the fingerprint of this server's rules.</summary>
     async Task<string> GetServerRules() => (await content.Value).Fingerprint;
@@ -100,10 +113,13 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         var mode = (MatchModeType)match.Mode;
         if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Opponents == Opponents.Guests)
             throw CreateError("players can't search for a match in this mode");
-        string[]? all = match.TeamRoom == "" ? [accountId]
-            : await CallRoom(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.GetSearchParty(accountId, mode));
-        if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "this player's friends have stopped the search");
-        return await searchers.Read(accountId, mode, match.TeamRoom, [.. all.Where(friend => friend != accountId)], players.GetIpAddress(accountId));
+        string[]? party = match.TeamRoom == "" ? [accountId]
+            : await CallRoom(ServerRoom.KeyOf(rules, CheckName(match.TeamRoom)),
+                room => room.GetSearchParty(accountId, mode));
+        if (party == null)
+            throw new CloudException((int)JoinFailure.GameClosed, "this player's friends have stopped the search");
+        string[] friends = [.. party.Where(player => player != accountId)];
+        return await searchers.Read(accountId, mode, match.TeamRoom, friends, players.GetIpAddress(accountId));
     }
 
     /// <summary>Checks a request for a room.</summary>
@@ -113,18 +129,24 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         if (seek.How == JoinMethod.Match != (seek.Match != null))
             throw CreateError("a match search needs a match, and other requests mustn't have one");
         if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
-        bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate, canCreate = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
+        bool isRandom = seek.How == JoinMethod.JoinRandomOrCreate;
+        bool canCreate = isRandom || seek.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
+        bool needsName = seek.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate;
         if (isRandom && seek.Search == null) throw CreateError("the search conditions are missing");
-        if (seek.Name == null ? seek.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate : isRandom)
+        if (seek.Name == null ? needsName : isRandom)
             throw CreateError("a random room can't have a name, and other rooms need one");
         if (seek.Name != null) CheckName(seek.Name);
         if (!canCreate) return seek with { Options = null };
         if (seek.Options is not { } options) throw CreateError("the options for a new room are missing");
-        bool isForAll = options.IsVisible && options.Properties.Get(RoomProperties.RoomType) != RoomProperties.TeamRoomType;
-        if (seek.Name != null && !isForAll && !RoomProperties.IsNamedByKey(seek.Name) && !RoomProperties.IsPrivateName(seek.Name))
+        bool isForAll = options.IsVisible
+            && options.Properties.Get(RoomProperties.RoomType) != RoomProperties.TeamRoomType;
+        if (seek.Name != null && !isForAll
+            && !RoomProperties.IsNamedByKey(seek.Name) && !RoomProperties.IsPrivateName(seek.Name))
             throw new CloudException(CloudError.Outdated, "others could guess this name and create the room first");
-        if (options.MaxPlayers is < 1 or > Limits.MaxRoomPlayers) throw CreateError($"a room has 1 to {Limits.MaxRoomPlayers} players");
-        if (options.Properties.Size > Properties.MaxCharacters || options.LobbyProperties.Sum(p => p.Length) > Limits.MaxListingCharacters
+        if (options.MaxPlayers is < 1 or > Limits.MaxRoomPlayers)
+            throw CreateError($"a room has 1 to {Limits.MaxRoomPlayers} players");
+        if (options.Properties.Size > Properties.MaxCharacters
+            || options.LobbyProperties.Sum(p => p.Length) > Limits.MaxListingCharacters
             || options.GetListedProperties(options.Properties).Size > Limits.MaxListingCharacters)
             throw CreateError("the room's properties are too large");
         return seek;
@@ -133,7 +155,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     static CloudException CreateError(string reason) => new((int)JoinFailure.InvalidOperation, reason);
 
     async ValueTask<RoomCaller> CreateCaller(string accountId, RoomClientIdentity client) =>
-        new(accountId, players.GetNickname(accountId), players.GetIpAddress(accountId), client, await silo.GetAddress());
+        new(accountId, players.GetNickname(accountId), players.GetIpAddress(accountId), client,
+            await silo.GetAddress());
 
     string RememberRoom(string rules, string room, RoomCaller caller)
     {
@@ -148,11 +171,13 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     /// </summary>
     async Task<RoomState> EnterByCode(RoomCaller caller, string rules, SeekRoom seek)
     {
-        bool isReturning = rules == await GetServerRules() && await CallDirectory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
+        bool isReturning = rules == await GetServerRules()
+            && await CallDirectory(rules, directory => directory.HasSeat(caller.AccountId, seek.Name!));
         if (!isReturning) quotas.Reserve(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress);
         var room = await FindSeat(caller, rules, seek, null);
         // A new room counts, because it shows that no other one had this code.
-        if (!isReturning && !room.IsNew) quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress, -1);
+        if (!isReturning && !room.IsNew)
+            quotas.AddUsage(Limits.RoomKeyAttempts, caller.AccountId, caller.IpAddress, -1);
         return room;
     }
 
@@ -162,12 +187,16 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         // After an update, players may return to their match. Nobody can start a new one with outdated or modified rules.
         if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest))
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
-        seek = Check(seek);                                     // later than the rules, because older clients ask for what is no longer valid
-        if (seek.Match != null && await CallDirectory(rules, directory => directory.FindDrawnMatch(accountId)) is { } drawn
-            && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn)))
+        // Checked later than the rules, because older clients ask for what is no longer valid.
+        seek = Check(seek);
+        string? drawn = seek.Match == null ? null
+            : await CallDirectory(rules, directory => directory.FindDrawnMatch(accountId));
+        bool isMatchOpen = drawn != null && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn));
+        if (isMatchOpen)
         {
             // A player who still has a seat there doesn't know about the match: the client repeats the search, or was restarted.
-            if (!await CallDirectory(rules, directory => directory.HasSeat(accountId, drawn)))
+            bool hasSeat = await CallDirectory(rules, directory => directory.HasSeat(accountId, drawn!));
+            if (!hasSeat)
                 throw new CloudException(CloudError.TryLater, "others may still wait for this player in a match");
             seek = seek with { How = JoinMethod.Rejoin, Name = drawn, Match = null };
         }
@@ -183,22 +212,28 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         {
             // Players with other rules than the server's can only return to a room that they know.
             var route = rules != await GetServerRules() ? new(seek.Name!, [], null, IsThere: true)
-                : await CallDirectory(rules, directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
-            var left = Task.WhenAll(
-                route.OtherRooms.Select((other, i) => CallRoom(ServerRoom.KeyOf(rules, other),
-                    room => room.LeaveForOtherRoom(caller, isForGood: i <= route.OtherRooms.Length - Limits.Seats.PerAccount))));
+                : await CallDirectory(rules,
+                    directory => directory.FindRoom(caller.AccountId, seek, searcher, refused));
+            long lastExcessIndex = route.OtherRooms.Length - Limits.Seats.PerAccount;
+            var left = Task.WhenAll(route.OtherRooms.Select((other, i) =>
+                CallRoom(ServerRoom.KeyOf(rules, other),
+                    room => room.LeaveForOtherRoom(caller, isForGood: i <= lastExcessIndex))));
             try
             {
-                var entered = Enter(caller, RememberRoom(rules, route.Room, caller), seek, route, route.Searcher);
+                string key = RememberRoom(rules, route.Room, caller);
+                var entered = Enter(caller, key, seek, route, route.Searcher);
                 await Task.WhenAll(entered, left);
                 return await entered;
             }
             catch (CloudException changed) when (seek.Name == null && refused.Length < MaxAttempts
-                && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
+                && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed
+                    or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
-                refused = [.. refused, route.Room];           // the room has changed in the meantime, or the player was still in it
+                // The room has changed in the meantime, or the player was still in it.
+                refused = [.. refused, route.Room];
                 if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
-                    await CallRoom(ServerRoom.KeyOf(rules, route.Room), room => room.LeaveForOtherRoom(caller, isForGood: false));
+                    await CallRoom(ServerRoom.KeyOf(rules, route.Room),
+                        room => room.LeaveForOtherRoom(caller, isForGood: false));
             }
         }
     }
@@ -224,7 +259,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             if (!isNew) quotas.AddUsage(Limits.NewRooms, caller.AccountId, caller.IpAddress, -1);
         }
 
-        Task<RoomState> EnterRoom(RoomCreation? creation) => CallRoom(key, room => room.Enter(caller, seek, creation, searcher));
+        Task<RoomState> EnterRoom(RoomCreation? creation) =>
+            CallRoom(key, room => room.Enter(caller, seek, creation, searcher));
     }
 
     /// <summary>Returns the list of rooms, which is cached for a moment. While the directory is unavailable, the last list is returned.</summary>
@@ -253,7 +289,11 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     Task<T> CallDirectory<T>(string rules, Func<IRoomDirectory, Task<T>> call) => silo.CallGrain(rules, call);
 
     /// <summary>Calls a room, and charges the player for what the room had to store and send.</summary>
-    async Task<T> CallRoom<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call) => (await silo.CallGrain(key, call)).Unwrap();
+    async Task<T> CallRoom<T>(string key, Func<IRoomHost, Task<RoomResponse<T>>> call)
+    {
+        var response = await silo.CallGrain(key, call);
+        return response.Unwrap();
+    }
 
     Task ReportDisconnect(string key, RoomCaller caller) => silo.CallGrain<IRoomHost, bool>(key, async room =>
     {

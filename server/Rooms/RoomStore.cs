@@ -40,17 +40,23 @@ sealed class RoomStore(Database database, TimeProvider clock)
     public long Now => startTime + (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
     public Task<StoredRoom?> Load(string id) =>
-        database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>("select changed, data from room where id = @id", new { id }));
+        database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>(
+            "select changed, data from room where id = @id", new { id }));
 
     /// <summary>Returns all open rooms whose IDs begin with this text.</summary>
-    public async Task<StoredRoom[]> LoadAll(string from) =>
-        [.. await database.Read(c => c.QueryAsync<StoredRoom>("select changed, data from room where id > @from and id < @to and data is not null",
-        new { from, to = from[..^1] + (char)(from[^1] + 1) }))];
+    public async Task<StoredRoom[]> LoadAll(string from)
+    {
+        string to = from[..^1] + (char)(from[^1] + 1);
+        return [.. await database.Read(c => c.QueryAsync<StoredRoom>(
+            "select changed, data from room where id > @from and id < @to and data is not null", new { from, to }))];
+    }
 
     /// <summary>Returns whether the match that began in this room has been played or called off.</summary>
     public Task<bool> IsOver(string key, Guid room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
-        select exists (select 1 from record where class = '{RunningMatch.Class}' and owner = @key and data->>'{nameof(RunningMatch.Room)}' = @room and
-            (cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true') or cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('1', 'true')))
+        select exists (select 1 from record
+            where class = '{RunningMatch.Class}' and owner = @key and data->>'{nameof(RunningMatch.Room)}' = @room
+                and (cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true')
+                    or cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('1', 'true')))
         """, new { key, room = $"{room}" }));
 
     /// <returns>when the room was stored; null if another server has taken it over</returns>
@@ -90,7 +96,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// </summary>
     Task<string[]> Save(List<Row> rows)
     {
-        var (text, values) = (new StringBuilder("with given (id, old, changed, data) as (values "), new DynamicParameters());
+        var text = new StringBuilder("with given (id, old, changed, data) as (values ");
+        var values = new DynamicParameters();
         for (int i = 0; i < rows.Count; i++)
         {
             text.Append(i == 0 ? "" : ", ").Append($"(@i{i}, @o{i}, @c{i}, @d{i})");

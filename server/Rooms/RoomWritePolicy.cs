@@ -19,7 +19,8 @@ static class RoomWritePolicy
     public static Properties GetInitialProperties(Properties changes, string creator)
     {
         if (changes.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType)
-            return [.. changes.Where(static p => p.Key == RoomProperties.RoomType.Name || p.Key == RoomProperties.Mode.Name)];
+            return [.. changes.Where(static p =>
+                p.Key == RoomProperties.RoomType.Name || p.Key == RoomProperties.Mode.Name)];
         var has = changes.Copy();
         if (has.Has(RoomProperties.Title)) has.Add(RoomProperties.Title, creator);
         return has;
@@ -39,22 +40,38 @@ static class RoomWritePolicy
     public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant by, Properties changes)
     {
         // Only the leader of a team room reports why the friends can't search.
-        if (!room.IsTeamRoom || by.Number != room.Master) changes = [.. changes.Where(static p => p.Key != PlayerProperties.SearchObstacle.Name)];
+        if (!room.IsTeamRoom || by.Number != room.Master)
+            changes = [.. changes.Where(static p => p.Key != PlayerProperties.SearchObstacle.Name)];
         if (room.Search != null) return [.. changes.Where(static p => p.Key != PlayerProperties.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
-        if (mode.Opponents != Opponents.Guests || !(changes.Has(PlayerProperties.WantedSide) || changes.Has(PlayerProperties.Side))) return changes;
-        int now = by.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide), wanted = changes.Get(PlayerProperties.WantedSide, now);
+        if (mode.Opponents != Opponents.Guests) return changes;
+        if (!changes.Has(PlayerProperties.WantedSide) && !changes.Has(PlayerProperties.Side)) return changes;
+        int current = by.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide);
+        int wanted = changes.Get(PlayerProperties.WantedSide, current);
         // After the start of the match, nobody changes sides, and newcomers are spectators.
-        int side = room.Properties.Get(RoomProperties.HasStarted) ? now : changes.Get(PlayerProperties.Entrance) switch
+        bool hasStarted = room.Properties.Get(RoomProperties.HasStarted);
+        int side = hasStarted ? current : changes.Get(PlayerProperties.Entrance) switch
         {
-            TeamSelectEntrance.SetTeam => now,
-            TeamSelectEntrance.SwitchTeam => wanted == PlayerProperties.SpectatorSide || wanted is 0 or 1 && HasSeat(wanted) ? wanted : now,
-            _ => HasSeat(0) ? 0 : HasSeat(1) ? 1 : PlayerProperties.SpectatorSide
+            TeamSelectEntrance.SetTeam => current,
+            TeamSelectEntrance.SwitchTeam when wanted == PlayerProperties.SpectatorSide => wanted,
+            TeamSelectEntrance.SwitchTeam => wanted is 0 or 1 && HasSeat(wanted) ? wanted : current,
+            _ when HasSeat(0) => 0,
+            _ when HasSeat(1) => 1,
+            _ => PlayerProperties.SpectatorSide
         };
-        return [.. changes, new(PlayerProperties.Side.Name, side), new(PlayerProperties.Entrance.Name, (int)TeamSelectEntrance.SetTeam)];
+        return
+        [
+            .. changes,
+            new(PlayerProperties.Side.Name, side),
+            new(PlayerProperties.Entrance.Name, (int)TeamSelectEntrance.SetTeam)
+        ];
 
-        bool HasSeat(int side) =>
-            room.Members.Count(m => m != by && m.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide) == side) < mode.TeamSize;
+        bool HasSeat(int side)
+        {
+            int others = room.Members.Count(m =>
+                m != by && m.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide) == side);
+            return others < mode.TeamSize;
+        }
     }
 
     /// <summary>
@@ -65,11 +82,20 @@ static class RoomWritePolicy
     {
         // All clients write the start time when they enter the match. The first write counts, but with the server's time.
         var start = new Properties();
-        if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted) && room.Properties.Get(RoomProperties.StartTime) == 0)
+        if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted)
+            && room.Properties.Get(RoomProperties.StartTime) == 0)
             start.Add(RoomProperties.StartTime, now);
-        if (room.IsTeamRoom) return [.. ApplySearch(room, by, changes), .. ApplyInvitations(room, by, changes)];
+        if (room.IsTeamRoom)
+        {
+            var search = ApplySearch(room, by, changes);
+            var invitations = ApplyInvitations(room, by, changes);
+            return [.. search, .. invitations];
+        }
         bool leads = room.Search == null && by.Number == room.Master;
-        return [.. start, .. changes.Where(p => leads && p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name)];
+        if (!leads) return start;
+        var allowed = changes.Where(static p =>
+            p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name);
+        return [.. start, .. allowed];
     }
 
     /// <summary>
@@ -78,11 +104,14 @@ static class RoomWritePolicy
     /// </summary>
     static Properties ApplyInvitations(ServerRoom room, RoomOccupant by, Properties changes)
     {
-        string[] before = room.Properties.Get(RoomProperties.KickedPlayers), now = before, invited = changes.Get(RoomProperties.Invited);
+        string[] before = room.Properties.Get(RoomProperties.KickedPlayers);
+        string[] kicked = before;
+        string[] invited = changes.Get(RoomProperties.Invited);
         if (changes.Has(RoomProperties.KickedPlayers))
-            now = by.Number == room.Master ? changes.Get(RoomProperties.KickedPlayers) : [.. before.Where(accountId => accountId != by.User)];
+            kicked = by.Number == room.Master ? changes.Get(RoomProperties.KickedPlayers)
+                : [.. before.Where(accountId => accountId != by.User)];
         foreach (string friend in invited) room.Invite(friend);
-        string[] after = [.. now.Except(invited)];
+        string[] after = [.. kicked.Except(invited)];
         return after.SequenceEqual(before) ? [] : new() { { RoomProperties.KickedPlayers, after } };
     }
 
@@ -91,15 +120,19 @@ static class RoomWritePolicy
     /// </summary>
     static Properties ApplySearch(ServerRoom room, RoomOccupant by, Properties changes)
     {
-        var has = room.Properties;
-        if (!changes.Has(RoomProperties.IsSearching) || changes.Get(RoomProperties.IsSearching) == has.Get(RoomProperties.IsSearching)) return [];
-        if (!has.Get(RoomProperties.IsSearching)) return by.Number != room.Master ? [] : new()
+        bool isSearching = room.Properties.Get(RoomProperties.IsSearching);
+        if (!changes.Has(RoomProperties.IsSearching)) return [];
+        if (changes.Get(RoomProperties.IsSearching) == isSearching) return [];
+        long searchNumber = room.Properties.Get(RoomProperties.SearchNumber);
+        if (isSearching) return changes.Get(RoomProperties.SearchNumber) == searchNumber ? room.EndSearch(by.User) : [];
+        if (by.Number != room.Master) return [];
+        return new()
         {
-            { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [.. room.Members.Select(static m => m.User)] },
+            { RoomProperties.IsSearching, true },
+            { RoomProperties.SearchingPlayers, [.. room.Members.Select(static m => m.User)] },
             { RoomProperties.SearchLeader, by.User },
-            { RoomProperties.SearchNumber, Math.Max(room.StateNumber, has.Get(RoomProperties.SearchNumber) + SearchNumberStep) }
+            { RoomProperties.SearchNumber, Math.Max(room.StateNumber, searchNumber + SearchNumberStep) }
         };
-        return changes.Get(RoomProperties.SearchNumber) == has.Get(RoomProperties.SearchNumber) ? room.EndSearch(by.User) : [];
     }
 
     /// <summary>Assigns free seats to friends who have none. Players keep theirs while they are away.</summary>
@@ -107,12 +140,17 @@ static class RoomWritePolicy
     public static Properties? AssignFriendSeats(ServerRoom room)
     {
         if (!room.IsTeamRoom) return null;
-        string[] before = [.. RoomProperties.FriendSeats.Select(room.Properties.Get)], now = [.. before.Select(user => room.Find(user) == null ? "" : user)];
+        string[] before = [.. RoomProperties.FriendSeats.Select(room.Properties.Get)];
+        string[] after = [.. before.Select(user => room.Find(user) == null ? "" : user)];
         foreach (var member in room.Members)
-            if (!now.Contains(member.User) && Array.IndexOf(now, "") is >= 0 and var free) now[free] = member.User;
+        {
+            if (after.Contains(member.User)) continue;
+            int free = Array.IndexOf(after, "");
+            if (free >= 0) after[free] = member.User;
+        }
         var changes = new Properties();
-        for (int i = 0; i < now.Length; i++)
-            if (now[i] != before[i]) changes.Add(RoomProperties.FriendSeats[i], now[i]);
+        for (int i = 0; i < after.Length; i++)
+            if (after[i] != before[i]) changes.Add(RoomProperties.FriendSeats[i], after[i]);
         return changes.Count > 0 ? changes : null;
     }
 }

@@ -84,11 +84,16 @@ sealed class ServerRoom
 
     [JsonIgnore] public IEnumerable<RoomOccupant> Present => Members.Where(m => m.AwaySince == 0);
 
-    public RoomSummary CreateSummary(bool isClosed = false) =>
-        new(Name, PublicName, StateNumber, isClosed, IsVisible, Search?.CreateSummary(this), Options.MaxPlayers, ListedProperties,
-            Present.FirstOrDefault()?.IpAddress ?? "",
-        [.. Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0, m.Searcher?.IpAddress ?? ""))],
-        Search is { MatchMembers.Length: > 0 } ? new([.. Search.MatchMembers.Select(static one => one.Player)], Search.ReadySince) : null);
+    public RoomSummary CreateSummary(bool isClosed = false)
+    {
+        string ipAddress = Present.FirstOrDefault()?.IpAddress ?? "";
+        var seats = Members.Select(static m =>
+            new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0, m.Searcher?.IpAddress ?? ""));
+        var drawnMatch = Search is { MatchMembers.Length: > 0 }
+            ? new DrawnMatch([.. Search.MatchMembers.Select(static one => one.Player)], Search.ReadySince) : null;
+        return new(Name, PublicName, StateNumber, isClosed, IsVisible, Search?.CreateSummary(this), Options.MaxPlayers,
+            ListedProperties, ipAddress, [.. seats], drawnMatch);
+    }
 
     public RoomOccupant? Find(string user)
     {
@@ -131,10 +136,15 @@ sealed class ServerRoom
         if (!Members.Contains(member))
         {
             Search?.HandleJoin(this, member);
-            (member.Number, member.JoinedAtState) = (++MemberCount, SearchingFriends.Remove(member.User, out long left) ? left : StateNumber);
+            member.Number = ++MemberCount;
+            bool isReturning = SearchingFriends.Remove(member.User, out long leftAtState);
+            member.JoinedAtState = isReturning ? leftAtState : StateNumber;
             Members.Add(member);
         }
-        (member.AwaySince, member.HasLeft, EmptySince, IsListingOutdated) = (0, false, 0, true);
+        member.AwaySince = 0;
+        member.HasLeft = false;
+        EmptySince = 0;
+        IsListingOutdated = true;
         ChooseMaster();
         MarkChanged();
         AssignFriendSeats();
@@ -149,7 +159,8 @@ sealed class ServerRoom
             return;
         }
         if (member.AwaySince != 0) return;
-        (member.AwaySince, IsListingOutdated) = (now, true);
+        member.AwaySince = now;
+        IsListingOutdated = true;
         ChooseMaster();
         MarkChanged();
     }
@@ -169,7 +180,8 @@ sealed class ServerRoom
     public void Remove(RoomOccupant member, long now)
     {
         Members.Remove(member);
-        if (Properties.Get(RoomProperties.IsSearching) && Properties.Get(RoomProperties.SearchingPlayers).Contains(member.User))
+        if (Properties.Get(RoomProperties.IsSearching)
+            && Properties.Get(RoomProperties.SearchingPlayers).Contains(member.User))
             SearchingFriends[member.User] = StateNumber;
         if (Members.Count == 0) EmptySince = now;
         IsListingOutdated = true;
@@ -184,7 +196,8 @@ sealed class ServerRoom
     {
         if (!IsTeamRoom || Properties.Get(RoomProperties.KickedPlayers) is not { Length: > 0 } kicked) return;
         Invited.RemoveAll(kicked.Contains);
-        foreach (var member in Members.Where(member => kicked.Contains(member.User) && now - member.SeatedAt > RemovalDelay).ToArray()) Remove(member, now);
+        var overdue = Members.Where(m => kicked.Contains(m.User) && now - m.SeatedAt > RemovalDelay).ToArray();
+        foreach (var member in overdue) Remove(member, now);
     }
 
     void AssignFriendSeats()
@@ -197,13 +210,15 @@ sealed class ServerRoom
     public void SetProperties(Properties changes, RoomOccupant? member = null)
     {
         (member?.Properties ?? Properties).Merge(changes);
-        (listed, IsListingOutdated) = (null, true);
+        listed = null;
+        IsListingOutdated = true;
         MarkChanged();
     }
 
     public void SetVisible(bool visible)
     {
-        (IsVisible, IsListingOutdated) = (visible, true);
+        IsVisible = visible;
+        IsListingOutdated = true;
         MarkChanged();
     }
 
@@ -219,7 +234,9 @@ sealed class ServerRoom
     /// </summary>
     void ChooseMaster()
     {
-        var master = Present.FirstOrDefault(m => m.User == Leader) ?? Present.FirstOrDefault(m => m.Number == Master) ?? Present.FirstOrDefault();
+        var master = Present.FirstOrDefault(m => m.User == Leader)
+            ?? Present.FirstOrDefault(m => m.Number == Master)
+            ?? Present.FirstOrDefault();
         if (master == null) return;
         Master = master.Number;
         if (Find(Leader) == null && !SearchingFriends.ContainsKey(Leader)) Leader = master.User;
@@ -229,14 +246,20 @@ sealed class ServerRoom
     /// The account whose block list applies to this room: the leader, even while they are disconnected or all members search. If the leader hasn't
     /// returned from a match with the others, it is the master, so that the friends can invite whom they like.
     /// </summary>
-    [JsonIgnore] public string Moderator => Members.Count == 0 || Find(Leader) != null ? Leader : Members.Find(m => m.Number == Master)?.User ?? Leader;
+    [JsonIgnore] public string Moderator => Members.Count == 0 || Find(Leader) != null ? Leader
+        : Members.Find(m => m.Number == Master)?.User ?? Leader;
 
     /// <summary>
     /// Returns whether the room has been empty for too long. If its members have left to search, it stays until after their match. Otherwise a player
     /// who was invited before, and knows its name, could create it again before they return.
     /// </summary>
-    public bool IsExpired(long now) => Members.Count == 0 && now - EmptySince
-        >= (SearchRoom != "" && Properties.Get(RoomProperties.IsSearching) ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl);
+    public bool IsExpired(long now)
+    {
+        if (Members.Count > 0) return false;
+        bool isSearching = SearchRoom != "" && Properties.Get(RoomProperties.IsSearching);
+        double lifetime = isSearching ? RoomStore.RoomLifetime.TotalMilliseconds : Options.EmptyRoomTtl;
+        return now - EmptySince >= lifetime;
+    }
 
     /// <summary>
     /// Closes the room after its match, so that its access code can open a new one. The first call only turns the players into spectators, so that
@@ -244,9 +267,10 @@ sealed class ServerRoom
     /// </summary>
     public void CloseAfterMatch(long now)
     {
-        var players = Members.Where(static m => m.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide) != PlayerProperties.SpectatorSide)
+        const int Spectator = PlayerProperties.SpectatorSide;
+        var players = Members.Where(static m => m.Properties.Get(PlayerProperties.Side, Spectator) != Spectator)
             .ToArray();
-        foreach (var player in players) SetProperties(new() { { PlayerProperties.Side, PlayerProperties.SpectatorSide } }, player);
+        foreach (var player in players) SetProperties(new() { { PlayerProperties.Side, Spectator } }, player);
         if (IsVisible) SetVisible(false);
         if (players.Length > 0) return;
         foreach (var member in Members.ToArray()) Remove(member, now);
@@ -257,7 +281,8 @@ sealed class ServerRoom
     public void StopSearch(string accountId)
     {
         if (Search != null) Search.HandleLeave(this, accountId);
-        else if (Properties.Get(RoomProperties.IsSearching) && Properties.Get(RoomProperties.SearchingPlayers).Contains(accountId))
+        else if (Properties.Get(RoomProperties.IsSearching)
+            && Properties.Get(RoomProperties.SearchingPlayers).Contains(accountId))
             SetProperties(EndSearch(accountId));
     }
 
@@ -276,22 +301,35 @@ sealed class ServerRoom
     {
         if (write.IsVisible is { } visible && Search == null && by.Number == Master) SetVisible(visible);
         if (write.Properties is not { } set) return;
-        set = write.IsAboutPlayer ? ExtractMessages(by, RoomWritePolicy.FilterPlayerChange(this, by, set), isSilenced)
-            : RoomWritePolicy.FilterRoomChange(this, by, set, now);
-        if (!write.IsAboutPlayer && set.Count == 0) return;
-        if (!write.IsAboutPlayer && set.Any(p => fixedProperties.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
-            throw new CloudException(CloudError.Forbidden, "a room's mode, type and access code can't change");
+        if (write.IsAboutPlayer)
+        {
+            set = RoomWritePolicy.FilterPlayerChange(this, by, set);
+            set = ExtractMessages(by, set, isSilenced);
+        }
+        else
+        {
+            set = RoomWritePolicy.FilterRoomChange(this, by, set, now);
+            if (set.Count == 0) return;
+            if (set.Any(p => fixedProperties.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
+                throw new CloudException(CloudError.Forbidden, "a room's mode, type and access code can't change");
+        }
         var properties = write.IsAboutPlayer ? by.Properties : Properties;
         var all = properties.Copy();
         all.Merge(set);
-        if (all.Size > Properties.MaxCharacters || !write.IsAboutPlayer && Options.GetListedProperties(all).Size > Limits.MaxListingCharacters)
+        if (all.Size > Properties.MaxCharacters
+            || !write.IsAboutPlayer && Options.GetListedProperties(all).Size > Limits.MaxListingCharacters)
             throw new CloudException(CloudError.TooLarge, "the properties are too large");
         properties.Merge(set);
-        if (!write.IsAboutPlayer && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsListingOutdated) = (null, true);
+        if (!write.IsAboutPlayer && set.Any(p => Options.LobbyProperties.Contains(p.Key)))
+        {
+            listed = null;
+            IsListingOutdated = true;
+        }
         MarkChanged();
     }
 
-    static readonly string[] fixedProperties = [RoomProperties.Mode.Name, RoomProperties.RoomType.Name, RoomProperties.AccessCode.Name];
+    static readonly string[] fixedProperties =
+        [RoomProperties.Mode.Name, RoomProperties.RoomType.Name, RoomProperties.AccessCode.Name];
 
     /// <summary>Stores the messages of an update. They don't become properties, because a player may send the same text twice.</summary>
     /// <returns>the other properties</returns>
@@ -299,22 +337,30 @@ sealed class ServerRoom
     {
         foreach (var key in PlayerProperties.MessageProperties)
             if (set.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
-                RecentMessages.Add(new(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text), isSilenced ? by.User : null));
+            {
+                var message = new RoomMessage(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text);
+                RecentMessages.Add(new(message, isSilenced ? by.User : null));
+            }
         if (RecentMessages.Count > MaxMessages) RecentMessages.RemoveRange(0, RecentMessages.Count - MaxMessages);
         return [.. set.Where(static p => !PlayerProperties.MessageProperties.Any(key => key.Name == p.Key))];
     }
 
     RoomMessage[] GetMessagesFor(RoomOccupant member) =>
-        [.. RecentMessages.Where(one => one.Message.Number > member.JoinedAtState && (one.OnlyReader ?? member.User) == member.User)
+        [.. RecentMessages
+            .Where(one => one.Message.Number > member.JoinedAtState && (one.OnlyReader ?? member.User) == member.User)
             .Select(static one => one.Message)];
 
     /// <summary>Returns the room as this member sees it.</summary>
-    public RoomState CreateState(RoomOccupant member, bool isNew = false) =>
-        new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(),
-            [.. Members.Select(static m => new RoomMember(m.Number, m.User, m.NickName, m.AwaySince != 0, m.Properties.Copy(), m.LastRequest))],
-            Master, StateNumber, GetMessagesFor(member), isNew);
+    public RoomState CreateState(RoomOccupant member, bool isNew = false)
+    {
+        var members = Members.Select(static m =>
+            new RoomMember(m.Number, m.User, m.NickName, m.AwaySince != 0, m.Properties.Copy(), m.LastRequest));
+        return new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. members], Master, StateNumber,
+            GetMessagesFor(member), isNew);
+    }
 
     /// <summary>Groups the present members by their server and by the messages that they can see.</summary>
     public IEnumerable<IGrouping<(string Machine, string Messages), RoomOccupant>> GroupMembersByView() =>
-        Present.GroupBy(member => (member.ServerAddress, string.Join(' ', GetMessagesFor(member).Select(static message => message.Number))));
+        Present.GroupBy(member =>
+            (member.ServerAddress, string.Join(' ', GetMessagesFor(member).Select(static message => message.Number))));
 }
