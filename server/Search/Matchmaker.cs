@@ -53,13 +53,18 @@ sealed class Matchmaker
 
     public static Matchmaker For(Searcher first, Random random) => new()
     {
-        Mode = first.Mode, Level = first.Level, IsForGroupsOfThree = first.IsGroupOfThree, IsLowPriority = first.IsLowPriority,
+        Mode = first.Mode,
+        Level = first.Level,
+        IsForGroupsOfThree = first.IsGroupOfThree,
+        IsLowPriority = first.IsLowPriority,
         Openness = first.HasFriends ? 1 : 0,
-        MaxSeconds = first.Level == 1 || MatchMode.Of(first.Mode).Opponents == Opponents.Bots ? random.Next(5, 8) : random.Next(26, 30)
+        MaxSeconds = first.Level == 1 || MatchMode.Of(first.Mode).Opponents == Opponents.Bots ? random.Next(5, 8)
+            : random.Next(26, 30)
     };
 
     public SearchSummary CreateSummary(ServerRoom room) =>
-        new(Mode, Level, Openness > 0, GetGroups(room).Count(), IsForGroupsOfThree, room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
+        new(Mode, Level, Openness > 0, GetGroups(room).Count(), IsForGroupsOfThree,
+            room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
             room.Members.Exists(static m => m.Searcher is { PlaysBotsOnly: true }), IsLowPriority);
 
     /// <summary>
@@ -67,8 +72,10 @@ sealed class Matchmaker
     /// </summary>
     static RoomOccupant[] Players(ServerRoom room)
     {
-        string[] elsewhere = room.Properties.Get(RoomProperties.RedirectedPlayers), stopped = room.Properties.Get(RoomProperties.SearchLeavers);
-        return [.. room.Members.Where(m => !elsewhere.Contains(m.User) && m.Searcher?.Friends.Intersect(stopped).Any() != true)];
+        string[] redirected = room.Properties.Get(RoomProperties.RedirectedPlayers);
+        string[] leavers = room.Properties.Get(RoomProperties.SearchLeavers);
+        return [.. room.Members.Where(m => !redirected.Contains(m.User)
+            && m.Searcher?.Friends.Intersect(leavers).Any() != true)];
     }
 
     /// <summary>Returns the groups of friends. The friend who came first is at the end of each.</summary>
@@ -81,13 +88,20 @@ sealed class Matchmaker
     /// <summary>
     /// Returns whether a player may enter. Friends for whom the match has stopped waiting can't return, because they might delay it again.
     /// </summary>
-    public bool MayEnter(ServerRoom room, string accountId, Searcher? searcher, int searcherCount) =>
-        room.Properties.Get(RoomProperties.HasStarted) ? room.Properties.Get(RoomProperties.GetSideKey(accountId)) >= 0
-        : searcher != null && !(searcher.HasFriends && room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId))
-            && (room.Members.Count == 0 || room.IsVisible && CreateSummary(room).GetMismatch(searcher, searcherCount) != null
-                && SidePlanner.GroupPlayers([.. All(Players(room)), (accountId, searcher)]) != null);
+    public bool MayEnter(ServerRoom room, string accountId, Searcher? searcher, int searcherCount)
+    {
+        if (room.Properties.Get(RoomProperties.HasStarted))
+            return room.Properties.Get(RoomProperties.GetSideKey(accountId)) >= 0;
+        if (searcher == null) return false;
+        if (searcher.HasFriends && room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId))
+            return false;
+        if (room.Members.Count == 0) return true;
+        return room.IsVisible && CreateSummary(room).GetMismatch(searcher, searcherCount) != null
+            && SidePlanner.GroupPlayers([.. All(Players(room)), (accountId, searcher)]) != null;
+    }
 
-    static IEnumerable<(string, Searcher)> All(RoomOccupant[] players) => players.Select(static m => (m.User, m.Searcher!));
+    static IEnumerable<(string, Searcher)> All(RoomOccupant[] players) =>
+        players.Select(static m => (m.User, m.Searcher!));
 
     /// <summary>
     /// Removes what is left of the player's last search here: its properties, and friends whose clients don't know yet that it has ended.
@@ -95,13 +109,17 @@ sealed class Matchmaker
     public void HandleJoin(ServerRoom room, RoomOccupant newcomer)
     {
         if (room.Properties.Get(RoomProperties.HasStarted)) return;
-        string[] all = [newcomer.User, .. newcomer.Searcher!.Friends], stopped = room.Properties.Get(RoomProperties.SearchLeavers),
-        last = [.. stopped.Intersect(all)];
-        foreach (var late in room.Members.Where(m => m.Searcher!.Friends.Intersect(last).Any()).ToArray()) room.Remove(late, newcomer.SeatedAt);
-        string[] elsewhere = room.Properties.Get(RoomProperties.RedirectedPlayers);
-        if (last.Length > 0) room.SetProperties(new() { { RoomProperties.SearchLeavers, [.. stopped.Except(all)] } });
-        if (elsewhere.Contains(newcomer.User))
-            room.SetProperties(new() { { RoomProperties.RedirectedPlayers, [.. elsewhere.Where(accountId => accountId != newcomer.User)] } });
+        string[] party = [newcomer.User, .. newcomer.Searcher!.Friends];
+        string[] leavers = room.Properties.Get(RoomProperties.SearchLeavers);
+        string[] returning = [.. leavers.Intersect(party)];
+        foreach (var late in room.Members.Where(m => m.Searcher!.Friends.Intersect(returning).Any()).ToArray())
+            room.Remove(late, newcomer.SeatedAt);
+        string[] redirected = room.Properties.Get(RoomProperties.RedirectedPlayers);
+        if (returning.Length > 0)
+            room.SetProperties(new() { { RoomProperties.SearchLeavers, [.. leavers.Except(party)] } });
+        if (!redirected.Contains(newcomer.User)) return;
+        string[] stillRedirected = [.. redirected.Where(accountId => accountId != newcomer.User)];
+        room.SetProperties(new() { { RoomProperties.RedirectedPlayers, stillRedirected } });
     }
 
     /// <summary>Ends the search for the friends of a player who leaves, or is away for too long.</summary>
@@ -110,19 +128,22 @@ sealed class Matchmaker
     {
         if (room.Properties.Get(RoomProperties.HasStarted)) return;
         Openness = Players(room).Any(OpensToAllLevels) ? 1 : 0;
-        string[] stopped = room.Properties.Get(RoomProperties.SearchLeavers);
-        if (room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId) || stopped.Contains(accountId)) return;
+        string[] leavers = room.Properties.Get(RoomProperties.SearchLeavers);
+        if (leavers.Contains(accountId)) return;
+        if (room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(accountId)) return;
         // The search had already ended for this player, and the friends may have started another one.
-        if (searcher?.Friends.Intersect(stopped).Any() == true) return;
-        string home = (searcher ?? room.Members.Find(m => m.Searcher!.Friends.Contains(accountId))?.Searcher)?.TeamRoom ?? "";
-        if (home == "") return;
+        if (searcher?.Friends.Intersect(leavers).Any() == true) return;
+        var knownSearcher = searcher ?? room.Members.Find(m => m.Searcher!.Friends.Contains(accountId))?.Searcher;
+        string teamRoom = knownSearcher?.TeamRoom ?? "";
+        if (teamRoom == "") return;
         if (room.Find(accountId) is { AwaySince: > 0 } seat) room.Members.Remove(seat);
-        room.SetProperties(new() { { RoomProperties.SearchLeavers, [.. stopped, accountId] } });
-        room.StoppedSearches.Add((home, accountId));
+        room.SetProperties(new() { { RoomProperties.SearchLeavers, [.. leavers, accountId] } });
+        room.StoppedSearches.Add((teamRoom, accountId));
     }
 
     /// <summary>Returns whether players of all levels may enter because of this member.</summary>
-    bool OpensToAllLevels(RoomOccupant member) => member.Searcher!.HasFriends || Level <= 2 && member.Searcher.Level > 2;
+    bool OpensToAllLevels(RoomOccupant member) =>
+        member.Searcher!.HasFriends || Level <= 2 && member.Searcher.Level > 2;
 
     // ---- once a second
 
@@ -149,7 +170,8 @@ sealed class Matchmaker
         else if (now - ReadySince > StrangersTimeout)
         {
             // The match no longer waits for them and their friends.
-            string[] redirected = [.. missing.Union(players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User))];
+            var friends = players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User);
+            string[] redirected = [.. missing.Union(friends)];
             if (players.All(m => redirected.Contains(m.User))) return;
             SendToOtherRoom(room, redirected);
             Update(room, now, searcherCount, quickStart);
@@ -160,7 +182,8 @@ sealed class Matchmaker
     public void SendToOtherRoom(ServerRoom room, string[] players)
     {
         if (room.Properties.Get(RoomProperties.HasStarted)) return;
-        room.SetProperties(new() { { RoomProperties.RedirectedPlayers, [.. room.Properties.Get(RoomProperties.RedirectedPlayers).Union(players)] } });
+        string[] redirected = [.. room.Properties.Get(RoomProperties.RedirectedPlayers).Union(players)];
+        room.SetProperties(new() { { RoomProperties.RedirectedPlayers, redirected } });
     }
 
     /// <summary>Removes players who must leave, but whose clients haven't done so in time.</summary>
@@ -179,15 +202,18 @@ sealed class Matchmaker
     {
         int count = players.Length;
         if (players.Where(m => m.IsResponsive(now)).MinBy(static m => m.SeatedAt) is not { } first) return false;
-        var (searcher, waited) = (first.Searcher!, (now - first.SeatedAt) / 1000.0);
-        if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || searcher.IsTester && waited > TesterWait) return true;
-        if (MatchMode.Of(Mode).Opponents == Opponents.Bots) return waited > MaxSeconds - EarlyTolerance;
+        var searcher = first.Searcher!;
+        double waited = (now - first.SeatedAt) / 1000.0;
+        var mode = MatchMode.Of(Mode);
+        if (mode.Seats == 1 || count >= mode.Seats || searcher.IsTester && waited > TesterWait) return true;
+        if (mode.Opponents == Opponents.Bots) return waited > MaxSeconds - EarlyTolerance;
         if (Mode == MatchModeType.LadderMatching) return false;
         if (players.Length == 1 && searcher.PlaysBotsOnly) return true;
         bool isOver = waited > MaxSeconds;
         WidenSearch(players, count, isOver);
         if (isOver && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
-        return IsQuick = IsQuick || IsQuickTime(first, players, waited, searcherCount, quickStart, count);
+        if (!IsQuick) IsQuick = IsQuickTime(first, players, waited, searcherCount, quickStart, count);
+        return IsQuick;
     }
 
     /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
@@ -198,7 +224,8 @@ sealed class Matchmaker
     }
 
     /// <summary>Returns whether bots take the empty seats now. They only do so while few players search.</summary>
-    bool IsQuickTime(RoomOccupant first, RoomOccupant[] players, double waited, int searcherCount, QuickStart quickStart, int count)
+    bool IsQuickTime(RoomOccupant first, RoomOccupant[] players, double waited, int searcherCount,
+        QuickStart quickStart, int count)
     {
         var searcher = first.Searcher!;
         if (searcherCount > SearchSummary.SmallCrowd && !searcher.PlaysBotsOnly) return false;
@@ -219,7 +246,8 @@ sealed class Matchmaker
         var sides = MatchMode.Of(Mode).Opponents == Opponents.Strangers ? DrawSides(players, groups)
             : players.ToDictionary(static m => m.User, static _ => 0);
         var changes = new Properties { { RoomProperties.HasStarted, true } };
-        MatchMembers = [.. players.OrderBy(p => p.Number != room.Master).Select(static p => new MatchMember(p.User, [], p.Searcher!.HasFriends))];
+        MatchMembers = [.. players.OrderBy(p => p.Number != room.Master)
+            .Select(static p => new MatchMember(p.User, [], p.Searcher!.HasFriends))];
         foreach (var player in players)
         {
             room.SetProperties(new() { { PlayerProperties.Side, sides[player.User] } }, player);

@@ -11,9 +11,13 @@ sealed class QuickMatchConfig
     /// <summary>The probability of each kind of wait. The first entry that applies to a player counts.</summary>
     public List<QuickMatchProbability> probability = [];
 
-    static readonly JsonSerializerOptions json = new() { IncludeFields = true, ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    static readonly JsonSerializerOptions json = new()
+    {
+        IncludeFields = true, ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true
+    };
 
-    public static QuickMatchConfig Read(string data) => JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(FileIn(data)), json)!;
+    public static QuickMatchConfig Read(string data) =>
+        JsonSerializer.Deserialize<QuickMatchConfig>(File.ReadAllText(FileIn(data)), json)!;
 
     public void Write(string data) => File.WriteAllText(FileIn(data), JsonSerializer.Serialize(this, json));
 

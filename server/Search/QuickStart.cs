@@ -19,7 +19,8 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     public void RecordStart(string player, int mode)
     {
         if (last.Count > MaxRemembered) last.Clear();
-        last.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0), (_, before) => (mode, before.Mode == mode ? before.InARow + 1 : 0));
+        last.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0),
+            (_, before) => (mode, before.Mode == mode ? before.InARow + 1 : 0));
     }
 
     /// <summary>
@@ -30,12 +31,18 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
         if (config == null) return -1;
         foreach (var row in config.probability.Where(r => played < r.maxMatchCount || level < r.maxLevel))
         {
-            var weights = row.initProbability.Where(p => searcherCount < p.maxPlayerCount).SelectMany(p => p.probability)
-                .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow)).ToArray();
+            int[] weights = [.. row.initProbability.Where(p => searcherCount < p.maxPlayerCount)
+                .SelectMany(p => p.probability)
+                .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow))];
             int sum = weights.Sum();
             if (sum <= 0) continue;
-            int drawn = random.Next(sum), index = 0;
-            while (drawn >= weights[index]) drawn -= weights[index++];
+            int drawn = random.Next(sum);
+            int index = 0;
+            while (drawn >= weights[index])
+            {
+                drawn -= weights[index];
+                index++;
+            }
             return index;
         }
         return 0;
@@ -44,7 +51,13 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     /// <summary>Returns the seconds to wait with this many players in the room.</summary>
     public int GetWaitSeconds(int mode, int played, int level, int players, bool isTrio)
     {
-        var times = mode switch { 0 => config?.time.quickModeTime, 1 => config?.time.normalModeTime, 2 => config?.time.liveModeTime, _ => null };
+        var times = mode switch
+        {
+            0 => config?.time.quickModeTime,
+            1 => config?.time.normalModeTime,
+            2 => config?.time.liveModeTime,
+            _ => null
+        };
         if (times?.Find(t => played < t.maxMatchCount || level < t.maxLevel) is not { } item) return DefaultSeconds;
         int wait = item.minTime < item.maxTime ? random.Next(item.minTime, item.maxTime) : item.minTime;
         return wait + item.changeTime.ElementAtOrDefault(isTrio ? GroupOfThreeEntry : players - 1);

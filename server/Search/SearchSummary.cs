@@ -9,8 +9,8 @@ namespace Velmora.Server;
 /// <param name="PlaysBotsOnly">whether its players only play with bots</param>
 /// <param name="IsLowPriority">whether it is for players who have recently spoiled matches</param>
 [GenerateSerializer, Immutable]
-sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels, int GroupCount, bool IsForGroupsOfThree, bool HasStreamer, bool PlaysBotsOnly,
-    bool IsLowPriority)
+sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels, int GroupCount,
+    bool IsForGroupsOfThree, bool HasStreamer, bool PlaysBotsOnly, bool IsLowPriority)
 {
     const int MaxGroups = 2;
 
@@ -18,8 +18,8 @@ sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels,
     public const int SmallCrowd = 150;
 
     public static SearchSummary From(Searcher first) =>
-        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsGroupOfThree, first.IsStreamer, first.PlaysBotsOnly,
-            first.IsLowPriority);
+        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsGroupOfThree, first.IsStreamer,
+            first.PlaysBotsOnly, first.IsLowPriority);
 
     public SearchPool Pool => new(Mode, IsLowPriority);
 
@@ -32,10 +32,12 @@ sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels,
     {
         if (Pool != searcher.Pool || searcher.HasFriends && GroupCount >= MaxGroups) return null;
         if (!MatchMode.Of(Mode).HasTeamRoom) return 0;
-        var (lower, upper) = searcher.HasFriends ? (MatchLevel.MaxLevel, MatchLevel.MaxLevel) : GetLevelRange(searcher, searcherCount);
-        return IsForGroupsOfThree == searcher.IsGroupOfThree && AllowsAllLevels && searcher.Level <= 2 ? 0
-            : IsForGroupsOfThree == searcher.IsGroupOfThree && Level >= lower && Level <= upper ? 1
-            : HasStreamer ? 2 : null;                           // everybody may join a streamer
+        var (lower, upper) = searcher.HasFriends ? (MatchLevel.MaxLevel, MatchLevel.MaxLevel)
+            : GetLevelRange(searcher, searcherCount);
+        bool isSameGroupSize = IsForGroupsOfThree == searcher.IsGroupOfThree;
+        if (isSameGroupSize && AllowsAllLevels && searcher.Level <= 2) return 0;
+        if (isSameGroupSize && Level >= lower && Level <= upper) return 1;
+        return HasStreamer ? 2 : null;                          // everybody may join a streamer
     }
 
     static (int Lower, int Upper) GetLevelRange(Searcher searcher, int searcherCount) => searcher switch

@@ -15,7 +15,8 @@ namespace Velmora.Server;
 /// <param name="IpAddress">the player's IP address in ranked modes; empty if many players may share it, such as that of a proxy</param>
 [GenerateSerializer, Immutable]
 sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
-    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsLowPriority = false, bool IsOwedBotMatch = false, string IpAddress = "")
+    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsLowPriority = false,
+    bool IsOwedBotMatch = false, string IpAddress = "")
 {
     const int NewcomersMatches = 3;
 
@@ -52,8 +53,10 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
     /// <summary>
     /// IP addresses that don't identify a player, because everybody may connect through them: a proxy on this machine, or a container's gateway.
     /// </summary>
-    static readonly HashSet<string> sharedAddresses = [.. NetworkInterface.GetAllNetworkInterfaces().Select(static network => network.GetIPProperties())
-        .SelectMany(static ip => ip.GatewayAddresses.Select(static at => at.Address).Concat(ip.UnicastAddresses.Select(static at => at.Address)))
+    static readonly HashSet<string> sharedAddresses = [.. NetworkInterface.GetAllNetworkInterfaces()
+        .Select(static network => network.GetIPProperties())
+        .SelectMany(static ip => ip.GatewayAddresses.Select(static gateway => gateway.Address)
+            .Concat(ip.UnicastAddresses.Select(static unicast => unicast.Address)))
         .Append(IPAddress.Loopback).Select(ConnectionLimiter.GetAddressKey)];
 
     /// <summary>Returns the IP address if players who share it probably know each other, otherwise an empty string.</summary>
@@ -69,55 +72,77 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         """, new { room }));
 
     /// <summary>Reads a player's data, and refuses players who may not play in this mode.</summary>
-    public async Task<Searcher> Read(string accountId, MatchModeType mode, string teamRoom, string[] friends, string ipAddress)
+    public async Task<Searcher> Read(string accountId, MatchModeType mode, string teamRoom, string[] friends,
+        string ipAddress)
     {
-        var rows = (await database.Read(c => c.QueryAsync<Found>($"""
+        var found = await database.Read(c => c.QueryAsync<Found>($"""
             select class, data from record
-            where class in ('{Account.Class}', '{MatchStatistics.Class}', '{PlayerRank.Class}', '{Suspension.Class}', '{Credit.Class}')
+            where class in ('{Account.Class}', '{MatchStatistics.Class}', '{PlayerRank.Class}', '{Suspension.Class}',
+                    '{Credit.Class}')
                 and owner = @who and slot = ''
             union all select class, data from record where class = '{PlayerProfile.Class}' and id = @who
             union all select class, data from record where class = '{Testers.Class}' and id = @testers
-            """, new { who = accountId, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
+            """, new { who = accountId, testers }));
+        var rows = found.ToDictionary(static one => one.Class, static one => one.Data);
         var row = MatchMode.Of(mode);
         var now = options.Clock.GetUtcNow().UtcDateTime;
-        if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))             // such an account has nothing to lose
+        // An account without this row has nothing to lose.
+        if (row.Opponents == Opponents.Strangers && !rows.ContainsKey(Account.Class))
             throw new CloudException((int)JoinFailure.InvalidOperation, "this player hasn't entered the game yet");
         var suspension = Of<Suspension>();
         if (row.Opponents == Opponents.Strangers
-            && (suspension.SecondsLeft(Beijing.FromUtc(now)) > ClockTolerance || !row.AcceptsCredit(Of<Credit>().ScoreAt(now))))
-            throw new CloudException((int)JoinFailure.InvalidOperation, "this player is suspended, or has too little credit");
-        if (mode == MatchModeType.LadderMatching && Of<Account>() is var account
-            && (LadderRequirements.CountMissingHeroes(account.unlockHero) > 0 || !LadderRequirements.CanPay(account.cash)))
-            throw new CloudException((int)JoinFailure.InvalidOperation, "this player has too few heroes or tickets for the ladder");
+            && (suspension.SecondsLeft(Beijing.FromUtc(now)) > ClockTolerance
+                || !row.AcceptsCredit(Of<Credit>().ScoreAt(now))))
+            throw new CloudException((int)JoinFailure.InvalidOperation,
+                "this player is suspended, or has too little credit");
+        if (mode == MatchModeType.LadderMatching)
+        {
+            var account = Of<Account>();
+            if (LadderRequirements.CountMissingHeroes(account.unlockHero) > 0
+                || !LadderRequirements.CanPay(account.cash))
+                throw new CloudException((int)JoinFailure.InvalidOperation,
+                    "this player has too few heroes or tickets for the ladder");
+        }
         Found[] friendRows = friends.Length == 0 ? [] : await ReadFriends();
-        var (own, listed, battles) = (Of<MatchStatistics>(), Of<Testers>(), All<MatchStatistics>());
-        var played = own.matchData;
+        var statistics = Of<MatchStatistics>();
+        var friendStatistics = All<MatchStatistics>();
+        var party = friendStatistics.Append(statistics);
         // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are, too. Otherwise friends could call
         // off matches to let a player climb.
-        bool isOwedBotMatch = row.IsRanked ? battles.Append(own).All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
-            : battles.Append(own).Any(static one => one.IsOwedBotMatch);
+        bool isOwedBotMatch = row.IsRanked
+            ? party.All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
+            : party.Any(static one => one.IsOwedBotMatch);
         // Low-priority players may be too few for a ladder match, which has no bots.
         bool isLowPriority = row.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching
             && All<Suspension>().Append(suspension).Any(one => one.IsLowPriority(Beijing.FromUtc(now)));
-        return new(mode, teamRoom, friends, row.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : played.EffectiveLevel,
-            Math.Max(played.Played, options.AssumedMatchesPlayed),
-            Of<PlayerRank>().level, Of<PlayerProfile>().score ?? 0, listed.anchors.Contains(accountId), listed.testUsers.Contains(accountId),
-            Searcher.IsNewcomer(options.AssumedMatchesPlayed) ? friends.Length - battles.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0,
-            isLowPriority, isOwedBotMatch, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
+        int level = row.Bots == BotSkill.Strong ? MatchLevel.MaxLevel : statistics.matchData.EffectiveLevel;
+        int played = Math.Max(statistics.matchData.Played, options.AssumedMatchesPlayed);
+        int newFriends = Searcher.IsNewcomer(options.AssumedMatchesPlayed)
+            ? friends.Length - friendStatistics.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0;
+        var testersAndStreamers = Of<Testers>();
+        return new(mode, teamRoom, friends, level, played, Of<PlayerRank>().level, Of<PlayerProfile>().score ?? 0,
+            testersAndStreamers.anchors.Contains(accountId), testersAndStreamers.testUsers.Contains(accountId),
+            newFriends, isLowPriority, isOwedBotMatch, row.IsRanked ? GetPersonalAddress(ipAddress) : "");
 
         async Task<Found[]> ReadFriends()
         {
             var values = new DynamicParameters();
-            string these = SqlQuery.AddInClause(values, "friends", friends);
+            string friendList = SqlQuery.AddInClause(values, "friends", friends);
             return [.. await database.Read(c => c.QueryAsync<Found>($"""
-                select class, data from record where class in ('{MatchStatistics.Class}', '{Suspension.Class}') and slot = '' and owner in {these}
+                select class, data from record
+                where class in ('{MatchStatistics.Class}', '{Suspension.Class}') and slot = '' and owner in {friendList}
                 """, values))];
         }
 
-        T[] All<T>() where T : class, IRow, new() => [.. friendRows.Where(static found => found.Class == T.Class).Select(static found => As<T>(found.Data))];
+        T[] All<T>() where T : class, IRow, new() =>
+            [.. friendRows.Where(static found => found.Class == T.Class).Select(static found => As<T>(found.Data))];
 
         T Of<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
-        static T As<T>(string data) where T : class, IRow, new() =>
-            new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)!)).As<T>();
+
+        static T As<T>(string data) where T : class, IRow, new()
+        {
+            var fields = JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)!;
+            return new Row(new(T.Class, "", 0, 0, fields)).As<T>();
+        }
     }
 }

@@ -24,13 +24,16 @@ sealed class SearcherCounter
     /// <summary>Adds the players of a room, or removes them. When a room changes, its old state is removed and the new one added.</summary>
     public void Count(RoomSummary room, bool isNow)
     {
+        int change = isNow ? 1 : -1;
         foreach (var seat in room.Seats)
         {
             if (seat.IsAway) continue;
-            if (UpdateSeats(seat.User, null, isNow)) PlayerCount += isNow ? 1 : -1;
+            bool isOnlySeat = UpdateSeats(seat.User, null, isNow);
+            if (isOnlySeat) PlayerCount += change;
             // Players who only play with bots don't count, because they meet nobody.
-            if (room.Search is { PlaysBotsOnly: false, Pool: var pool } && UpdateSeats(seat.User, pool, isNow))
-                CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += isNow ? 1 : -1;
+            if (room.Search is not { PlaysBotsOnly: false, Pool: var pool }) continue;
+            bool isOnlySeatInPool = UpdateSeats(seat.User, pool, isNow);
+            if (isOnlySeatInPool) CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += change;
         }
     }
 
@@ -38,8 +41,9 @@ sealed class SearcherCounter
     bool UpdateSeats(string accountId, SearchPool? where, bool isNow)
     {
         ref int held = ref CollectionsMarshal.GetValueRefOrAddDefault(seats, (accountId, where), out _);
-        if (isNow) return held++ == 0;
-        if (--held > 0) return false;
+        held += isNow ? 1 : -1;
+        if (isNow) return held == 1;
+        if (held > 0) return false;
         return seats.Remove((accountId, where));
     }
 }

@@ -10,7 +10,8 @@ static class SidePlanner
 
     sealed record Group(string[] Players, string[] IpAddresses)
     {
-        public bool Overlaps(Group other) => Intersect(Players, other.Players) || Intersect(IpAddresses, other.IpAddresses);
+        public bool Overlaps(Group other) =>
+            Intersect(Players, other.Players) || Intersect(IpAddresses, other.IpAddresses);
 
         static bool Intersect(string[] some, string[] others)
         {
@@ -23,15 +24,17 @@ static class SidePlanner
     /// <summary>Returns the groups of two or more players that must stay together, or null if the players don't fit into one match.</summary>
     public static string[][]? GroupPlayers(IEnumerable<(string Who, Searcher As)> players)
     {
-        var (groups, alone) = (new List<Group>(), 0);
-        foreach (var (accountId, own) in players)
+        var groups = new List<Group>();
+        int alone = 0;
+        foreach (var (accountId, searcher) in players)
         {
-            if (own is { HasFriends: false, IpAddress: "" })
+            if (searcher is { HasFriends: false, IpAddress: "" })
             {
                 alone++;
                 continue;
             }
-            var group = new Group([.. own.Friends, accountId], own.IpAddress == "" ? [] : [own.IpAddress]);
+            string[] ipAddresses = searcher.IpAddress == "" ? [] : [searcher.IpAddress];
+            var group = new Group([.. searcher.Friends, accountId], ipAddresses);
             int place = groups.FindIndex(group.Overlaps);
             while (groups.Find(group.Overlaps) is { } other)
             {
@@ -49,7 +52,8 @@ static class SidePlanner
     public static bool FitInMatch(string[] ipAddresses)
     {
         string[] known = [.. ipAddresses.Where(static ipAddress => ipAddress != "")];
-        return FitInMatch(known.CountBy(static ipAddress => ipAddress).Select(static group => group.Value), ipAddresses.Length - known.Length);
+        var groupSizes = known.CountBy(static ipAddress => ipAddress).Select(static group => group.Value);
+        return FitInMatch(groupSizes, alone: ipAddresses.Length - known.Length);
     }
 
     /// <summary>

@@ -12,7 +12,8 @@ sealed class TeamDraw
     const int TeamSize = 3, MatchSize = 6;
 
     // The ranks of the first team. The others form the second one.
-    static readonly int[][] fairTeams = [[1, 4, 5], [2, 3, 6], [1, 4, 6], [2, 3, 5], [1, 3, 6], [2, 4, 5], [1, 3, 5], [2, 4, 6]];
+    static readonly int[][] fairTeams =
+        [[1, 4, 5], [2, 3, 6], [1, 4, 6], [2, 3, 5], [1, 3, 6], [2, 4, 5], [1, 3, 5], [2, 4, 6]];
 
     /// <summary>How many of the <see cref="fairTeams"/> the ladder uses, and how many other modes use.</summary>
     const int LadderWays = 8, Ways = 6;
@@ -40,7 +41,8 @@ sealed class TeamDraw
 
     TeamDraw(IEnumerable<RankedPlayer> players, Random random)
     {
-        (this.players, this.chance) = ([.. players], random);
+        this.players = [.. players];
+        chance = random;
         sorted = [.. this.players.OrderByDescending(p => p.Score)];
     }
 
@@ -53,11 +55,13 @@ sealed class TeamDraw
     }
 
     /// <param name="friends">Groups of friends. Only the first two count.</param>
-    public static Dictionary<string, int> Match(IEnumerable<RankedPlayer> players, IReadOnlyList<string[]> friends, Random random)
+    public static Dictionary<string, int> Match(IEnumerable<RankedPlayer> players, IReadOnlyList<string[]> friends,
+        Random random)
     {
         var draw = new TeamDraw(players, random);
         int count = draw.players.Length;
-        if (friends.Count > 0) draw.WithFriends(draw.Group(friends[0]), draw.Group(friends.Count > 1 ? friends[1] : []), count);
+        if (friends.Count > 0)
+            draw.WithFriends(draw.Group(friends[0]), draw.Group(friends.Count > 1 ? friends[1] : []), count);
         else if (draw.sorted.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(Ways)]);
         else draw.DrawIncomplete(count);
         return draw.teams;
@@ -96,14 +100,21 @@ sealed class TeamDraw
     {
         if (two.Length != 2) return teamsWithPair[(one.Min(), one.Max())];
         var single = Enumerable.Range(1, MatchSize).Except(one).Except(two).ToArray();
-        int better = single[0], worse = single[1], lead = one.Sum() - two.Sum();
+        int better = single[0], worse = single[1];
+        int lead = one.Sum() - two.Sum();
         return [.. one, Math.Abs(lead + better - worse) < Math.Abs(lead + worse - better) ? better : worse];
     }
 
     void DrawIncomplete(int count)
     {
-        bool areTogether = count == 2 && sorted is [var a, var b] && chance.Next(100) < 14 + 12 * Math.Min((int)(Math.Abs(a.Score - b.Score) / 10), 6);
-        int[] first = count switch { 5 => chance.NextDouble() <= .5 ? [1, 3] : [1, 2], 4 => chance.NextDouble() > .5 ? [1, 4] : [1, 3], _ => [] };
+        bool areTogether = count == 2 && sorted is [var a, var b]
+            && chance.Next(100) < 14 + 12 * Math.Min((int)(Math.Abs(a.Score - b.Score) / 10), 6);
+        int[] first = count switch
+        {
+            5 => chance.NextDouble() <= .5 ? [1, 3] : [1, 2],
+            4 => chance.NextDouble() > .5 ? [1, 4] : [1, 3],
+            _ => []
+        };
         foreach (var player in players)
         {
             int coin = chance.Next(2);
@@ -135,5 +146,6 @@ sealed class TeamDraw
     }
 
     /// <summary>Puts a player into this team, or into the other one if only this one is full.</summary>
-    void AssignIfFree(string id, int team, int max) => Assign(id, counts[team] >= max && counts[1 - team] < max ? 1 - team : team);
+    void AssignIfFree(string id, int team, int max) =>
+        Assign(id, counts[team] >= max && counts[1 - team] < max ? 1 - team : team);
 }
