@@ -11,7 +11,11 @@ sealed class IdGenerator(TimeProvider clock)
     public string Next()
     {
         long now = clock.GetUtcNow().ToUnixTimeMilliseconds();
-        lock (turn) last = now = now > last ? now : last + 1;              // also ascending within a millisecond
+        lock (turn)
+        {
+            if (now <= last) now = last + 1;                               // also ascending within a millisecond
+            last = now;
+        }
         return $"{now:x12}{Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(6))}";
     }
 }

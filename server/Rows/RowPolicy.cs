@@ -48,19 +48,30 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
 
     /// <summary>For possessions and results: players can only change them by <see cref="PlayerAction{T}"/>.</summary>
     static readonly RowPolicy changedByActions = new(RowCardinality.OnePerPlayer, Writers.Nobody);
-    static readonly RowPolicy onePerPlayer = new(RowCardinality.OnePerPlayer), large = onePerPlayer with { MaxCharacters = 64 << 10 },
-        global = new(RowCardinality.Global, Writers.Nobody, Readers.Everybody);
-    static readonly RowPolicy internalRows = new(RowCardinality.Many, Writers.Nobody) { IsInternal = true, MaxRows = int.MaxValue },
-        expiringRows = internalRows with { Expires = true };
+    static readonly RowPolicy onePerPlayer = new(RowCardinality.OnePerPlayer);
+    static readonly RowPolicy large = onePerPlayer with { MaxCharacters = 64 << 10 };
+    static readonly RowPolicy global = new(RowCardinality.Global, Writers.Nobody, Readers.Everybody);
+    static readonly RowPolicy internalRows = new(RowCardinality.Many, Writers.Nobody)
+    {
+        IsInternal = true, MaxRows = int.MaxValue
+    };
+    static readonly RowPolicy expiringRows = internalRows with { Expires = true };
 
     static readonly Dictionary<string, RowPolicy> all = new()
     {
         [Account.Class] = onePerPlayer with
         {
             MaxCharacters = 64 << 10, Readers = Readers.Everybody,
-            PublicFields = ["userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero), nameof(Account.unlockSkins)],
+            PublicFields =
+            [
+                "userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero),
+                nameof(Account.unlockSkins)
+            ],
             SearchField = nameof(Account.userName),
-            WritableFields = new() { [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.MaxAvatarLength }
+            WritableFields = new()
+            {
+                [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.MaxAvatarLength
+            }
         },
         [Experience.Class] = changedByActions,
         [HeirloomInventory.Class] = changedByActions,
@@ -73,7 +84,10 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
             FieldHiddenFromOwner = nameof(PetStories.meowFriendCircles)
         },
         [MatchStatistics.Class] = changedByActions,
-        [PlayerRank.Class] = changedByActions with { Readers = Readers.Everybody, SortFields = [nameof(PlayerRank.level), nameof(PlayerRank.stars)] },
+        [PlayerRank.Class] = changedByActions with
+        {
+            Readers = Readers.Everybody, SortFields = [nameof(PlayerRank.level), nameof(PlayerRank.stars)]
+        },
         [Credit.Class] = changedByActions with { Readers = Readers.Everybody },
         [Suspension.Class] = changedByActions,
         [Mute.Class] = new(RowCardinality.OnePerPlayer, Writers.Administrators, Readers.Everybody),
@@ -84,9 +98,14 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
         [CommunityStatus.Class] = onePerPlayer,
 
         [MatchHistoryDetails.Class] = new(RowCardinality.Many, Writers.Nobody, Readers.Everybody),
-        [MatchHistoryEntry.Class] = new(RowCardinality.Many, Writers.Nobody,
-            Readers.Everybody) { VisibilityOverride = (nameof(PrivacySettings.hideRecord), Readers.Nobody) },
-        [PlayerMail.Class] = new(RowCardinality.Many) { WritableFields = new() { [nameof(PlayerMail.type)] = 100 }, MaxCharacters = 16 << 10 },
+        [MatchHistoryEntry.Class] = new(RowCardinality.Many, Writers.Nobody, Readers.Everybody)
+        {
+            VisibilityOverride = (nameof(PrivacySettings.hideRecord), Readers.Nobody)
+        },
+        [PlayerMail.Class] = new(RowCardinality.Many)
+        {
+            WritableFields = new() { [nameof(PlayerMail.type)] = 100 }, MaxCharacters = 16 << 10
+        },
         [Purchase.Class] = new(RowCardinality.Many, Writers.Nobody),
         [RewardForPlayer.Class] = new(RowCardinality.Many, Writers.Nobody),
 
@@ -109,7 +128,8 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
         [DeclinedFriendRequest.Class] = expiringRows,
         [WithdrawnWish.Class] = expiringRows,
         [Block.Class] = internalRows with { MaxRows = 1000 },
-        [StoredConversation.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },          // of a room, or of two players
+        // The owner is a room, or two players.
+        [StoredConversation.Class] = internalRows with { Cardinality = RowCardinality.OnePerPlayer },
         [ConversationMember.Class] = internalRows,
         [StoredMessage.Class] = internalRows,
         [GiftCode.Class] = internalRows with { Cardinality = RowCardinality.Global },
@@ -129,14 +149,19 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
 
     /// <summary>Returns the rules for a class. Every class needs an entry here.</summary>
     public static RowPolicy Get(string className) =>
-        all.GetValueOrDefault(className) ?? throw new InvalidOperationException($"{className} has no entry in {nameof(RowPolicy)}");
+        all.GetValueOrDefault(className)
+            ?? throw new InvalidOperationException($"{className} has no entry in {nameof(RowPolicy)}");
 
-    public static IEnumerable<string> ExpiringClasses => all.Where(static entry => entry.Value.Expires).Select(static entry => entry.Key);
+    public static IEnumerable<string> ExpiringClasses =>
+        all.Where(static entry => entry.Value.Expires).Select(static entry => entry.Key);
 
     /// <summary>Classes with one row per player, which is kept up to date on all the player's devices.</summary>
     public static readonly HashSet<string> Held =
-        [.. all.Where(static entry => entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false }).Select(static entry => entry.Key),
-            PlayerProfile.Class];
+    [
+        .. all.Where(static entry => entry.Value is { Cardinality: RowCardinality.OnePerPlayer, IsInternal: false })
+            .Select(static entry => entry.Key),
+        PlayerProfile.Class
+    ];
 
     /// <summary>Returns a row as its owner's client receives it.</summary>
     public static RowData ForOwner(RowData row)
@@ -146,11 +171,15 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     }
 
     /// <summary>Returns a row as other players' clients receive it.</summary>
-    public RowData ForOthers(RowData row) =>
-        PublicFields == null ? row : row with { Fields = row.Fields.Where(field => PublicFields.Contains(field.Key)).ToDictionary() };
+    public RowData ForOthers(RowData row)
+    {
+        if (PublicFields == null) return row;
+        return row with { Fields = row.Fields.Where(field => PublicFields.Contains(field.Key)).ToDictionary() };
+    }
 
     /// <summary>Returns the rules for a class that clients can request, otherwise null.</summary>
-    public static RowPolicy? Find(string className) => all.GetValueOrDefault(className) is { IsInternal: false } policy ? policy : null;
+    public static RowPolicy? Find(string className) =>
+        all.GetValueOrDefault(className) is { IsInternal: false } policy ? policy : null;
 
     public static RowPolicy Require(string className) => Find(className)
         ?? throw new CloudException(CloudError.NotFound, "there are no rows named " + className);
@@ -158,7 +187,8 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     /// <summary>Checks the fields that a player wants to set in a new row.</summary>
     public void CheckNew(Dictionary<string, JsonElement> fields)
     {
-        if (WritableFields != null && (Cardinality == RowCardinality.OnePerPlayer || fields.Count > 0)) throw NotWritable;
+        if (WritableFields == null) return;
+        if (Cardinality == RowCardinality.OnePerPlayer || fields.Count > 0) throw NotWritable;
     }
 
     /// <summary>Checks the fields that a player wants to change in an existing row.</summary>
@@ -167,9 +197,11 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     {
         if (WritableFields == null) return;
         foreach (string field in fields)
-            if (Limits.GetJsonLength(after[field]) > WritableFields.GetValueOrDefault(field, -1))
-                throw WritableFields.ContainsKey(field) ? new CloudException(CloudError.TooLarge, $"{field} holds {WritableFields[field]} characters at most")
-                    : NotWritable;
+        {
+            if (Limits.GetJsonLength(after[field]) <= WritableFields.GetValueOrDefault(field, -1)) continue;
+            if (!WritableFields.TryGetValue(field, out int max)) throw NotWritable;
+            throw new CloudException(CloudError.TooLarge, $"{field} holds {max} characters at most");
+        }
     }
 
     static CloudException NotWritable => new(CloudError.Forbidden, "players can't write this");

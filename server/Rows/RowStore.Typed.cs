@@ -26,20 +26,24 @@ sealed partial class RowStore
 
     /// <summary>Returns all rows whose IDs begin with this one and a colon.</summary>
     public static Task<StoredRow[]> GetByIdPrefix<T>(UnitOfWork work, string id) where T : IRow =>
-        work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and id > @from and id < @to", new { from = id + ":", to = id + ";" });
+        work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<T>()} and id > @from and id < @to",
+            new { from = id + ":", to = id + ";" });
 
     /// <summary>Locks a row until the transaction ends, and returns it.</summary>
     /// <param name="of">the owner, for classes with one row per player</param>
-    public Task<StoredRow?> Lock<T>(UnitOfWork work, string? id = null, string of = "") where T : IRow => Lock(work, T.Class, id, of);
+    public Task<StoredRow?> Lock<T>(UnitOfWork work, string? id = null, string of = "") where T : IRow =>
+        Lock(work, T.Class, id, of);
 
     /// <summary>Adds a row to a class that may have several per player.</summary>
     /// <param name="owner">empty if the row belongs to nobody</param>
     /// <returns>null if there is a row with this ID already</returns>
     public async Task<StoredRow?> Add<T>(UnitOfWork work, string owner, T all, string? id = null) where T : class, IRow
     {
-        var (fields, policy) = (Fields.FromRow(all), RowPolicy.Get(T.Class));
+        var fields = Fields.FromRow(all);
+        var policy = RowPolicy.Get(T.Class);
         if (owner != "" && !policy.IsInternal) fields["userId"] = owner;
-        if (policy is { IsInternal: true, MaxRows: < int.MaxValue }) await CheckRowCount(work, T.Class, owner, policy.MaxRows);
+        if (policy is { IsInternal: true, MaxRows: < int.MaxValue })
+            await CheckRowCount(work, T.Class, owner, policy.MaxRows);
         return await Insert(work, T.Class, id ?? ids.Next(), owner, fields);
     }
 
@@ -58,8 +62,12 @@ sealed partial class RowStore
     }
 
     /// <summary>Returns a player's row of this class, or null if they have none yet.</summary>
-    public static async Task<T?> Read<T>(UnitOfWork work, string owner) where T : class, IRow, new() =>
-        (await work.QueryFirst<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @owner and slot = ''", new { owner }))?.As<T>();
+    public static async Task<T?> Read<T>(UnitOfWork work, string owner) where T : class, IRow, new()
+    {
+        var row = await work.QueryFirst<StoredRow>(
+            $"{StoredRow.SelectFrom<T>()} and owner = @owner and slot = ''", new { owner });
+        return row?.As<T>();
+    }
 
     /// <summary>Returns the rows that are the same for all players, such as prices.</summary>
     public async Task<T[]> GetGlobal<T>(UnitOfWork work) where T : class, IRow, new() =>

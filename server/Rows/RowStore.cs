@@ -8,22 +8,27 @@ using Values = Dictionary<string, JsonElement>;
 /// <summary>A row as it is stored in the database.</summary>
 record StoredRow(string Class, string Id, string Owner, long Created, long Updated, string Data)
 {
-    public const string Columns = "class, id, owner, created, updated, data", SelectWhere = $"select {Columns} from record where";
+    public const string Columns = "class, id, owner, created, updated, data";
+    public const string SelectWhere = $"select {Columns} from record where";
 
     /// <summary>The beginning of a query for rows of a class.</summary>
     public static string SelectFrom<T>() where T : IRow => $"{SelectWhere} class = '{T.Class}'";
 
     /// <summary>The beginning of a query for rows of several classes.</summary>
-    public static string SelectFromAny(IEnumerable<string> classes) => $"{SelectWhere} class in ('{string.Join("', '", classes)}')";
+    public static string SelectFromAny(IEnumerable<string> classes) =>
+        $"{SelectWhere} class in ('{string.Join("', '", classes)}')";
 
-    public static string SelectGlobal(IEnumerable<string> classes) => SelectFromAny(classes) + " and owner = '' order by class, id";
+    public static string SelectGlobal(IEnumerable<string> classes) =>
+        SelectFromAny(classes) + " and owner = '' order by class, id";
 
     /// <summary>The query for a player's rows in classes with one row per player.</summary>
-    public static string SelectSingleRows(IEnumerable<string> classes) => SelectFromAny(classes) + " and owner = @who and slot = ''";
+    public static string SelectSingleRows(IEnumerable<string> classes) =>
+        SelectFromAny(classes) + " and owner = @who and slot = ''";
 
     /// <summary>The query for several players' rows in classes with one row per player.</summary>
     /// <param name="values">receives the account IDs as parameters of the query</param>
-    public static string SelectSingleRows(IEnumerable<string> classes, DynamicParameters values, IEnumerable<string> players) =>
+    public static string SelectSingleRows(IEnumerable<string> classes, DynamicParameters values,
+        IEnumerable<string> players) =>
         $"{SelectFromAny(classes)} and owner in {SqlQuery.AddInClause(values, "player", players)} and slot = ''";
 
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
@@ -55,7 +60,8 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         if (work.Rows.Count == 0)
             work.AfterCommit(() =>
             {
-                foreach (var rows in work.Rows.GroupBy(static row => row.Key.Owner, static row => row.Value)) send(rows.Key, rows);
+                foreach (var rows in work.Rows.GroupBy(static row => row.Key.Owner, static row => row.Value))
+                    send(rows.Key, rows);
             });
         work.Rows[(row.Owner, row.Class)] = row;
     }
@@ -67,17 +73,22 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
             var query = new SqlQuery(database, find.Search, accountId);
             return await database.Read(async connection =>
             {
-                var (rows, size) = (new List<RowData>(), 0);
+                var rows = new List<RowData>();
+                int size = 0;
                 await using var found = await connection.ExecuteReaderAsync(query.Rows);
-                for (var read = found.GetRowParser<StoredRow>(); await found.ReadAsync();)
+                var read = found.GetRowParser<StoredRow>();
+                while (await found.ReadAsync())
                 {
                     var row = read(found);
-                    if ((size += row.Data.Length) > Limits.MaxResponseCharacters)
+                    size += row.Data.Length;
+                    if (size > Limits.MaxResponseCharacters)
                     {
-                        ((IWrappedDataReader)found).Command.Cancel();               // otherwise the database would send all remaining rows
+                        // Otherwise the database would send all remaining rows.
+                        ((IWrappedDataReader)found).Command.Cancel();
                         throw new CloudException(CloudError.TooLarge, "there are too many rows for one response");
                     }
-                    rows.Add(row.Owner == accountId ? row.AsRowData : RowPolicy.Require(row.Class).ForOthers(row.AsRowData));
+                    rows.Add(row.Owner == accountId ? row.AsRowData
+                        : RowPolicy.Require(row.Class).ForOthers(row.AsRowData));
                 }
                 return rows.ToArray();
             });
@@ -93,20 +104,29 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     async Task<RowData?[]> Save(UnitOfWork work, string accountId, RowChange[] changes)
     {
         if (changes.Length > Limits.MaxChangesPerCall)
-            throw new CloudException(CloudError.TooLarge, $"a request can change {Limits.MaxChangesPerCall} rows at most");
+            throw new CloudException(CloudError.TooLarge,
+                $"a request can change {Limits.MaxChangesPerCall} rows at most");
         var rows = new RowData?[changes.Length];
         (string, string)? last = null;
         // Always in the same order, the account first, to prevent deadlocks.
-        foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != Account.Class)
-            .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => GetKey(changes[i]), StringComparer.Ordinal))
+        var order = Enumerable.Range(0, rows.Length)
+            .OrderBy(i => changes[i].Class != Account.Class)
+            .ThenBy(i => changes[i].Class, StringComparer.Ordinal)
+            .ThenBy(i => GetKey(changes[i]), StringComparer.Ordinal);
+        foreach (int i in order)
         {
-            var (change, key) = (changes[i], (changes[i].Class, GetKey(changes[i])));
-            if (key == last && (change.Id != null || RowPolicy.Require(change.Class).Cardinality != RowCardinality.Many))
+            var change = changes[i];
+            var key = (change.Class, GetKey(change));
+            if (key == last
+                && (change.Id != null || RowPolicy.Require(change.Class).Cardinality != RowCardinality.Many))
                 throw new CloudException(CloudError.BadRequest, "a request can only change each row once");
             last = key;
-            int before = work.CharactersWritten, max = RowPolicy.Require(change.Class).MaxCharacters;
+            int before = work.CharactersWritten;
+            int max = RowPolicy.Require(change.Class).MaxCharacters;
             rows[i] = await Save(work, accountId, change);
-            if (work.CharactersWritten - before > max) throw new CloudException(CloudError.TooLarge, $"a row of {change.Class} holds {max} characters at most");
+            if (work.CharactersWritten - before > max)
+                throw new CloudException(CloudError.TooLarge,
+                    $"a row of {change.Class} holds {max} characters at most");
         }
         return rows;
 
@@ -125,11 +145,13 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         var row = await Lock(work, change.Class, change.Id, owner);
         if (row == null && change is { Id: null, InitialFields: not null })
         {
-            if (await Insert(work, change.Class, owner, policy, Merge(change.InitialFields, change.Set)) is { } created) return created.AsRowData;
+            var created = await Insert(work, change.Class, owner, policy, Merge(change.InitialFields, change.Set));
+            if (created != null) return created.AsRowData;
             row = await Lock(work, change.Class, null, owner);      // another request has just created it
         }
         if (row == null) return null;
-        if (policy.Writers == Writers.Owner && row.Owner != accountId) throw new CloudException(CloudError.Forbidden, "this row belongs to another player");
+        if (policy.Writers == Writers.Owner && row.Owner != accountId)
+            throw new CloudException(CloudError.Forbidden, "this row belongs to another player");
         if (change.Set == null) return row.AsRowData;
         var after = With(row, change.Set);
         policy.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), after);
@@ -141,15 +163,17 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
 
     static Values With(StoredRow row, Values set)
     {
-        Values before = row.Fields, after = Merge(before, set);
-        if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // the owner never changes
+        var before = row.Fields;
+        var after = Merge(before, set);
+        if (before.TryGetValue("userId", out var owner)) after["userId"] = owner;          // the owner never changes
         return after;
     }
 
     /// <summary>Merges new values into a row. Each map is read and written once, because others wait for the row.</summary>
     internal static Values Merge(Values before, Values? set)
     {
-        var (after, maps) = (new Values(before), new Dictionary<string, Values>());
+        var after = new Values(before);
+        var maps = new Dictionary<string, Values>();
         foreach (var (name, value) in set ?? [])
             if (name.Split('/', 2) is not [var map, var entry])
             {
@@ -160,7 +184,8 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
             {
                 if (!maps.TryGetValue(map, out var all))
                 {
-                    maps[map] = all = [];
+                    all = [];
+                    maps[map] = all;
                     if (after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object)
                         foreach (var one in old.EnumerateObject()) all[one.Name] = one.Value;
                 }
@@ -174,27 +199,34 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     {
         row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
         work.CharactersWritten += row.Data.Length;
-        await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @Class and id = @Id", row);
+        await work.Execute(
+            $"update record set data = {work.Json("@Data")}, updated = @Updated where class = @Class and id = @Id",
+            row);
         Report(work, row);
         return row;
     }
 
     /// <summary>Locks a row until the transaction ends. That alone writes nothing.</summary>
-    public Task<StoredRow?> Lock(UnitOfWork work, string className, string? id, string owner) =>
-        work.QueryFirst<StoredRow>($"""
-            {StoredRow.SelectWhere} class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")} {database.LockClause}
-            """, new { className, id, owner });
+    public Task<StoredRow?> Lock(UnitOfWork work, string className, string? id, string owner)
+    {
+        string condition = id != null ? "id = @id" : "owner = @owner and slot = ''";
+        return work.QueryFirst<StoredRow>(
+            $"{StoredRow.SelectWhere} class = @className and {condition} {database.LockClause}",
+            new { className, id, owner });
+    }
 
     /// <summary>Returns the rows of classes that all players share.</summary>
-    public Task<StoredRow[]> GetGlobal(UnitOfWork work, params string[] classes) => work.QueryAll<StoredRow>(StoredRow.SelectGlobal(classes));
+    public Task<StoredRow[]> GetGlobal(UnitOfWork work, params string[] classes) =>
+        work.QueryAll<StoredRow>(StoredRow.SelectGlobal(classes));
 
     /// <summary>Writes the server's own changes into a player's row, or creates the row.</summary>
-    public async Task<StoredRow> SaveFields(UnitOfWork work, string className, string owner, StoredRow? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
+    public async Task<StoredRow> SaveFields(UnitOfWork work, string className, string owner, StoredRow? row,
+        IEnumerable<KeyValuePair<string, JsonElement>> set)
     {
         var fields = row?.Fields ?? [];
         foreach (var (name, value) in set) fields[name] = value;
-        if (row == null) fields["userId"] = CloudJson.Write(owner);
         if (row != null) return await Replace(work, row, fields);
+        fields["userId"] = CloudJson.Write(owner);
         return await Insert(work, className, ids.Next(), owner, fields)
             ?? throw new CloudException(CloudError.TryLater, "another request is creating this row");
     }
@@ -211,7 +243,9 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
 
     static async Task CheckRowCount(UnitOfWork work, string className, string owner, int max)
     {
-        if (await work.QueryFirst<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= max)
+        int count = await work.QueryFirst<int>(
+            "select count(*) from record where class = @className and owner = @owner", new { className, owner });
+        if (count >= max)
             throw new CloudException(CloudError.TooLarge, $"a player has {max} rows of {className} at most");
     }
 
@@ -233,7 +267,8 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
 
     async Task CheckAccess(UnitOfWork work, RowPolicy policy, string accountId, string owner, RowChange change)
     {
-        if (change.InitialFields != null && change.InitialFields.TryGetValue("userId", out var named) && named.ValueEquals(owner) == false)
+        if (change.InitialFields != null && change.InitialFields.TryGetValue("userId", out var userId)
+            && !userId.ValueEquals(owner))
             throw new CloudException(CloudError.Forbidden, "the userId of a new row must be its owner's");
         bool may = policy.Writers switch
         {

@@ -10,7 +10,10 @@ namespace Velmora.Server;
 /// <param name="sells">whether players can buy things; if not, there is no monthly card, and another task gives its vouchers</param>
 sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
 {
-    static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    static readonly JsonDocumentOptions comments = new()
+    {
+        CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true
+    };
 
     public async Task<bool> Write(UnitOfWork work)
     {
@@ -18,7 +21,8 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
         await Write(work, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()), follows: false);
         await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
         var tasks = Read("online/tasks.json").AsObject();
-        tasks["challenges"]!.AsArray().RemoveAll(task => (string?)task!["challengeId"] == (sells ? TaskConstants.NoCard : TaskConstants.MonthlyCard));
+        string unusedTask = sells ? TaskConstants.NoCard : TaskConstants.MonthlyCard;
+        tasks["challenges"]!.AsArray().RemoveAll(task => (string?)task!["challengeId"] == unusedTask);
         await Write(work, TaskCatalogue.Class, "tasks", tasks, follows: edition.TaskAddress == "");
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)
@@ -36,9 +40,11 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
 
     async Task Write(UnitOfWork work, string className, string id, Dictionary<string, JsonElement> fields, bool follows)
     {
-        if (await store.Insert(work, className, id, "", fields) != null || !follows) return;
+        var created = await store.Insert(work, className, id, "", fields);
+        if (created != null || !follows) return;
         var known = (await store.Lock(work, className, id, ""))!;
-        if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await store.Replace(work, known, fields);
+        bool isCurrent = JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields));
+        if (!isCurrent) await store.Replace(work, known, fields);
     }
 
     /// <summary>Adds all prices. Heroes without a price belong to everybody and aren't listed.</summary>
@@ -49,9 +55,14 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
         {
             var hero = Read($"heroes/{folder}/hero.json");
             string name = hero["HeroName"]!.GetValue<string>();
-            if (hero["Price"] is { } price) (prices.heroPrice[name], prices.heroVoucher[name]) = ((int)price["Coins"]!, (int)price["Vouchers"]!);
-            var looks = hero["Skins"]?.AsArray().Select((skin, i) => new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
-            prices.skins.Add(new() { heroName = name, skins = [.. looks ?? []] });
+            if (hero["Price"] is { } price)
+            {
+                prices.heroPrice[name] = (int)price["Coins"]!;
+                prices.heroVoucher[name] = (int)price["Vouchers"]!;
+            }
+            var skins = hero["Skins"]?.AsArray().Select((skin, i) =>
+                new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
+            prices.skins.Add(new() { heroName = name, skins = [.. skins ?? []] });
         }
         foreach (var pack in EmoticonPack.ReadAll(data))
         {
@@ -65,5 +76,6 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
         list[nameof(prices.skins)] = JsonSerializer.SerializeToNode(prices.skins, CloudJson.Options);
     }
 
-    JsonNode Read(string file) => JsonNode.Parse(File.ReadAllText(Path.Combine(data, file)), documentOptions: comments)!;
+    JsonNode Read(string file) =>
+        JsonNode.Parse(File.ReadAllText(Path.Combine(data, file)), documentOptions: comments)!;
 }

@@ -34,12 +34,19 @@ static class ValueCheck
                 value.GetString();                  // throws if the text contains half a surrogate pair
                 break;
             case JsonValueKind.Number:
-                bool isKnown = value.TryGetDouble(out double number) && Math.Abs(number) <= Largest && (number == 0 || Math.Abs(number) >= Smallest);
-                if (!isKnown || value.GetRawText() is var text
-                    && (text.Length > LongestNumber || (number == 0 && text.AsSpan().IndexOfAnyInRange('1', '9') >= 0)))
-                    throw Invalid("a number is too large, too small or too long");
+                if (!IsReadableNumber(value)) throw Invalid("a number is too large, too small or too long");
                 break;
         }
+    }
+
+    static bool IsReadableNumber(JsonElement value)
+    {
+        if (!value.TryGetDouble(out double number) || Math.Abs(number) > Largest) return false;
+        if (number != 0 && Math.Abs(number) < Smallest) return false;
+        string text = value.GetRawText();
+        if (text.Length > LongestNumber) return false;
+        bool isRoundedToZero = number == 0 && text.AsSpan().IndexOfAnyInRange('1', '9') >= 0;
+        return !isRoundedToZero;
     }
 
     static CloudException Invalid(string reason) => new(CloudError.BadRequest, reason);
