@@ -66,7 +66,9 @@ sealed record RoomCreation(RoomOptions Options, Searcher? FirstSearcher)
 
 /// <summary>The directory's response to a room's update.</summary>
 /// <param name="SearcherCount">the number of players who search in the same pool</param>
-/// <param name="HasOlderRoom">whether an older room, which also lacks players, has seats for all members of this one</param>
+/// <param name="HasOlderRoom">
+/// whether an older room, which also lacks players, has seats for all members of this one
+/// </param>
 [GenerateSerializer, Immutable]
 readonly record struct SearchContext(int SearcherCount, bool HasOlderRoom);
 
@@ -83,7 +85,10 @@ interface IRoomDirectory : IGrainWithStringKey
     Task<RoomRoute> FindRoom(string accountId, [Immutable] SeekRoom seek, Searcher? searcher,
         [Immutable] string[] refused);
 
-    /// <summary>Returns the room whose match has just started with this player, or null. The others may still wait for them there.</summary>
+    /// <summary>
+    /// Returns the room whose match has just started with this player, or null. The others may still wait for them
+    /// there.
+    /// </summary>
     Task<string?> FindDrawnMatch(string accountId);
 
     /// <summary>Returns whether the player has a seat in a room.</summary>
@@ -93,12 +98,15 @@ interface IRoomDirectory : IGrainWithStringKey
 
     Task<RoomListing> GetListing();
 
-    /// <summary>Returns each player's room, or "" if the player is in none, or in one that the caller may not know.</summary>
+    /// <summary>
+    /// Returns each player's room, or "" if the player is in none, or in one that the caller may not know.
+    /// </summary>
     Task<string[]> FindPlayers(string accountId, [Immutable] string[] players);
 }
 
 /// <summary>
-/// Handles one request at a time. If two players search at the same moment, the second finds the room that the first is about to create.
+/// Handles one request at a time. If two players search at the same moment, the second finds the room that the first is
+/// about to create.
 /// </summary>
 sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 {
@@ -106,7 +114,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     static readonly TimeSpan cleanupInterval = TimeSpan.FromSeconds(1);
 
-    /// <summary>Milliseconds after which the directory forgets players who haven't arrived in their room, and rooms that send no updates.</summary>
+    /// <summary>
+    /// Milliseconds after which the directory forgets players who haven't arrived in their room, and rooms that send no
+    /// updates.
+    /// </summary>
     const long JoinTimeout = 5000, RoomTimeout = 3 * RoomHost.Heartbeat;
 
     /// <summary>Maximum milliseconds from the start of a match to the end of its ready check.</summary>
@@ -130,12 +141,15 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         public bool IsOpen => Summary is { IsClosed: false, IsVisible: true, IsLocked: false } && FreeSeats > 0
             && (PendingJoins.Count > 0 || Array.Exists(Summary.Seats, s => !s.IsAway));
 
-        /// <summary>Returns whether there are seats for a player and their friends. Some of them may have one already.</summary>
+        /// <summary>
+        /// Returns whether there are seats for a player and their friends. Some of them may have one already.
+        /// </summary>
         public bool HasSeats(string user, string[] friends) =>
             Players.Select(static player => player.User).Union([user, .. friends]).Count() <= Summary.MaxPlayers;
 
         /// <summary>
-        /// Returns whether two sides can be formed with the newcomers. In ranked matches, all players with the same IP address are on one side.
+        /// Returns whether two sides can be formed with the newcomers. In ranked matches, all players with the same IP
+        /// address are on one side.
         /// </summary>
         /// <param name="newcomers">their IP addresses</param>
         public bool FitsOnSides(IEnumerable<string> newcomers) =>
@@ -270,7 +284,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     public Task<RoomRoute> FindRoom(string accountId, SeekRoom seek, Searcher? searcher, string[] refused)
     {
-        // While few players search, low-priority players aren't kept apart, because they would find nobody to play with.
+        // While few players search, low-priority players aren't kept apart, because they would find nobody to play
+        // with.
         if (searcher is { IsLowPriority: true }
             && searcherCounter.CountSearching(new(searcher.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
             searcher = searcher with { IsLowPriority = false };
@@ -297,7 +312,10 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return Task.FromResult(new RoomRoute(name, otherRooms, creation, isThere, searcher));
     }
 
-    /// <summary>Returns the room that the same request has found before, or null. Clients repeat requests whose response was lost.</summary>
+    /// <summary>
+    /// Returns the room that the same request has found before, or null. Clients repeat requests whose response was
+    /// lost.
+    /// </summary>
     Room? FindEarlierResult(string accountId, SeekRoom seek, List<Room> userRooms, string[] refused)
     {
         var (program, run) = (seek.Guest.Program, seek.Guest.Run);
@@ -321,7 +339,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         UpdateOpenRooms(to);
     }
 
-    /// <summary>Plans a room that the player will create. Other searching players can find it immediately, and may arrive first.</summary>
+    /// <summary>
+    /// Plans a room that the player will create. Other searching players can find it immediately, and may arrive first.
+    /// </summary>
     Room PlanRoom(SeekRoom seek, Searcher? searcher)
     {
         var creation = RoomCreation.From(seek, searcher);
@@ -363,7 +383,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         return best.Room;
 
-        // Returns whether the player has a seat that their client doesn't know about: the response was lost, or a friend arrived first.
+        // Returns whether the player has a seat that their client doesn't know about: the response was lost, or a
+        // friend arrived first.
         bool HasFound(Room r)
         {
             if (r.Summary.FindSeat(accountId) is not { } seat || refused.Contains(r.Summary.Name)) return false;
@@ -381,7 +402,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (!isListingOutdated) return Task.FromResult(listing);
         isListingOutdated = false;
         var all = rooms.Values.Select(r => r.Summary).Where(r => r.StateNumber > 0).ToArray();
-        // Only rooms with present members are listed, those with free seats first. IP addresses take turns, so that nobody can fill the list alone.
+        // Only rooms with present members are listed, those with free seats first. IP addresses take turns, so that
+        // nobody can fill the list alone.
         RoomEntry[] list = [.. all
             .Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
             .GroupBy(static r => r.IpAddress)
@@ -408,8 +430,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     }
 
     /// <summary>
-    /// Returns whether a player may learn that another one is in this room. Search rooms are only known to their members and the players of their
-    /// match, who look there for their friends.
+    /// Returns whether a player may learn that another one is in this room. Search rooms are only known to their
+    /// members and the players of their match, who look there for their friends.
     /// </summary>
     static bool MaySee(string accountId, RoomSummary room) =>
         room.FindSeat(accountId) != null || room.DrawnMatch?.Players.Contains(accountId) == true

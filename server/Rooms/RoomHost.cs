@@ -16,13 +16,17 @@ readonly record struct RoomCaller(string AccountId, string Nickname, string IpAd
 /// <summary>A room. The grain's key consists of the fingerprint of its members' rules and the room's name.</summary>
 interface IRoomHost : IGrainWithStringKey
 {
-    /// <param name="creation">how to create the room if it doesn't exist; null to refuse the player in that case</param>
+    /// <param name="creation">
+    /// how to create the room if it doesn't exist; null to refuse the player in that case
+    /// </param>
     /// <param name="searcher">null unless the player searches for a match</param>
     Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, RoomCreation? creation,
         Searcher? searcher);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
-    /// <param name="isForGood">whether the player loses the seat in any case, because they have seats in too many rooms</param>
+    /// <param name="isForGood">
+    /// whether the player loses the seat in any case, because they have seats in too many rooms
+    /// </param>
     Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isForGood);
 
     /// <returns>whether the match has started, so that the others wait for the player there</returns>
@@ -41,19 +45,24 @@ interface IRoomHost : IGrainWithStringKey
     /// <summary>Records that the player's connection was lost.</summary>
     [OneWay] Task ReportDisconnect(RoomCaller caller);
 
-    /// <summary>Returns the player and the friends who search with them, or null if they aren't searching for this mode.</summary>
+    /// <summary>
+    /// Returns the player and the friends who search with them, or null if they aren't searching for this mode.
+    /// </summary>
     Task<RoomResponse<string[]?>> GetSearchParty(string accountId, MatchModeType mode);
 
     /// <summary>Records in which room the members of this team room search.</summary>
     [OneWay] Task SetSearchRoom(string room);
 
-    /// <summary>Ends the search of the player's friends. It may have started in this room, or take place in it.</summary>
+    /// <summary>
+    /// Ends the search of the player's friends. It may have started in this room, or take place in it.
+    /// </summary>
     [OneWay] Task StopSearch(string accountId);
 }
 
 /// <summary>
-/// Runs a room, and applies all its changes in order. Each change is first stored, then sent to the members, and the directory learns of it before
-/// the caller gets the response. The room runs on the server to which its first player is connected.
+/// Runs a room, and applies all its changes in order. Each change is first stored, then sent to the members, and the
+/// directory learns of it before the caller gets the response. The room runs on the server to which its first player is
+/// connected.
 /// </summary>
 [PreferLocalPlacement]
 sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks,
@@ -65,7 +74,9 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     /// <summary>Milliseconds after which a room with members is stored again, even if nothing has changed.</summary>
     public const long Heartbeat = 30_000;
 
-    /// <summary>Seconds between checks that need the directory or the database, such as whether the room's match has ended.</summary>
+    /// <summary>
+    /// Seconds between checks that need the directory or the database, such as whether the room's match has ended.
+    /// </summary>
     const int CheckInterval = 5;
 
     static readonly TimeSpan updateInterval = TimeSpan.FromSeconds(1), directoryTimeout = TimeSpan.FromSeconds(0.2);
@@ -80,8 +91,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     int seconds;
 
     /// <summary>
-    /// Results of checks in the background, because the room doesn't wait for the database: the room whose match has ended, and members whom the
-    /// leader has blocked.
+    /// Results of checks in the background, because the room doesn't wait for the database: the room whose match has
+    /// ended, and members whom the leader has blocked.
     /// </summary>
     Guid endedMatch;
     string[] blockedMembers = [];
@@ -90,7 +101,9 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     /// <summary>Bytes that were stored and sent for the current request.</summary>
     int charactersMoved;
 
-    /// <summary>Notifications that haven't been sent yet, one or more for each server; null if there are none.</summary>
+    /// <summary>
+    /// Notifications that haven't been sent yet, one or more for each server; null if there are none.
+    /// </summary>
     List<(string Machine, string[] Players, string Notice)>? pendingNotifications;
     long lastNotification;
     bool isNotifying;
@@ -127,7 +140,10 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
 
     Task<RoomResponse<T>> Handle<T>(Func<T> handler) => Handle(() => Task.FromResult(handler()));
 
-    /// <summary>Handles a request, and stores the room if it has changed. Refusals are returned, so that the caller pays for them, too.</summary>
+    /// <summary>
+    /// Handles a request, and stores the room if it has changed. Refusals are returned, so that the caller pays for
+    /// them, too.
+    /// </summary>
     async Task<RoomResponse<T>> Handle<T>(Func<Task<T>> handler)
     {
         charactersMoved = 0;
@@ -166,7 +182,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
     }
 
     /// <summary>
-    /// Updates the directory, so that players find the room in its new state once the caller has the response. Doesn't wait long for it.
+    /// Updates the directory, so that players find the room in its new state once the caller has the response. Doesn't
+    /// wait long for it.
     /// </summary>
     async Task UpdateDirectory(ServerRoom held, bool isClosed)
     {
@@ -195,7 +212,9 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (!isNotifying) _ = NotifyMembers();
     }
 
-    /// <summary>Sends pending notifications until there are none. Each one replaces those before it, so only the newest is sent.</summary>
+    /// <summary>
+    /// Sends pending notifications until there are none. Each one replaces those before it, so only the newest is sent.
+    /// </summary>
     async Task NotifyMembers()
     {
         isNotifying = true;
@@ -216,7 +235,8 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         var known = room?.Find(caller.AccountId);
         if (known is { HasLeft: false } && known.IsSameClient(caller.Client))
         {
-            // The client repeats a request whose response was lost with the connection. The player may count as away by now.
+            // The client repeats a request whose response was lost with the connection. The player may count as away by
+            // now.
             if (known.LastRequest >= seek.Number)
             {
                 MarkPresent(known);
@@ -412,7 +432,9 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (member.AwaySince != 0) room!.AddMember(member);
     }
 
-    /// <summary>Returns whether the member's connection was lost, or the server that would have reported that.</summary>
+    /// <summary>
+    /// Returns whether the member's connection was lost, or the server that would have reported that.
+    /// </summary>
     bool IsLost(RoomOccupant member) => member.IsDisconnected || !machines.CurrentSnapshot.Has(member.ServerAddress);
 
     void MarkAway(RoomOccupant member) => room!.MarkAway(member, store.Now);
@@ -455,7 +477,10 @@ sealed class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers p
         if (room == null) DeactivateOnIdle();
     }
 
-    /// <summary>Finds members whom the leader has blocked. Rooms that are open to strangers have no other way to remove somebody.</summary>
+    /// <summary>
+    /// Finds members whom the leader has blocked. Rooms that are open to strangers have no other way to remove
+    /// somebody.
+    /// </summary>
     async Task FindBlockedMembers()
     {
         var found = new List<string>();

@@ -5,7 +5,10 @@ namespace Velmora.Server;
 /// <summary>A player with a seat in a room.</summary>
 sealed class RoomOccupant
 {
-    /// <summary>Milliseconds. Clients poll every five seconds. A client that has lost its connection reconnects at once, or not at all.</summary>
+    /// <summary>
+    /// Milliseconds. Clients poll every five seconds. A client that has lost its connection reconnects at once, or not
+    /// at all.
+    /// </summary>
     const long ContactTimeout = 15_000, ReconnectTimeout = 3000, ResponsiveWithin = 7000;
 
     public required string User { get; init; }
@@ -35,7 +38,9 @@ sealed class RoomOccupant
     /// <summary>When the player went away, in Unix milliseconds; 0 if they are present.</summary>
     public long AwaySince { get; set; }
 
-    /// <summary>Whether the player has left on purpose, or for another room. Late requests from before that are ignored.</summary>
+    /// <summary>
+    /// Whether the player has left on purpose, or for another room. Late requests from before that are ignored.
+    /// </summary>
     public bool HasLeft { get; set; }
 
     long lastContact, reconnectDeadline;
@@ -61,7 +66,9 @@ sealed class RoomOccupant
     /// <summary>Gives the client time to reconnect after its server, or the room's, has failed.</summary>
     public void AwaitReconnect(long now) => (lastContact, reconnectDeadline) = (now, now + ContactTimeout);
 
-    /// <summary>Returns whether the client has sent a request in the last seconds. Matches wait for clients that haven't.</summary>
+    /// <summary>
+    /// Returns whether the client has sent a request in the last seconds. Matches wait for clients that haven't.
+    /// </summary>
     public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponsiveWithin;
 
     public bool HasTimedOut(long now) =>

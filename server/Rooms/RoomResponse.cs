@@ -4,7 +4,9 @@ namespace Velmora.Server;
 /// A room's response, with the number of bytes that it had to store and send for the request. They
 /// count towards the caller's quota, even if the request was refused.
 /// </summary>
-/// <param name="CharactersMoved">bytes; even a short message counts for the whole room, because all of it is stored</param>
+/// <param name="CharactersMoved">
+/// bytes; even a short message counts for the whole room, because all of it is stored
+/// </param>
 [GenerateSerializer, Immutable]
 readonly record struct RoomResponse<T>(T? Result, CloudExceptionSurrogate? Error, int CharactersMoved)
 {

@@ -13,8 +13,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     const int MaxAttempts = 10;
 
     /// <summary>
-    /// Maximum number of simultaneous searches for a room. With more, each would take longer than its player waits. A search that exceeds
-    /// <see cref="searchTime"/> no longer counts, because it may wait for a server that hangs.
+    /// Maximum number of simultaneous searches for a room. With more, each would take longer than its player waits. A
+    /// search that exceeds <see cref="searchTime"/> no longer counts, because it may wait for a server that hangs.
     /// </summary>
     const int MaxSearches = 100;
     static readonly TimeSpan searchTime = TimeSpan.FromSeconds(0.25);
@@ -92,7 +92,10 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
 
     static string CheckName(string room) => Limits.CheckText(room, Limits.MaxRoomNameLength, "a room's name");
 
-    /// <summary>Returns the fingerprint of the client's rules. Players with the same rules meet, whatever region they have chosen.</summary>
+    /// <summary>
+    /// Returns the fingerprint of the client's rules. Players with the same rules meet, whatever region they have
+    /// chosen.
+    /// </summary>
     async Task<string> GetClientRules(RoomClientIdentity client)
     {
         if (!regions.Contains(client.Region))
@@ -166,8 +169,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     }
 
     /// <summary>
-    /// Enters a room by its access code. The number of attempts is limited, so that nobody can guess codes. Players who have a seat in the room need
-    /// no attempt, and a correct code doesn't count.
+    /// Enters a room by its access code. The number of attempts is limited, so that nobody can guess codes. Players who
+    /// have a seat in the room need no attempt, and a correct code doesn't count.
     /// </summary>
     async Task<RoomState> EnterByCode(RoomCaller caller, string rules, SeekRoom seek)
     {
@@ -184,7 +187,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
     async Task<RoomState> FindSeat(string accountId, SeekRoom seek)
     {
         string rules = await GetClientRules(seek.Guest);
-        // After an update, players may return to their match. Nobody can start a new one with outdated or modified rules.
+        // After an update, players may return to their match. Nobody can start a new one with outdated or modified
+        // rules.
         if (seek.How != JoinMethod.Rejoin && !await HasServerRules(seek.Guest))
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
         // Checked later than the rules, because older clients ask for what is no longer valid.
@@ -194,7 +198,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
         bool isMatchOpen = drawn != null && !await searchers.IsDecided(ServerRoom.KeyOf(rules, drawn));
         if (isMatchOpen)
         {
-            // A player who still has a seat there doesn't know about the match: the client repeats the search, or was restarted.
+            // A player who still has a seat there doesn't know about the match: the client repeats the search, or was
+            // restarted.
             bool hasSeat = await CallDirectory(rules, directory => directory.HasSeat(accountId, drawn!));
             if (!hasSeat)
                 throw new CloudException(CloudError.TryLater, "others may still wait for this player in a match");
@@ -263,7 +268,10 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, Presences presence
             CallRoom(key, room => room.Enter(caller, seek, creation, searcher));
     }
 
-    /// <summary>Returns the list of rooms, which is cached for a moment. While the directory is unavailable, the last list is returned.</summary>
+    /// <summary>
+    /// Returns the list of rooms, which is cached for a moment. While the directory is unavailable, the last list is
+    /// returned.
+    /// </summary>
     async Task<RoomListing> GetListing(string rules)
     {
         long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;

@@ -33,7 +33,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
 
     readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
 
-    /// <summary>The time at which the monotonic clock started. Later changes to the system clock don't make players look disconnected.</summary>
+    /// <summary>
+    /// The time at which the monotonic clock started. Later changes to the system clock don't make players look
+    /// disconnected.
+    /// </summary>
     readonly long startTime = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
 
     /// <summary>Unix milliseconds.</summary>

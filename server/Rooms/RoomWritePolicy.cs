@@ -3,18 +3,20 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Decides what players may write in a room. The room assigns sides and friends' seats itself, so that simultaneous requests can't get the same one.
+/// Decides what players may write in a room. The room assigns sides and friends' seats itself, so that simultaneous
+/// requests can't get the same one.
 /// </summary>
 static class RoomWritePolicy
 {
     /// <summary>
-    /// The gap between the numbers of two searches. Clients increase the number themselves when their search continues in another room.
+    /// The gap between the numbers of two searches. Clients increase the number themselves when their search continues
+    /// in another room.
     /// </summary>
     const int SearchNumberStep = 1000;
 
     /// <summary>
-    /// Returns the properties of a new room. The creator of a team room only sets its type and mode. The title of any other room is the creator's
-    /// name.
+    /// Returns the properties of a new room. The creator of a team room only sets its type and mode. The title of any
+    /// other room is the creator's name.
     /// </summary>
     public static Properties GetInitialProperties(Properties changes, string creator)
     {
@@ -27,7 +29,8 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Returns the number of seats. A team room can't have more than one side, because friends who search together play on the same one.
+    /// Returns the number of seats. A team room can't have more than one side, because friends who search together play
+    /// on the same one.
     /// </summary>
     public static int GetSeatCount(RoomOptions changes) =>
         changes.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
@@ -36,7 +39,10 @@ static class RoomWritePolicy
     public static bool HasMessage(RoomUpdate write) =>
         write.Properties is { } set && Array.Exists(PlayerProperties.MessageProperties, key => set.Get(key) != "");
 
-    /// <summary>Returns the properties that a player may set for themselves. The side that they get replaces the one that they want.</summary>
+    /// <summary>
+    /// Returns the properties that a player may set for themselves. The side that they get replaces the one that they
+    /// want.
+    /// </summary>
     public static Properties FilterPlayerChange(ServerRoom room, RoomOccupant by, Properties changes)
     {
         // Only the leader of a team room reports why the friends can't search.
@@ -75,12 +81,14 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Returns the properties that a player may set for the room. Only the leader of a room that players have created can change it freely. In team
-    /// rooms, members control the search and the invitations. In search rooms, the server decides everything.
+    /// Returns the properties that a player may set for the room. Only the leader of a room that players have created
+    /// can change it freely. In team rooms, members control the search and the invitations. In search rooms, the server
+    /// decides everything.
     /// </summary>
     public static Properties FilterRoomChange(ServerRoom room, RoomOccupant by, Properties changes, long now)
     {
-        // All clients write the start time when they enter the match. The first write counts, but with the server's time.
+        // All clients write the start time when they enter the match. The first write counts, but with the server's
+        // time.
         var start = new Properties();
         if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted)
             && room.Properties.Get(RoomProperties.StartTime) == 0)
@@ -99,8 +107,8 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Applies invitations, which every member can send, and kicks, which only the leader can. A kicked player confirms by removing themselves from
-    /// the list.
+    /// Applies invitations, which every member can send, and kicks, which only the leader can. A kicked player confirms
+    /// by removing themselves from the list.
     /// </summary>
     static Properties ApplyInvitations(ServerRoom room, RoomOccupant by, Properties changes)
     {
@@ -116,7 +124,8 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Starts or ends a search. Only the leader can start it, for all members, even those who are briefly away. Every member can end it.
+    /// Starts or ends a search. Only the leader can start it, for all members, even those who are briefly away. Every
+    /// member can end it.
     /// </summary>
     static Properties ApplySearch(ServerRoom room, RoomOccupant by, Properties changes)
     {

@@ -10,7 +10,9 @@ sealed class ServerRoom
     /// <summary>Milliseconds that a client has to leave by itself before its player is removed.</summary>
     public const long RemovalDelay = 5000;
 
-    /// <param name="OnlyReader">the only account that receives the message; null for everybody who was in the room when it was sent</param>
+    /// <param name="OnlyReader">
+    /// the only account that receives the message; null for everybody who was in the room when it was sent
+    /// </param>
     public sealed record StoredRoomMessage(RoomMessage Message, string? OnlyReader = null);
 
     public required string Name { get; init; }
@@ -18,7 +20,9 @@ sealed class ServerRoom
     /// <summary>The fingerprint of the members' rules. Players with other rules can't see the room.</summary>
     [JsonPropertyName("Place")] public required string Rules { get; init; }
 
-    /// <summary>Null unless the room belongs to a match search. Such a room isn't listed, and its players can't change it.</summary>
+    /// <summary>
+    /// Null unless the room belongs to a match search. Such a room isn't listed, and its players can't change it.
+    /// </summary>
     public Matchmaker? Search { get; init; }
 
     /// <summary>The room in which the members of this team room search for a match.</summary>
@@ -28,8 +32,8 @@ sealed class ServerRoom
     [JsonIgnore] public List<(string Room, string Who)> StoppedSearches { get; } = [];
 
     /// <summary>
-    /// Unique, even if an earlier room had the same name. It identifies the room's match. Non-members see it in place of a locked room's name,
-    /// because that name contains the access code.
+    /// Unique, even if an earlier room had the same name. It identifies the room's match. Non-members see it in place
+    /// of a locked room's name, because that name contains the access code.
     /// </summary>
     public Guid Id { get; init; } = Guid.NewGuid();
 
@@ -41,7 +45,8 @@ sealed class ServerRoom
     public List<StoredRoomMessage> RecentMessages { get; init; } = [];
 
     /// <summary>
-    /// Members who have left to search together, with the room's state number at that moment. When they return, they receive the messages since then.
+    /// Members who have left to search together, with the room's state number at that moment. When they return, they
+    /// receive the messages since then.
     /// </summary>
     public Dictionary<string, long> SearchingFriends { get; init; } = [];
 
@@ -58,7 +63,8 @@ sealed class ServerRoom
     public int Master { get; set; }
 
     /// <summary>
-    /// Grows with each change, so that clients know which state is newer. It starts above that of an earlier room with the same name.
+    /// Grows with each change, so that clients know which state is newer. It starts above that of an earlier room with
+    /// the same name.
     /// </summary>
     public long StateNumber { get; set; }
 
@@ -102,11 +108,15 @@ sealed class ServerRoom
         return null;
     }
 
-    /// <summary>Returns whether there are seats for a player and their friends. Some of them may have one already.</summary>
+    /// <summary>
+    /// Returns whether there are seats for a player and their friends. Some of them may have one already.
+    /// </summary>
     public bool HasSeats(string user, string[] friends) =>
         Members.Count + friends.Append(user).Count(one => Find(one) == null) <= Options.MaxPlayers;
 
-    /// <summary>Reserves seats for the friends with whom a player searches. They count as away until they arrive.</summary>
+    /// <summary>
+    /// Reserves seats for the friends with whom a player searches. They count as away until they arrive.
+    /// </summary>
     public void AddFriends(RoomOccupant first, long now)
     {
         if (Properties.Get(RoomProperties.HasStarted)) return;
@@ -165,7 +175,9 @@ sealed class ServerRoom
         MarkChanged();
     }
 
-    /// <summary>Marks members as away whose clients have fallen silent, and removes those who have been away for too long.</summary>
+    /// <summary>
+    /// Marks members as away whose clients have fallen silent, and removes those who have been away for too long.
+    /// </summary>
     public void RemoveSilentMembers(long now)
     {
         foreach (var member in Members.ToArray())
@@ -229,8 +241,9 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Chooses the master among the present members. It is the leader as soon as they are back, even if their friends have returned from the match
-    /// before them. Another player only becomes the leader after the leader has left for good.
+    /// Chooses the master among the present members. It is the leader as soon as they are back, even if their friends
+    /// have returned from the match before them. Another player only becomes the leader after the leader has left for
+    /// good.
     /// </summary>
     void ChooseMaster()
     {
@@ -243,15 +256,17 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// The account whose block list applies to this room: the leader, even while they are disconnected or all members search. If the leader hasn't
-    /// returned from a match with the others, it is the master, so that the friends can invite whom they like.
+    /// The account whose block list applies to this room: the leader, even while they are disconnected or all members
+    /// search. If the leader hasn't returned from a match with the others, it is the master, so that the friends can
+    /// invite whom they like.
     /// </summary>
     [JsonIgnore] public string Moderator => Members.Count == 0 || Find(Leader) != null ? Leader
         : Members.Find(m => m.Number == Master)?.User ?? Leader;
 
     /// <summary>
-    /// Returns whether the room has been empty for too long. If its members have left to search, it stays until after their match. Otherwise a player
-    /// who was invited before, and knows its name, could create it again before they return.
+    /// Returns whether the room has been empty for too long. If its members have left to search, it stays until after
+    /// their match. Otherwise a player who was invited before, and knows its name, could create it again before they
+    /// return.
     /// </summary>
     public bool IsExpired(long now)
     {
@@ -262,8 +277,9 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Closes the room after its match, so that its access code can open a new one. The first call only turns the players into spectators, so that
-    /// their clients leave by themselves. The second call removes those who haven't left.
+    /// Closes the room after its match, so that its access code can open a new one. The first call only turns the
+    /// players into spectators, so that their clients leave by themselves. The second call removes those who haven't
+    /// left.
     /// </summary>
     public void CloseAfterMatch(long now)
     {
@@ -296,7 +312,9 @@ sealed class ServerRoom
     }
 
     /// <summary>Applies a member's changes, as far as they are allowed.</summary>
-    /// <param name="isSilenced">whether only the member sees their messages: the leader has blocked them, and they mustn't notice</param>
+    /// <param name="isSilenced">
+    /// whether only the member sees their messages: the leader has blocked them, and they mustn't notice
+    /// </param>
     public void ApplyUpdate(RoomOccupant by, RoomUpdate write, long now, bool isSilenced = false)
     {
         if (write.IsVisible is { } visible && Search == null && by.Number == Master) SetVisible(visible);
@@ -331,7 +349,9 @@ sealed class ServerRoom
     static readonly string[] fixedProperties =
         [RoomProperties.Mode.Name, RoomProperties.RoomType.Name, RoomProperties.AccessCode.Name];
 
-    /// <summary>Stores the messages of an update. They don't become properties, because a player may send the same text twice.</summary>
+    /// <summary>
+    /// Stores the messages of an update. They don't become properties, because a player may send the same text twice.
+    /// </summary>
     /// <returns>the other properties</returns>
     Properties ExtractMessages(RoomOccupant by, Properties set, bool isSilenced)
     {

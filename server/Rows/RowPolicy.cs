@@ -11,19 +11,27 @@ enum Writers { Owner, Administrators, Nobody }
 /// <summary>The players who may read rows of a class, besides their owner.</summary>
 enum Readers { Nobody, Friends, Everybody }
 
-/// <summary>The rules for a class of rows: how many there are, who may read and write them, and whether they expire.</summary>
+/// <summary>
+/// The rules for a class of rows: how many there are, who may read and write them, and whether they expire.
+/// </summary>
 sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Owner, Readers Readers = Readers.Nobody)
 {
     /// <summary>The only fields that other players can read; null for all fields.</summary>
     public string[]? PublicFields { get; init; }
 
-    /// <summary>Replaces <see cref="Readers"/> while the owner has switched on this field of their <see cref="PrivacySettings"/>.</summary>
+    /// <summary>
+    /// Replaces <see cref="Readers"/> while the owner has switched on this field of their
+    /// <see cref="PrivacySettings"/>.
+    /// </summary>
     public (string Permission, Readers Readers)? VisibilityOverride { get; init; }
 
     /// <summary>Maximum length of a row that a player writes. It doesn't apply to the server's own changes.</summary>
     public int MaxCharacters { get; init; } = 4 << 10;
 
-    /// <summary>Maximum rows that a player can create. It doesn't apply to rows that the server adds, except in internal classes.</summary>
+    /// <summary>
+    /// Maximum rows that a player can create. It doesn't apply to rows that the server adds, except in internal
+    /// classes.
+    /// </summary>
     public int MaxRows { get; init; } = 1000;
 
     /// <summary>A field by which clients can find rows, besides the IDs of the row and of its owner.</summary>
@@ -32,16 +40,23 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     /// <summary>If set, clients can list the rows of all players, in descending order of these fields.</summary>
     public string[]? SortFields { get; init; }
 
-    /// <summary>A long field that only other players' clients need. The owner's client doesn't receive it, see <see cref="ForOwner"/>.</summary>
+    /// <summary>
+    /// A long field that only other players' clients need. The owner's client doesn't receive it, see
+    /// <see cref="ForOwner"/>.
+    /// </summary>
     public string? FieldHiddenFromOwner { get; init; }
 
-    /// <summary>The only fields that players can change, with the maximum length of each; null for all fields.</summary>
+    /// <summary>
+    /// The only fields that players can change, with the maximum length of each; null for all fields.
+    /// </summary>
     public Dictionary<string, int>? WritableFields { get; init; }
 
     /// <summary>Whether only the server uses these rows. Clients can't request them.</summary>
     public bool IsInternal { get; init; }
 
-    /// <summary>Whether rows are deleted some time after their last change, see <see cref="DatabaseCleanup"/>.</summary>
+    /// <summary>
+    /// Whether rows are deleted some time after their last change, see <see cref="DatabaseCleanup"/>.
+    /// </summary>
     public bool Expires { get; init; }
 
     public bool IsGlobal => Cardinality == RowCardinality.Global;

@@ -2,8 +2,8 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-// Access to rows by their type, such as store.Lock<HeirloomInventory>(work, of: accountId). Classes hold what players own, and their fields change
-// one by one, see Update. Records hold the server's own data, and are written as a whole.
+// Access to rows by their type, such as store.Lock<HeirloomInventory>(work, of: accountId). Classes hold what players
+// own, and their fields change one by one, see Update. Records hold the server's own data, and are written as a whole.
 sealed partial class RowStore
 {
     // ---- all classes
@@ -75,7 +75,9 @@ sealed partial class RowStore
 
     // ---- the server's own data
 
-    /// <summary>Writes a row that the caller has locked. Fields that only another version of the server knows stay as they are.</summary>
+    /// <summary>
+    /// Writes a row that the caller has locked. Fields that only another version of the server knows stay as they are.
+    /// </summary>
     public Task<StoredRow> Replace<T>(UnitOfWork work, StoredRow row, T all) where T : class, IRow
     {
         var fields = row.Fields;

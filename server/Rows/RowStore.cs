@@ -50,7 +50,9 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
 
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
-    /// <summary>Sends changed rows to their player's devices. Null in the operator's commands, which change no such rows.</summary>
+    /// <summary>
+    /// Sends changed rows to their player's devices. Null in the operator's commands, which change no such rows.
+    /// </summary>
     public Action<string, IEnumerable<StoredRow>>? Send { private get; init; }
 
     /// <summary>Sends the row to its player's devices after the commit, in its last version.</summary>
@@ -169,7 +171,9 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         return after;
     }
 
-    /// <summary>Merges new values into a row. Each map is read and written once, because others wait for the row.</summary>
+    /// <summary>
+    /// Merges new values into a row. Each map is read and written once, because others wait for the row.
+    /// </summary>
     internal static Values Merge(Values before, Values? set)
     {
         var after = new Values(before);
@@ -249,7 +253,9 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
             throw new CloudException(CloudError.TooLarge, $"a player has {max} rows of {className} at most");
     }
 
-    /// <returns>null if the ID is taken, or if the owner can only have one row of this class and has it already</returns>
+    /// <returns>
+    /// null if the ID is taken, or if the owner can only have one row of this class and has it already
+    /// </returns>
     public async Task<StoredRow?> Insert(UnitOfWork work, string className, string id, string owner, Values fields)
     {
         long now = Now;

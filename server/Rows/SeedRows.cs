@@ -4,10 +4,13 @@ using System.Text.Json.Nodes;
 namespace Velmora.Server;
 
 /// <summary>
-/// Writes the rows that are the same for all players, such as ranks, prices and rewards. They are updated from the data files at each start. The
-/// lists of testers and chat administrators are only created if they are missing, because operators edit them.
+/// Writes the rows that are the same for all players, such as ranks, prices and rewards. They are updated from the data
+/// files at each start. The lists of testers and chat administrators are only created if they are missing, because
+/// operators edit them.
 /// </summary>
-/// <param name="sells">whether players can buy things; if not, there is no monthly card, and another task gives its vouchers</param>
+/// <param name="sells">
+/// whether players can buy things; if not, there is no monthly card, and another task gives its vouchers
+/// </param>
 sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
 {
     static readonly JsonDocumentOptions comments = new()

@@ -49,7 +49,8 @@ sealed partial class SqlQuery
     public CommandDefinition Count => Uncached($"select count(*) from record where {where}");
 
     /// <summary>
-    /// Returns a command that Dapper doesn't cache. Its cache keeps texts for as long as the server runs, and clients can make up any number of them.
+    /// Returns a command that Dapper doesn't cache. Its cache keeps texts for as long as the server runs, and clients
+    /// can make up any number of them.
     /// </summary>
     CommandDefinition Uncached(string text) => new(text, Values, flags: CommandFlags.NoCache);
 
@@ -85,7 +86,8 @@ sealed partial class SqlQuery
     };
 
     /// <summary>
-    /// Returns whether the search is cheap. Clients can't make the database scan the rows of all players, nor many rows of hundreds of players.
+    /// Returns whether the search is cheap. Clients can't make the database scan the rows of all players, nor many rows
+    /// of hundreds of players.
     /// </summary>
     static bool IsIndexed(RowQuery search, RowPolicy policy)
     {
@@ -132,7 +134,9 @@ sealed partial class SqlQuery
         return $"{field} {(condition.How == Compare.AtLeast ? ">=" : "=")} @{name}";
     }
 
-    /// <summary>Adds a parameter for each value, because some databases don't accept a list as one, and returns the SQL list.</summary>
+    /// <summary>
+    /// Adds a parameter for each value, because some databases don't accept a list as one, and returns the SQL list.
+    /// </summary>
     public static string AddInClause(DynamicParameters values, string name, IEnumerable<string> all)
     {
         var names = new List<string> { "null" };                    // keeps the SQL list valid if there are no values
@@ -144,7 +148,10 @@ sealed partial class SqlQuery
         return $"({string.Join(", ", names)})";
     }
 
-    /// <summary>Returns the SQL for a number. Ladder fields contain only numbers, and need exactly the expression of their index.</summary>
+    /// <summary>
+    /// Returns the SQL for a number. Ladder fields contain only numbers, and need exactly the expression of their
+    /// index.
+    /// </summary>
     string Number(string field)
     {
         string column = Column(field);

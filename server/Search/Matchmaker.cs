@@ -3,20 +3,23 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Controls the room of a match search: who may enter, when the match starts, and who plays on which side. Players can't influence any of this, and
-/// nobody can delay the match by being idle or away, or with a modified client.
+/// Controls the room of a match search: who may enter, when the match starts, and who plays on which side. Players
+/// can't influence any of this, and nobody can delay the match by being idle or away, or with a modified client.
 /// </summary>
 sealed class Matchmaker
 {
     /// <summary>Seconds after which a tester's match starts.</summary>
     const int TesterWait = 10;
 
-    /// <summary>Seconds. The search is checked once a second, and a check that comes a little early still counts for the full second.</summary>
+    /// <summary>
+    /// Seconds. The search is checked once a second, and a check that comes a little early still counts for the full
+    /// second.
+    /// </summary>
     const double EarlyTolerance = .5;
 
     /// <summary>
-    /// Maximum seconds until a quick or ranked match starts while few players search. Three friends and a stranger wait that long, because a fifth
-    /// player would make the match fairer.
+    /// Maximum seconds until a quick or ranked match starts while few players search. Three friends and a stranger wait
+    /// that long, because a fifth player would make the match fairer.
     /// </summary>
     const int LongestQuietSearch = 60;
 
@@ -32,17 +35,26 @@ sealed class Matchmaker
     /// <summary>See <see cref="Searcher"/>.</summary>
     public bool IsLowPriority { get; init; }
 
-    /// <summary>Seconds after which a match against bots starts, and one up to level 2 for which few players have come.</summary>
+    /// <summary>
+    /// Seconds after which a match against bots starts, and one up to level 2 for which few players have come.
+    /// </summary>
     public int MaxSeconds { get; init; }
 
-    /// <summary>Whether players of other levels may enter: 0 no, 1 yes, 2 yes, but the match doesn't wait for them.</summary>
+    /// <summary>
+    /// Whether players of other levels may enter: 0 no, 1 yes, 2 yes, but the match doesn't wait for them.
+    /// </summary>
     public int Openness { get; set; }
 
-    /// <summary>The kind of wait after which bots take the free seats, see <see cref="QuickStart"/>; null if it hasn't been drawn yet.</summary>
+    /// <summary>
+    /// The kind of wait after which bots take the free seats, see <see cref="QuickStart"/>; null if it hasn't been
+    /// drawn yet.
+    /// </summary>
     public int? QuickMode { get; set; }
     public bool IsQuick { get; set; }
 
-    /// <summary>When the match began to wait only for players who are away, in Unix milliseconds; 0 if it can't start yet.</summary>
+    /// <summary>
+    /// When the match began to wait only for players who are away, in Unix milliseconds; 0 if it can't start yet.
+    /// </summary>
     public long ReadySince { get; set; }
 
     /// <summary>When the wait for members who must leave began, in Unix milliseconds; 0 if there are none.</summary>
@@ -68,7 +80,8 @@ sealed class Matchmaker
             room.Members.Exists(static m => m.Searcher is { PlaysBotsOnly: true }), IsLowPriority);
 
     /// <summary>
-    /// Returns the members who take part in this search: not those who must find another room, or whose friends have stopped searching.
+    /// Returns the members who take part in this search: not those who must find another room, or whose friends have
+    /// stopped searching.
     /// </summary>
     static RoomOccupant[] Players(ServerRoom room)
     {
@@ -86,7 +99,8 @@ sealed class Matchmaker
     // ---- joining and leaving
 
     /// <summary>
-    /// Returns whether a player may enter. Friends for whom the match has stopped waiting can't return, because they might delay it again.
+    /// Returns whether a player may enter. Friends for whom the match has stopped waiting can't return, because they
+    /// might delay it again.
     /// </summary>
     public bool MayEnter(ServerRoom room, string accountId, Searcher? searcher, int searcherCount)
     {
@@ -104,7 +118,8 @@ sealed class Matchmaker
         players.Select(static m => (m.User, m.Searcher!));
 
     /// <summary>
-    /// Removes what is left of the player's last search here: its properties, and friends whose clients don't know yet that it has ended.
+    /// Removes what is left of the player's last search here: its properties, and friends whose clients don't know yet
+    /// that it has ended.
     /// </summary>
     public void HandleJoin(ServerRoom room, RoomOccupant newcomer)
     {

@@ -10,7 +10,9 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
 {
     const int GroupOfThreeEntry = 4, DefaultSeconds = 60, MaxRemembered = 100_000;
 
-    /// <summary>The kind of wait before each player's last match with bots, and how many in a row were of that kind.</summary>
+    /// <summary>
+    /// The kind of wait before each player's last match with bots, and how many in a row were of that kind.
+    /// </summary>
     readonly ConcurrentDictionary<string, (int Mode, int InARow)> last = [];
 
     public int DrawModeFor(string player, Searcher searcher, int searcherCount) =>
@@ -24,7 +26,8 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     }
 
     /// <summary>
-    /// Returns the kind of wait, chosen at random: 0 is quick, 1 normal and 2 long. Without a configuration it is -1, and there is no quick start.
+    /// Returns the kind of wait, chosen at random: 0 is quick, 1 normal and 2 long. Without a configuration it is -1,
+    /// and there is no quick start.
     /// </summary>
     public int DrawMode(int played, int level, int searcherCount, int inARow)
     {

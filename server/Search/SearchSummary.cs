@@ -14,7 +14,9 @@ sealed record SearchSummary(MatchModeType Mode, int Level, bool AllowsAllLevels,
 {
     const int MaxGroups = 2;
 
-    /// <summary>With fewer searching players than this, ranked searches accept more levels, and bots fill empty seats.</summary>
+    /// <summary>
+    /// With fewer searching players than this, ranked searches accept more levels, and bots fill empty seats.
+    /// </summary>
     public const int SmallCrowd = 150;
 
     public static SearchSummary From(Searcher first) =>

@@ -6,13 +6,23 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>A player who searches for a match, with the account data that decides whom they meet and how long they wait.</summary>
-/// <param name="TeamRoom">the room in which the player and their friends started the search; empty if the player is alone</param>
+/// <summary>
+/// A player who searches for a match, with the account data that decides whom they meet and how long they wait.
+/// </summary>
+/// <param name="TeamRoom">
+/// the room in which the player and their friends started the search; empty if the player is alone
+/// </param>
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
 /// <param name="NewFriends">the number of friends who are newcomers</param>
-/// <param name="IsLowPriority">whether the player or a friend has missed matches lately; in a crowd, such players only meet each other</param>
-/// <param name="IsOwedBotMatch">whether several matches in a row were called off for the player or a friend, because others weren't ready</param>
-/// <param name="IpAddress">the player's IP address in ranked modes; empty if many players may share it, such as that of a proxy</param>
+/// <param name="IsLowPriority">
+/// whether the player or a friend has missed matches lately; in a crowd, such players only meet each other
+/// </param>
+/// <param name="IsOwedBotMatch">
+/// whether several matches in a row were called off for the player or a friend, because others weren't ready
+/// </param>
+/// <param name="IpAddress">
+/// the player's IP address in ranked modes; empty if many players may share it, such as that of a proxy
+/// </param>
 [GenerateSerializer, Immutable]
 sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
     int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsLowPriority = false,
@@ -23,8 +33,9 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
     public SearchPool Pool => new(Mode, IsLowPriority);
 
     /// <summary>
-    /// Newcomers, players who are owed a match with bots, and their friends only play with bots, in all modes that have them. In ranked matches, all
-    /// friends must be newcomers: otherwise a player could climb with a new friend each day.
+    /// Newcomers, players who are owed a match with bots, and their friends only play with bots, in all modes that have
+    /// them. In ranked matches, all friends must be newcomers: otherwise a player could climb with a new friend each
+    /// day.
     /// </summary>
     public bool PlaysBotsOnly => Mode switch
     {
@@ -47,11 +58,15 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
 /// <param name="testers">the ID of the row that lists testers and streamers</param>
 sealed class SearcherReader(Database database, string testers, ServerOptions options)
 {
-    /// <summary>Seconds by which a suspension may end earlier for the client, because it notices first that its player wasn't ready.</summary>
+    /// <summary>
+    /// Seconds by which a suspension may end earlier for the client, because it notices first that its player wasn't
+    /// ready.
+    /// </summary>
     const int ClockTolerance = 5;
 
     /// <summary>
-    /// IP addresses that don't identify a player, because everybody may connect through them: a proxy on this machine, or a container's gateway.
+    /// IP addresses that don't identify a player, because everybody may connect through them: a proxy on this machine,
+    /// or a container's gateway.
     /// </summary>
     static readonly HashSet<string> sharedAddresses = [.. NetworkInterface.GetAllNetworkInterfaces()
         .Select(static network => network.GetIPProperties())
@@ -59,12 +74,16 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
             .Concat(ip.UnicastAddresses.Select(static unicast => unicast.Address)))
         .Append(IPAddress.Loopback).Select(ConnectionLimiter.GetAddressKey)];
 
-    /// <summary>Returns the IP address if players who share it probably know each other, otherwise an empty string.</summary>
+    /// <summary>
+    /// Returns the IP address if players who share it probably know each other, otherwise an empty string.
+    /// </summary>
     public static string GetPersonalAddress(string address) => sharedAddresses.Contains(address) ? "" : address;
 
     sealed record Found(string Class, string Data);
 
-    /// <summary>Returns whether a room's match was played or called off. By then, players who weren't ready have been suspended.</summary>
+    /// <summary>
+    /// Returns whether a room's match was played or called off. By then, players who weren't ready have been suspended.
+    /// </summary>
     /// <param name="room">the key of the room</param>
     public Task<bool> IsDecided(string room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
         select exists (select 1 from record where class = '{RunningMatch.Class}' and owner = @room and slot = ''
@@ -107,8 +126,8 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         var statistics = Of<MatchStatistics>();
         var friendStatistics = All<MatchStatistics>();
         var party = friendStatistics.Append(statistics);
-        // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are, too. Otherwise friends could call
-        // off matches to let a player climb.
+        // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are,
+        // too. Otherwise friends could call off matches to let a player climb.
         bool isOwedBotMatch = row.IsRanked
             ? party.All(one => one.IsOwedBotMatch && one.letDown != Beijing.FormatDay(now))
             : party.Any(static one => one.IsOwedBotMatch);

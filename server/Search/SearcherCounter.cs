@@ -8,8 +8,8 @@ namespace Velmora.Server;
 readonly record struct SearchPool(MatchModeType Mode, bool IsLowPriority);
 
 /// <summary>
-/// Counts players. An account counts once, however many seats it has. A pool includes players who are searching there, and
-/// those in a match that they found there, because they will search again.
+/// Counts players. An account counts once, however many seats it has. A pool includes players who are searching there,
+/// and those in a match that they found there, because they will search again.
 /// </summary>
 sealed class SearcherCounter
 {
@@ -21,7 +21,10 @@ sealed class SearcherCounter
 
     public int CountSearching(SearchPool pool) => searching.GetValueOrDefault(pool);
 
-    /// <summary>Adds the players of a room, or removes them. When a room changes, its old state is removed and the new one added.</summary>
+    /// <summary>
+    /// Adds the players of a room, or removes them. When a room changes, its old state is removed and the new one
+    /// added.
+    /// </summary>
     public void Count(RoomSummary room, bool isNow)
     {
         int change = isNow ? 1 : -1;

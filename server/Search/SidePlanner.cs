@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Keeps players on the same side: friends, and in ranked modes all who share an IP address. Otherwise one of them could lose on purpose to let
-/// another climb.
+/// Keeps players on the same side: friends, and in ranked modes all who share an IP address. Otherwise one of them
+/// could lose on purpose to let another climb.
 /// </summary>
 static class SidePlanner
 {
@@ -21,7 +21,10 @@ static class SidePlanner
         }
     }
 
-    /// <summary>Returns the groups of two or more players that must stay together, or null if the players don't fit into one match.</summary>
+    /// <summary>
+    /// Returns the groups of two or more players that must stay together, or null if the players don't fit into one
+    /// match.
+    /// </summary>
     public static string[][]? GroupPlayers(IEnumerable<(string Who, Searcher As)> players)
     {
         var groups = new List<Group>();
@@ -57,14 +60,17 @@ static class SidePlanner
     }
 
     /// <summary>
-    /// Returns how many of these players could meet in one match if it had any number of seats: at most one team for each IP address.
+    /// Returns how many of these players could meet in one match if it had any number of seats: at most one team for
+    /// each IP address.
     /// </summary>
     /// <param name="ipAddresses">one for each player; empty if the player doesn't belong to any of the others</param>
     public static int CountThatFit(IEnumerable<string> ipAddresses) =>
         ipAddresses.CountBy(static ipAddress => ipAddress)
             .Sum(static neighbours => neighbours.Key == "" ? neighbours.Value : Math.Min(neighbours.Value, TeamSize));
 
-    /// <summary>Returns whether the groups can be divided into two teams. Three pairs can't, although they are six players.</summary>
+    /// <summary>
+    /// Returns whether the groups can be divided into two teams. Three pairs can't, although they are six players.
+    /// </summary>
     static bool FitInMatch(IEnumerable<int> groups, int alone)
     {
         int pairs = 0;

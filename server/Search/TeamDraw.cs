@@ -95,7 +95,10 @@ sealed class TeamDraw
         }
     }
 
-    /// <summary>Returns the ranks of the first team. If there are two pairs, the stronger one gets the weaker of the two other players.</summary>
+    /// <summary>
+    /// Returns the ranks of the first team. If there are two pairs, the stronger one gets the weaker of the two other
+    /// players.
+    /// </summary>
     internal static int[] FirstTeam(int[] one, int[] two)
     {
         if (two.Length != 2) return teamsWithPair[(one.Min(), one.Max())];
