@@ -19,17 +19,21 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
     public Account Account => Get<Account>();
 
     /// <summary>
-    /// A row of a class that the action has declared. If the player doesn't have it yet, it is empty, and is created when a field is set.
+    /// A row of a class that the action has declared. If the player doesn't have it yet, it is empty, and is created
+    /// when a field is set.
     /// </summary>
     public Row this[string className] => rows[className].First();
 
-    /// <summary>Returns the content of the player's row of this class. Changes are saved when the action succeeds.</summary>
+    /// <summary>
+    /// Returns the content of the player's row of this class. Changes are saved when the action succeeds.
+    /// </summary>
     public T Get<T>() where T : class, IRow, new() => this[T.Class].As<T>();
 
     /// <summary>All shared rows of a class that has several.</summary>
     public IEnumerable<T> All<T>() where T : class, IRow, new() => rows[T.Class].Select(static row => row.As<T>());
 
-    internal IEnumerable<Row> ChangedRows => rows.SelectMany(static rows => rows).Where(static row => row.ChangedFields.Count > 0);
+    internal IEnumerable<Row> ChangedRows =>
+        rows.SelectMany(static rows => rows).Where(static row => row.ChangedFields.Count > 0);
 
     /// <summary>Charges a price: <c>ActionContext.Charge(ref context.Account.coin, 300)</c></summary>
     public static void Charge(ref int balance, int price)
@@ -53,7 +57,8 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
             case RewardKind.Skin: Account.unlockSkins[gift.Key] = true; break;
             case RewardKind.Emoticon: Account.unlockEmoticon[gift.Key] = true; break;
             case RewardKind.EmoticonPack:
-                foreach (string emoticon in Get<Prices>().emoticonPacks[gift.Key]) Account.unlockEmoticon[emoticon] = true;
+                foreach (string emoticon in Get<Prices>().emoticonPacks[gift.Key])
+                    Account.unlockEmoticon[emoticon] = true;
                 break;
             default: throw new ArgumentOutOfRangeException(nameof(gift));
         }

@@ -3,10 +3,12 @@ using System.Text.Json.Serialization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// An action that changes what a player owns. It only says what the player does. Costs and rewards are calculated from the player's rows: by the
-/// server to save them, and by the client to show them in advance.
+/// An action that changes what a player owns. It only says what the player does. Costs and rewards are calculated from
+/// the player's rows: by the server to save them, and by the client to show them in advance.
 /// </summary>
-/// <param name="Classes">classes of the rows that the action needs besides the account and the prices: the player's own, and shared ones</param>
+/// <param name="Classes">
+/// classes of the rows that the action needs besides the account and the prices: the player's own, and shared ones
+/// </param>
 public abstract record PlayerAction<T>([property: JsonIgnore] params string[] Classes) : IChange<ActionResult<T>>
 {
     /// <summary>Changes the player's rows and returns the result.</summary>

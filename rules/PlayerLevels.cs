@@ -5,7 +5,9 @@ public static class PlayerLevels
 {
     public const int MaxLevel = 99;
 
-    /// <summary>Experience from each level to the next. Levels beyond the last entry require the same as that.</summary>
+    /// <summary>
+    /// Experience from each level to the next. Levels beyond the last entry require the same as that.
+    /// </summary>
     static readonly int[] needs =
     [
         100, 300, 500, 1000, 1500, 2000, 2500, 3000, 3500, 4000, 5000, 6000, 7000, 8000, 10000, 12000,
@@ -15,7 +17,8 @@ public static class PlayerLevels
     public static int XpToNextLevel(int level) => needs[Math.Clamp(level, 1, needs.Length) - 1];
 
     /// <summary>
-    /// Converts experience into levels, possibly several at once. The rest counts towards the next level. At the last level it can only fill the bar.
+    /// Converts experience into levels, possibly several at once. The rest counts towards the next level. At the last
+    /// level it can only fill the bar.
     /// </summary>
     public static (int Level, int Xp) Normalize(int level, int xp)
     {

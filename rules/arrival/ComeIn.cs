@@ -18,8 +18,9 @@ public static class InitialRows
     const int FreeSets = 3, WithdrawnPiece = 1000;
 
     public static readonly string[] Classes =
-        [Experience.Class, Credit.Class, MatchStatistics.Class, HeirloomInventory.Class, PlayerSettings.Class, PrivacySettings.Class,
-            PlayerRank.Class, SeasonPass.Class, DailyTaskProgress.Class, PetInfo.Class];
+        [Experience.Class, Credit.Class, MatchStatistics.Class, HeirloomInventory.Class,
+            PlayerSettings.Class, PrivacySettings.Class, PlayerRank.Class, SeasonPass.Class,
+            DailyTaskProgress.Class, PetInfo.Class];
 
     public static void CreateMissing(ActionContext context)
     {
@@ -45,11 +46,16 @@ public static class InitialRows
     }
 
     /// <summary>
-    /// Adds the free heirloom sets. Rows with a piece that has been withdrawn from the game are reset first. Sets without a name are shown by number.
+    /// Adds the free heirloom sets. Rows with a piece that has been withdrawn from the game are reset first. Sets
+    /// without a name are shown by number.
     /// </summary>
     static void AddFreeSets(HeirloomInventory gear, string name)
     {
-        if (gear.infos.Exists(static piece => piece.id == WithdrawnPiece)) (gear.infos, gear.inheritPageInfos) = ([], []);
+        if (gear.infos.Exists(static piece => piece.id == WithdrawnPiece))
+        {
+            gear.infos = [];
+            gear.inheritPageInfos = [];
+        }
         while (gear.inheritPageInfos.Count < FreeSets) gear.inheritPageInfos.Add(InheritPage.Empty);
         if (gear.userName == "") gear.userName = name;
     }

@@ -7,27 +7,37 @@ namespace Velmora.Rules;
 /// <summary>The rules for player names.</summary>
 public static partial class PlayerName
 {
-    const int MaxWidth = 18, MaxMarks = 2, Joiner = 0x200D, EmojiSelector = 0xFE0F;
+    const int MaxWidth = 18, MaxMarks = 2, Joiner = 0x200D, EmojiSelector = 0xFE0F, FirstNumeral = 0x2160;
 
     /// <summary>Characters that look empty, although Unicode counts them as letters or symbols.</summary>
     static readonly int[] empty = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
 
+    static readonly UnicodeCategory[] invisible =
+    [
+        UnicodeCategory.Control, UnicodeCategory.Format, UnicodeCategory.LineSeparator,
+        UnicodeCategory.ParagraphSeparator, UnicodeCategory.PrivateUse, UnicodeCategory.OtherNotAssigned,
+        UnicodeCategory.Surrogate
+    ];
+
     /// <summary>Returns whether a mark is invisible itself and only changes the character before it.</summary>
     static bool IsInvisibleMark(int mark) =>
-        mark is 0x34F or 0x17B4 or 0x17B5 or >= 0x180B and <= 0x180F or >= 0xFE00 and <= EmojiSelector or >= 0xE0100 and <= 0xE01EF;
+        mark is 0x34F or 0x17B4 or 0x17B5 or >= 0x180B and <= 0x180F or >= 0xFE00 and <= EmojiSelector
+            or >= 0xE0100 and <= 0xE01EF;
 
     /// <summary>The combining accent of each letter in <see cref="ProfanityFilter.Accented"/>.</summary>
     const string Accents = "\u0301\u0300\u0302\u0303\u0308\u030A\u0301\u0300\u0302\u0308\u0301\u0300\u0302\u0308"
         + "\u0301\u0300\u0302\u0303\u0308\u0301\u0300\u0302\u0308\u0303\u0327";
 
-    /// <summary>Roman numerals, which Unicode also has as single characters, in the order of their code points.</summary>
+    /// <summary>
+    /// Roman numerals, which Unicode also has as single characters, in the order of their code points.
+    /// </summary>
     static readonly string[] numerals = "i ii iii iv v vi vii viii ix x xi xii l c d m".Split(' ');
 
     public static string Truncate(string? name) => TruncateWhileTyping(name).Trim();
 
     /// <summary>
-    /// Returns as much of a name as fits. It can be used while the name is being typed, because it keeps a space at the end. Chinese characters are
-    /// two units wide, capitals one and a half, and others one for each UTF-16 code unit.
+    /// Returns as much of a name as fits. It can be used while the name is being typed, because it keeps a space at the
+    /// end. Chinese characters are two units wide, capitals one and a half, and others one for each UTF-16 code unit.
     /// </summary>
     public static string TruncateWhileTyping(string? name)
     {
@@ -37,12 +47,19 @@ public static partial class PlayerName
         {
             if (width >= MaxWidth) break;
             kept.Append(rune);
-            width += rune.Value switch { >= 0x4E00 and <= 0x9FBB => 2, >= 'A' and <= 'Z' => 1.5f, _ => rune.Utf16SequenceLength };
+            width += rune.Value switch
+            {
+                >= 0x4E00 and <= 0x9FBB => 2,
+                >= 'A' and <= 'Z' => 1.5f,
+                _ => rune.Utf16SequenceLength
+            };
         }
         return kept.ToString();
     }
 
-    /// <summary>Returns whether the name contains a Chinese character, a Latin letter or a digit, which all players can read.</summary>
+    /// <summary>
+    /// Returns whether the name contains a Chinese character, a Latin letter or a digit, which all players can read.
+    /// </summary>
     public static bool IsReadable(string name) => Letter().IsMatch(name);
 
     /// <summary>
@@ -60,34 +77,42 @@ public static partial class PlayerName
             bool isMark = kind is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark;
             marks = isMark ? marks + 1 : 0;
             if (kind is UnicodeCategory.SpaceSeparator && all[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
+            bool isSeen;
             // joined emoji, such as the black cat, which is a cat and a black square
-            bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol
-                : all[i].Value == EmojiSelector ? i > 0 && Rune.GetUnicodeCategory(all[i - 1]) == UnicodeCategory.OtherSymbol
-                : isMark ? i > 0 && marks <= MaxMarks && !IsInvisibleMark(all[i].Value)
-                : kind is not (UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator
-                    or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate)
-                    && !empty.Contains(all[i].Value);
+            if (all[i].Value == Joiner) isSeen = i > 0 && i + 1 < all.Length && IsSymbol(all[i + 1]);
+            else if (all[i].Value == EmojiSelector) isSeen = i > 0 && IsSymbol(all[i - 1]);
+            else if (isMark) isSeen = i > 0 && marks <= MaxMarks && !IsInvisibleMark(all[i].Value);
+            else isSeen = !invisible.Contains(kind) && !empty.Contains(all[i].Value);
             if (!isSeen) return "昵称里有看不见的字符，请去掉";
         }
         return Word().Matches(name).Any(static word => ImitatesLatin(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
+
+        static bool IsSymbol(Rune rune) => Rune.GetUnicodeCategory(rune) == UnicodeCategory.OtherSymbol;
     }
 
-    /// <summary>Returns a form of the name that is the same for all names that look alike. Only one player can have such a name.</summary>
+    /// <summary>
+    /// Returns a form of the name that is the same for all names that look alike. Only one player can have such a name.
+    /// </summary>
     public static string GetLookalikeKey(string name)
     {
         var look = new StringBuilder();
         foreach (var rune in LikeSmallL().Replace(name, "l").EnumerateRunes())
         {
             int letter = Rune.ToLowerInvariant(rune).Value;
-            if (letter is >= ProfanityFilter.FirstWide and <= ProfanityFilter.LastWide) letter = char.ToLowerInvariant((char)(letter - ProfanityFilter.Wider));
-            if (letter >= 0x2160 && letter < 0x2160 + 2 * numerals.Length) look.Append(numerals[(letter - 0x2160) % numerals.Length]);
-            else if (WithAccent(look, letter) is { } one) look[^1] = one;
-            else if (!IsInvisibleMark(letter) && letter != Joiner && !(letter == ' ' && look.Length > 0 && look[^1] == ' ')) look.Append(new Rune(letter));
+            if (letter is >= ProfanityFilter.FirstWide and <= ProfanityFilter.LastWide)
+                letter = char.ToLowerInvariant((char)(letter - ProfanityFilter.Wider));
+            int numeral = letter - FirstNumeral;
+            bool repeatsSpace = letter == ' ' && look.Length > 0 && look[^1] == ' ';
+            if (numeral >= 0 && numeral < 2 * numerals.Length) look.Append(numerals[numeral % numerals.Length]);
+            else if (WithAccent(look, letter) is { } accented) look[^1] = accented;
+            else if (!IsInvisibleMark(letter) && letter != Joiner && !repeatsSpace) look.Append(new Rune(letter));
         }
         return look.ToString();
     }
 
-    /// <summary>Returns the single character for a letter and the combining accent after it, or null if there is none.</summary>
+    /// <summary>
+    /// Returns the single character for a letter and the combining accent after it, or null if there is none.
+    /// </summary>
     static char? WithAccent(StringBuilder before, int mark)
     {
         for (int i = 0; before.Length > 0 && i < Accents.Length; i++)
@@ -99,7 +124,8 @@ public static partial class PlayerName
     /// Returns whether letters of another alphabet pass for Latin ones. They do if they are mixed with Latin
     /// letters, or if no other letter of the word reveals its alphabet.
     /// </summary>
-    static bool ImitatesLatin(string word) => Alike().IsMatch(word) && (Latin().IsMatch(word) || !Unlike().IsMatch(word));
+    static bool ImitatesLatin(string word) =>
+        Alike().IsMatch(word) && (Latin().IsMatch(word) || !Unlike().IsMatch(word));
 
     [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Letter();
     [GeneratedRegex("[A-Za-z]")] private static partial Regex Latin();
@@ -111,7 +137,8 @@ public static partial class PlayerName
     const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧհոսցօՍՕɑɡ";
 
     /// <summary>
-    /// All letters that look like Latin ones: those above, whole alphabets, small capitals, ligatures, and full-width and mathematical letters.
+    /// All letters that look like Latin ones: those above, whole alphabets, small capitals, ligatures, and full-width
+    /// and mathematical letters.
     /// </summary>
     [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u1D00-\u1D7F\u2100-\u214F\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF"
         + @"\uFB00-\uFB06\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]

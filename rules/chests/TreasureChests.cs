@@ -12,34 +12,46 @@ public enum TreasureChestType { Common, Rare, Epic, Legendary, Stellar }
 /// <param name="cardCounts">number of parts, by quality</param>
 /// <param name="cardStacks">number of different pieces that these parts belong to, by quality</param>
 /// <param name="countRange">minimum and maximum number of parts for one piece, by quality</param>
-public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardCounts, int[] cardStacks, (int Least, int Most)[] countRange)
+public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardCounts, int[] cardStacks,
+    (int Least, int Most)[] countRange)
 {
-    /// <summary>Number of small chests that a player opens before this big one; 0 if it isn't part of the sequence.</summary>
+    /// <summary>
+    /// Number of small chests that a player opens before this big one; 0 if it isn't part of the sequence.
+    /// </summary>
     public int SmallChestsNeeded { get; init; }
 
     public static readonly string[] Qualities = ["普通", "稀有", "史诗"];
 
-#pragma warning disable CS8524        // the compiler still reports a chest without an entry (CS8509), but not numbers without a name
+    // The compiler still reports a chest without an entry (CS8509), but not numbers without a name.
+#pragma warning disable CS8524
     /// <param name="count">number of small chests that are opened at once; always 1 for big ones</param>
     public static TreasureChestInfo Of(TreasureChestType type, int count = 1) => type switch
     {
-        TreasureChestType.Common => new("普通宝箱", [20 * count, 40 * count], [9 * count, count, 0], [count + 1, (count + 1) / 2, 0], count switch
-        {
-            1 => [(2, 7), (1, 4)],
-            2 => [(4, 8), (1, 5)],
-            <= 5 => [(5, 9), (1, 5)],
-            _ => [(5, 11), (1, 5)]
-        }),
-        TreasureChestType.Rare => new("稀有宝箱", [30, 60], [9, 5, 1], [2, 2, 1], [(2, 7), (1, 4), (1, 4)]) { SmallChestsNeeded = 2 },
-        TreasureChestType.Epic => new("史诗宝箱", [40, 80], [6, 8, 6], [2, 2, 2], [(2, 7), (2, 7), (2, 7)]) { SmallChestsNeeded = 4 },
-        TreasureChestType.Legendary => new("传说宝箱", [80, 160], [8, 16, 16], [2, 3, 3], [(2, 7), (3, 8), (3, 8)]) { SmallChestsNeeded = 8 },
+        TreasureChestType.Common => new("普通宝箱", [20 * count, 40 * count], [9 * count, count, 0],
+            [count + 1, (count + 1) / 2, 0], count switch
+            {
+                1 => [(2, 7), (1, 4)],
+                2 => [(4, 8), (1, 5)],
+                <= 5 => [(5, 9), (1, 5)],
+                _ => [(5, 11), (1, 5)]
+            }),
+        TreasureChestType.Rare => new("稀有宝箱", [30, 60], [9, 5, 1], [2, 2, 1], [(2, 7), (1, 4), (1, 4)])
+            { SmallChestsNeeded = 2 },
+        TreasureChestType.Epic => new("史诗宝箱", [40, 80], [6, 8, 6], [2, 2, 2], [(2, 7), (2, 7), (2, 7)])
+            { SmallChestsNeeded = 4 },
+        TreasureChestType.Legendary => new("传说宝箱", [80, 160], [8, 16, 16], [2, 3, 3], [(2, 7), (3, 8), (3, 8)])
+            { SmallChestsNeeded = 8 },
         TreasureChestType.Stellar => new("星辰宝箱", [160, 320], [8, 32, 40], [2, 4, 4], [(2, 7), (5, 10), (6, 13)])
     };
 #pragma warning restore CS8524
 }
 
-/// <summary>A player's progress with chests. Thirty keys open a small chest, and several small chests lead to the next big one.</summary>
-/// <param name="Stage">index in <see cref="BigChests"/>; <c>Opened</c> counts the small chests opened since the last big one</param>
+/// <summary>
+/// A player's progress with chests. Thirty keys open a small chest, and several small chests lead to the next big one.
+/// </summary>
+/// <param name="Stage">
+/// index in <see cref="BigChests"/>; <c>Opened</c> counts the small chests opened since the last big one
+/// </param>
 public readonly record struct ChestStage(int Keys, int Stage, int Opened)
 {
     public const int KeysPerChest = 30;
@@ -48,7 +60,8 @@ public readonly record struct ChestStage(int Keys, int Stage, int Opened)
     public static readonly TreasureChestType[] BigChests =
         [.. Enum.GetValues<TreasureChestType>().Where(static type => TreasureChestInfo.Of(type).SmallChestsNeeded > 0)];
 
-    public static ChestStage Of(HeirloomInventory gear) => new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, BigChests.Length - 1), gear.openChestCount);
+    public static ChestStage Of(HeirloomInventory gear) =>
+        new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, BigChests.Length - 1), gear.openChestCount);
 
     public TreasureChestType BigChest => BigChests[Stage];
 
@@ -57,7 +70,9 @@ public readonly record struct ChestStage(int Keys, int Stage, int Opened)
     public int SmallChestsNeeded => TreasureChestInfo.Of(BigChest).SmallChestsNeeded;
     public bool IsFull => Opened >= SmallChestsNeeded;
 
-    /// <summary>Number of small chests that the player can open now, limited by keys and by the next big chest.</summary>
+    /// <summary>
+    /// Number of small chests that the player can open now, limited by keys and by the next big chest.
+    /// </summary>
     public int Openable => Math.Max(0, Math.Min(Keys / KeysPerChest, SmallChestsNeeded - Opened));
 }
 
@@ -68,45 +83,67 @@ public sealed record ChestPart(int Id, int Count);
 
 /// <summary>Opens all small chests for which there are keys, or the big one if it is next.</summary>
 /// <param name="Stage">the stage and the number of opened chests that the player saw</param>
-public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_000)] int Opened) : PlayerAction<ChestContents>(HeirloomInventory.Class)
+public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_000)] int Opened)
+    : PlayerAction<ChestContents>(HeirloomInventory.Class)
 {
     const int TicketStep = 10;
 
     public override ChestContents Apply(ActionContext context)
     {
         var gear = context.Get<HeirloomInventory>();
-        var now = ChestStage.Of(gear);
-        if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(CloudError.AlreadyDone, "chests have been opened on another device");
-        int count = now.IsFull ? 1 : now.Openable;
+        var progress = ChestStage.Of(gear);
+        if ((progress.Stage, progress.Opened) != (Stage, Opened))
+            throw new CloudException(CloudError.AlreadyDone, "chests have been opened on another device");
+        int count = progress.IsFull ? 1 : progress.Openable;
         if (count == 0) throw new CloudException(CloudError.InsufficientBalance, "not enough keys");
-        var info = TreasureChestInfo.Of(now.NextChest, count);
-        var got = new ChestContents(TicketStep * context.Random.Next(info.cashRange[0] / TicketStep, info.cashRange[1] / TicketStep + 1),
-            Roll(info, context.Random));
-        if (!now.IsFull) gear.keyCount -= count * ChestStage.KeysPerChest;
-        (gear.chestIndex, gear.openChestCount) = now.IsFull ? ((now.Stage + 1) % ChestStage.BigChests.Length, 0) : (now.Stage, now.Opened + count);
-        foreach (var part in got.Parts)
-            if (gear.infos.Find(own => own.id == part.Id) is { } own) own.debris += part.Count;
+        var info = TreasureChestInfo.Of(progress.NextChest, count);
+        int minSteps = info.cashRange[0] / TicketStep, maxSteps = info.cashRange[1] / TicketStep;
+        int tickets = TicketStep * context.Random.Next(minSteps, maxSteps + 1);
+        var contents = new ChestContents(tickets, Roll(info, context.Random));
+        if (progress.IsFull)
+        {
+            gear.chestIndex = (progress.Stage + 1) % ChestStage.BigChests.Length;
+            gear.openChestCount = 0;
+        }
+        else
+        {
+            gear.keyCount -= count * ChestStage.KeysPerChest;
+            gear.chestIndex = progress.Stage;
+            gear.openChestCount = progress.Opened + count;
+        }
+        foreach (var part in contents.Parts)
+            if (gear.infos.Find(piece => piece.id == part.Id) is { } piece) piece.debris += part.Count;
             else gear.infos.Add(new() { id = part.Id, level = 1, debris = part.Count });
-        context.Grant(new(RewardKind.Tickets, got.Tickets));
-        return got;
+        context.Grant(new(RewardKind.Tickets, tickets));
+        return contents;
     }
 
     public static ChestPart[] Roll(TreasureChestInfo info, Random random)
     {
         var all = new List<ChestPart>();
         for (int i = 0; i < info.cardCounts.Length; i++)
-            if (info.cardCounts[i] > 0 && info.cardStacks[i] > 0)
-                all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], Heirlooms.GetIdsOfQuality(i + 1), random));
+        {
+            if (info.cardCounts[i] <= 0 || info.cardStacks[i] <= 0) continue;
+            int[] pieces = Heirlooms.GetIdsOfQuality(i + 1);
+            all.AddRange(Roll(info.cardCounts[i], info.cardStacks[i], info.countRange[i], pieces, random));
+        }
         return [.. all];
     }
 
-    /// <summary>Draws random pieces. Each gets the minimum number of parts, and the rest is spread at random up to the maximum.</summary>
-    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range, int[] pieces, Random random)
+    /// <summary>
+    /// Draws random pieces. Each gets the minimum number of parts, and the rest is spread at random up to the maximum.
+    /// </summary>
+    static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range,
+        int[] pieces, Random random)
     {
         random.Shuffle(pieces);
-        int[] chosen = pieces[..Math.Min(cardStacking, pieces.Length)], counts = [.. chosen.Select(_ => range.Least)];
+        int[] chosen = pieces[..Math.Min(cardStacking, pieces.Length)];
+        int[] counts = [.. chosen.Select(_ => range.Least)];
         while (counts.Sum() < cardCount && counts.Any(count => count < range.Most))
-            if (random.Next(counts.Length) is var i && counts[i] < range.Most) counts[i]++;
+        {
+            int drawn = random.Next(counts.Length);
+            if (counts[drawn] < range.Most) counts[drawn]++;
+        }
         return chosen.Select((piece, i) => new ChestPart(piece, counts[i]));
     }
 }

@@ -3,7 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <param name="Id">the piece to upgrade, from the level that the player saw to the one that they want</param>
-public sealed record HeirloomUpgrade([MaxSize(1_000_000)] int Id, [MaxSize(1_000_000)] int From, [MaxSize(1_000_000)] int To);
+public sealed record HeirloomUpgrade([MaxSize(1_000_000)] int Id, [MaxSize(1_000_000)] int From,
+    [MaxSize(1_000_000)] int To);
 
 /// <summary>Upgrades heirlooms. This costs parts, and tickets or vouchers.</summary>
 /// <param name="WithVouchers">whether the player pays with vouchers instead of tickets</param>
@@ -17,13 +18,14 @@ public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bo
         int cash = 0;
         foreach (var (id, from, to) in Steps)
         {
-            if (pieces.Find(own => own.id == id) is not { } own || own.level != from)
+            if (pieces.Find(piece => piece.id == id) is not { } piece || piece.level != from)
                 throw new CloudException(CloudError.AlreadyDone, "the level of a piece has changed");
-            for (; own.level < to; own.level++)
+            for (; piece.level < to; piece.level++)
             {
-                if (!HeirloomLevel.CanUpgrade(own)) throw new CloudException(CloudError.InsufficientBalance, "not enough parts");
-                cash += HeirloomLevel.GetUpgradeCash(own.level, (InheritQuality)(id % 100));
-                own.debris -= HeirloomLevel.GetUpgradeDebris(own.level);
+                if (!HeirloomLevel.CanUpgrade(piece))
+                    throw new CloudException(CloudError.InsufficientBalance, "not enough parts");
+                cash += HeirloomLevel.GetUpgradeCash(piece.level, (InheritQuality)(id % 100));
+                piece.debris -= HeirloomLevel.GetUpgradeDebris(piece.level);
             }
         }
         int price = WithVouchers ? cash / HeirloomLevel.TicketsPerVoucher : cash;
@@ -39,7 +41,8 @@ public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bo
 public sealed record BuyHeirloomSet([MaxSize(1_000_000)] int Had) : PlayerAction<InheritPage>(HeirloomInventory.Class)
 {
     /// <summary>Prices in tickets. The first one is for players with one set.</summary>
-    public static readonly int[] Prices = [0, 0, 0, 100, 200, 300, 400, 600, 800, 1000, 1200, 1200, 1400, 1400, 1600, 1600, 1800, 1800, 2000, 2000];
+    public static readonly int[] Prices =
+        [0, 0, 0, 100, 200, 300, 400, 600, 800, 1000, 1200, 1200, 1400, 1400, 1600, 1600, 1800, 1800, 2000, 2000];
 
     public override InheritPage Apply(ActionContext context)
     {
@@ -54,22 +57,35 @@ public sealed record BuyHeirloomSet([MaxSize(1_000_000)] int Had) : PlayerAction
 
 /// <summary>Changes the names and the pieces of heirloom sets.</summary>
 /// <param name="Pages">the changed sets, by number</param>
-public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPage> Pages) : PlayerAction<bool>(HeirloomInventory.Class)
+public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPage> Pages)
+    : PlayerAction<bool>(HeirloomInventory.Class)
 {
     const int MaxNameLength = 40;
 
     /// <summary>Shortens the name of a set to the maximum length, without splitting a character.</summary>
-    public static string Truncate(string name) =>
-        name.Length <= MaxNameLength ? name : name[..(char.IsHighSurrogate(name[MaxNameLength - 1]) ? MaxNameLength - 1 : MaxNameLength)];
+    public static string Truncate(string name)
+    {
+        if (name.Length <= MaxNameLength) return name;
+        bool splitsCharacter = char.IsHighSurrogate(name[MaxNameLength - 1]);
+        return name[..(splitsCharacter ? MaxNameLength - 1 : MaxNameLength)];
+    }
 
     public override bool Apply(ActionContext context)
     {
-        var (owned, all) = (context.Get<HeirloomInventory>().infos.Select(static own => own.id).ToHashSet(), context.Get<HeirloomInventory>().inheritPageInfos);
-        if (!Pages.Keys.All(number => number >= 0 && number < all.Count)) throw new CloudException(CloudError.BadRequest, "there is no set with this number");
-        if (!Pages.Values.All(page => page is { name.Length: <= MaxNameLength, ids.Count: Heirlooms.SlotCount } && page.ids.Index()
-            .All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
-            throw new CloudException(CloudError.BadRequest, "a piece is in the wrong place or doesn't belong to the player");
-        foreach (var (number, page) in Pages) all[number] = page;
+        var gear = context.Get<HeirloomInventory>();
+        var owned = gear.infos.Select(static piece => piece.id).ToHashSet();
+        var sets = gear.inheritPageInfos;
+        if (!Pages.Keys.All(number => number >= 0 && number < sets.Count))
+            throw new CloudException(CloudError.BadRequest, "there is no set with this number");
+        if (!Pages.Values.All(IsValid))
+            throw new CloudException(CloudError.BadRequest,
+                "a piece is in the wrong place or doesn't belong to the player");
+        foreach (var (number, page) in Pages) sets[number] = page;
         return true;
+
+        bool IsValid(InheritPage page) =>
+            page is { name.Length: <= MaxNameLength, ids.Count: Heirlooms.SlotCount }
+            && page.ids.Index().All(place =>
+                place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item));
     }
 }

@@ -7,14 +7,19 @@ public static class HeirloomLevel
 {
     public const int MaxLevel = 9, TicketsPerVoucher = 10;
 
-    static readonly int[] debris = [1, 5, 10, 20, 30, 50, 80, 120, 160, 200], cash = [40, 60, 100, 160, 240, 360, 520, 720, 1000];
+    static readonly int[] debris = [1, 5, 10, 20, 30, 50, 80, 120, 160, 200];
+    static readonly int[] cash = [40, 60, 100, 160, 240, 360, 520, 720, 1000];
 
     /// <summary>Returns the number of parts that a piece needs to reach the next level.</summary>
     public static int GetUpgradeDebris(int level) => level >= 0 && level < debris.Length ? debris[level] : 99999;
 
     /// <summary>Returns the price in tickets for reaching the next level. Better pieces cost more.</summary>
-    public static int GetUpgradeCash(int level, InheritQuality quality) =>
-        (level >= 1 && level <= cash.Length ? cash[level - 1] : 999999) * quality switch { InheritQuality.Rare => 2, InheritQuality.Epic => 4, _ => 1 };
+    public static int GetUpgradeCash(int level, InheritQuality quality)
+    {
+        int price = level >= 1 && level <= cash.Length ? cash[level - 1] : 999999;
+        return price * quality switch { InheritQuality.Rare => 2, InheritQuality.Epic => 4, _ => 1 };
+    }
 
-    public static bool CanUpgrade(InheritInfo piece) => piece.level < MaxLevel && piece.debris >= GetUpgradeDebris(piece.level);
+    public static bool CanUpgrade(InheritInfo piece) =>
+        piece.level < MaxLevel && piece.debris >= GetUpgradeDebris(piece.level);
 }

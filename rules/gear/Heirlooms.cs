@@ -8,9 +8,12 @@ public static class Heirlooms
 {
     public const int SlotCount = 9;
 
-    /// <summary>Returns the IDs of a quality's pieces, one for each place. An ID is 100 times the place, plus the quality.</summary>
+    /// <summary>
+    /// Returns the IDs of a quality's pieces, one for each place. An ID is 100 times the place, plus the quality.
+    /// </summary>
     /// <param name="quality">from 1, the lowest</param>
-    public static int[] GetIdsOfQuality(int quality) => [.. Enumerable.Range(1, SlotCount).Select(place => 100 * place + quality)];
+    public static int[] GetIdsOfQuality(int quality) =>
+        [.. Enumerable.Range(1, SlotCount).Select(place => 100 * place + quality)];
 
     /// <summary>Adds up the attributes of a set. Pieces that the player doesn't own are ignored.</summary>
     /// <returns>the level of the set: the sum of its pieces' levels, weighted by quality</returns>
@@ -21,28 +24,41 @@ public static class Heirlooms
         int level = 0;
         foreach (int id in ids)
         {
-            if (!pieces.TryGetValue(id, out var piece) || owned.FirstOrDefault(own => own.id == id) is not { } own) continue;
-            level += own.level * ((int)piece.Quality + 1);
-            foreach (var adds in piece.AttributeInfos)
-                if (totals.Find(t => t.Type == adds.Type) is { } total) total.Value += adds.At(own.level);
-                else totals.Add(new() { Type = adds.Type, Value = adds.At(own.level) });
+            if (!pieces.TryGetValue(id, out var piece)) continue;
+            if (owned.FirstOrDefault(info => info.id == id) is not { } info) continue;
+            level += info.level * ((int)piece.Quality + 1);
+            foreach (var attribute in piece.AttributeInfos)
+                if (totals.Find(total => total.Type == attribute.Type) is { } total)
+                    total.Value += attribute.At(info.level);
+                else
+                    totals.Add(new() { Type = attribute.Type, Value = attribute.At(info.level) });
         }
         return level;
     }
 
-    /// <summary>Returns the player with all fifteen attributes set. Those that the heirlooms don't raise are 0.</summary>
+    /// <summary>
+    /// Returns the player with all fifteen attributes set. Those that the heirlooms don't raise are 0.
+    /// </summary>
     public static RuntimePlayer ApplyTo(RuntimePlayer player, IReadOnlyList<AttributeInfo> totals)
     {
         Fp Of(AttributeType type) => totals.FirstOrDefault(t => t.Type == type)?.Value ?? 0;
         return player with
         {
-            MaxHealth = Of(AttributeType.MaxHealth), HealthRegen = Of(AttributeType.HealthRegen), PhysicalDamage = Of(AttributeType.PhysicalDamage),
-            MagicDamage = Of(AttributeType.MagicDamage), PhysicalResistance = Of(AttributeType.PhysicalResistance),
+            MaxHealth = Of(AttributeType.MaxHealth),
+            HealthRegen = Of(AttributeType.HealthRegen),
+            PhysicalDamage = Of(AttributeType.PhysicalDamage),
+            MagicDamage = Of(AttributeType.MagicDamage),
+            PhysicalResistance = Of(AttributeType.PhysicalResistance),
             MagicResistance = Of(AttributeType.MagicResistance),
-            Speed = Of(AttributeType.Speed), AttackSpeedAddition = Of(AttributeType.AttackSpeedAddition), CDReduction = Of(AttributeType.CDReduction),
-            PhysicalPierceThrough = Of(AttributeType.PhysicalPierceThrough), MagicPierceThrough = Of(AttributeType.MagicPierceThrough),
-            CriticalHitProbability = Of(AttributeType.CriticalHitProbability), CriticalHitEffect = Of(AttributeType.CriticalHitEffect),
-            PhysicalBloodSucking = Of(AttributeType.PhysicalBloodSucking), MagicBloodSucking = Of(AttributeType.MagicBloodSucking)
+            Speed = Of(AttributeType.Speed),
+            AttackSpeedAddition = Of(AttributeType.AttackSpeedAddition),
+            CDReduction = Of(AttributeType.CDReduction),
+            PhysicalPierceThrough = Of(AttributeType.PhysicalPierceThrough),
+            MagicPierceThrough = Of(AttributeType.MagicPierceThrough),
+            CriticalHitProbability = Of(AttributeType.CriticalHitProbability),
+            CriticalHitEffect = Of(AttributeType.CriticalHitEffect),
+            PhysicalBloodSucking = Of(AttributeType.PhysicalBloodSucking),
+            MagicBloodSucking = Of(AttributeType.MagicBloodSucking)
         };
     }
 }

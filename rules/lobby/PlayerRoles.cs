@@ -11,7 +11,8 @@ public sealed class ChatModerators : IRow
 }
 
 /// <summary>
-/// Testers, who can start a match without waiting for others, and streamers ("anchors"), whose matches players of any experience can join.
+/// Testers, who can start a match without waiting for others, and streamers ("anchors"), whose matches players of any
+/// experience can join.
 /// </summary>
 public sealed class Testers : IRow
 {

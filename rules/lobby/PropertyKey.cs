@@ -6,25 +6,36 @@ public sealed record PropertyKey<T>(string Name, Func<object?, T> Read, Func<T, 
 
 public static class PropertyKey
 {
-    public static PropertyKey<bool> Flag(string name) => new(name, static value => value is true, static value => value);
+    public static PropertyKey<bool> Flag(string name) =>
+        new(name, static value => value is true, static value => value);
 
     /// <summary>A boolean for searches, which can only compare numbers.</summary>
-    public static PropertyKey<bool> SearchableFlag(string name) => new(name, static value => value is 1 or 1L, static value => value ? 1 : 0);
+    public static PropertyKey<bool> SearchableFlag(string name) =>
+        new(name, static value => value is 1 or 1L, static value => value ? 1 : 0);
 
     public static PropertyKey<int> Number(string name, int missing = 0) =>
-        new(name, value => value switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing }, static value => value);
+        new(name, value => value switch
+        {
+            int n => n,
+            long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue),
+            _ => missing
+        }, static value => value);
 
     /// <summary>A time in Unix milliseconds; 0 if it hasn't been set.</summary>
-    public static PropertyKey<long> Time(string name) => new(name, static value => value switch { int n => n, long n => n, _ => 0 }, static value => value);
+    public static PropertyKey<long> Time(string name) =>
+        new(name, static value => value switch { int n => n, long n => n, _ => 0 }, static value => value);
 
-    public static PropertyKey<string> Text(string name) => new(name, static value => value as string ?? "", static value => value);
+    public static PropertyKey<string> Text(string name) =>
+        new(name, static value => value as string ?? "", static value => value);
 
     /// <summary>A list of IDs, usually of accounts.</summary>
     public static PropertyKey<string[]> IdList(string name, char between = '&') =>
-        new(name, value => (value as string ?? "").Split(between, StringSplitOptions.RemoveEmptyEntries), value => string.Join(between, value));
+        new(name, value => (value as string ?? "").Split(between, StringSplitOptions.RemoveEmptyEntries),
+            value => string.Join(between, value));
 
     public static PropertyKey<T> Enumeration<T>(string name, T missing = default) where T : struct, Enum =>
-        new(name, value => value is int n && Enum.IsDefined((T)(object)n) ? (T)(object)n : missing, static value => Convert.ToInt32(value));
+        new(name, value => value is int n && Enum.IsDefined((T)(object)n) ? (T)(object)n : missing,
+            static value => Convert.ToInt32(value));
 
     public static T Get<T>(this Properties has, PropertyKey<T> key) => key.Read(has[key.Name]);
     public static T Get<T>(this Properties has, PropertyKey<T> key, T missing) => has.Has(key) ? has.Get(key) : missing;

@@ -12,17 +12,23 @@ public static class RoomProperties
     public static readonly PropertyKey<MatchModeType> Mode = PropertyKey.Enumeration<MatchModeType>("C0");
     /// <summary>Release channel of the build.</summary>
     public static readonly PropertyKey<int> Channel = PropertyKey.Number("C1");
-    /// <summary>Access code with six digits; any other value if everybody can enter. Only players in the room see it.</summary>
+    /// <summary>
+    /// Access code with six digits; any other value if everybody can enter. Only players in the room see it.
+    /// </summary>
     public static readonly PropertyKey<string> AccessCode = PropertyKey.Text("C2");
     public const int AccessCodeLength = 6;
     const string CodePrefix = "key ";
     /// <summary>Version of the game. Players with different versions never share a match.</summary>
     public static readonly PropertyKey<string> Version = PropertyKey.Text("C3");
     public static readonly PropertyKey<bool> HasStarted = PropertyKey.SearchableFlag("C4");
-    /// <summary>Experience level of a search, from 1 to 4, which brings players of similar experience together.</summary>
+    /// <summary>
+    /// Experience level of a search, from 1 to 4, which brings players of similar experience together.
+    /// </summary>
     public static readonly PropertyKey<int> ExperienceLevel = PropertyKey.Number("C5");
 
-    /// <summary>Of a search: its players have missed matches lately, or a friend of theirs has, and they only meet each other.</summary>
+    /// <summary>
+    /// Of a search: its players have missed matches lately, or a friend of theirs has, and they only meet each other.
+    /// </summary>
     public static readonly PropertyKey<bool> IsLowPriority = PropertyKey.Flag("isApart");
 
     public static readonly PropertyKey<string> Title = PropertyKey.Text("ROOM_NAME");
@@ -31,36 +37,53 @@ public static class RoomProperties
     public static readonly PropertyKey<string> RoomType = PropertyKey.Text("ROOM-TYPE");
     public const string TeamRoomType = "TeamRoom";
     public static readonly PropertyKey<int> Seed = PropertyKey.Number("seed");
-    public static readonly PropertyKey<bool> HasBots = PropertyKey.SearchableFlag("fillai"), AreClones = PropertyKey.SearchableFlag("isClone");
+    public static readonly PropertyKey<bool> HasBots = PropertyKey.SearchableFlag("fillai");
+    public static readonly PropertyKey<bool> AreClones = PropertyKey.SearchableFlag("isClone");
 
     /// <summary>
-    /// Whether the friends in this room are searching for a match. The leader starts the search; the server adds the players and their leader.
+    /// Whether the friends in this room are searching for a match. The leader starts the search; the server adds the
+    /// players and their leader.
     /// </summary>
     public static readonly PropertyKey<bool> IsSearching = PropertyKey.Flag("IsStartMatching");
     public static readonly PropertyKey<string[]> SearchingPlayers = PropertyKey.IdList("matchAllPlayerInfo");
     public static readonly PropertyKey<string> SearchLeader = PropertyKey.Text("leaderUserId");
-    /// <summary>Increases with each search, so that a late request for the last search can't end the next one.</summary>
+    /// <summary>
+    /// Increases with each search, so that a late request for the last search can't end the next one.
+    /// </summary>
     public static readonly PropertyKey<long> SearchNumber = PropertyKey.Time("searchNumber");
     /// <summary>Players who have left this search. It also ends for their friends.</summary>
     public static readonly PropertyKey<string[]> SearchLeavers = PropertyKey.IdList("searchStopped");
-    /// <summary>Players for whom the match doesn't wait, because they are searching for another one with their friends.</summary>
+    /// <summary>
+    /// Players for whom the match doesn't wait, because they are searching for another one with their friends.
+    /// </summary>
     public static readonly PropertyKey<string[]> RedirectedPlayers = PropertyKey.IdList("searchElsewhere");
-    /// <summary>Players who weren't ready for the last match. They can only return when they are invited. Set by the leader.</summary>
+    /// <summary>
+    /// Players who weren't ready for the last match. They can only return when they are invited. Set by the leader.
+    /// </summary>
     public static readonly PropertyKey<string[]> KickedPlayers = PropertyKey.IdList("kickPlayers");
-    /// <summary>Players who are invited to a room of friends. Any member can invite others, and only the server remembers the list.</summary>
+    /// <summary>
+    /// Players who are invited to a room of friends. Any member can invite others, and only the server remembers the
+    /// list.
+    /// </summary>
     public static readonly PropertyKey<string[]> Invited = PropertyKey.IdList("invited");
-    public static readonly PropertyKey<string>[] FriendSeats = [PropertyKey.Text("player1"), PropertyKey.Text("player2"), PropertyKey.Text("player3")];
+    public static readonly PropertyKey<string>[] FriendSeats =
+        [PropertyKey.Text("player1"), PropertyKey.Text("player2"), PropertyKey.Text("player3")];
 
     /// <summary>What others see before they enter.</summary>
-    public static readonly string[] ListedProperties = [Mode.Name, Channel.Name, Title.Name, AccessCode.Name, Version.Name, StartTime.Name, HasStarted.Name];
+    public static readonly string[] ListedProperties =
+        [Mode.Name, Channel.Name, Title.Name, AccessCode.Name, Version.Name, StartTime.Name, HasStarted.Name];
 
     /// <summary>
-    /// Returns a name for a private room. Nobody can guess it, so the player who opens the room is the first to enter, and leads it.
+    /// Returns a name for a private room. Nobody can guess it, so the player who opens the room is the first to enter,
+    /// and leads it.
     /// </summary>
     public static string NewName() => $"{Guid.NewGuid()}";
     public static bool IsPrivateName(string? room) => Guid.TryParse(room, out _);
 
-    /// <summary>Returns the name of a room with an access code. It contains the code, so only players who know the code find the room.</summary>
+    /// <summary>
+    /// Returns the name of a room with an access code. It contains the code, so only players who know the code find the
+    /// room.
+    /// </summary>
     public static string NameForKey(string key) => CodePrefix + key;
     public static bool IsNamedByKey(string room) => room.StartsWith(CodePrefix, StringComparison.Ordinal);
     public static bool IsLocked(Properties room) => room.Get(AccessCode).Length == AccessCodeLength;
@@ -72,26 +95,33 @@ public static class RoomProperties
 public static class PlayerProperties
 {
     /// <summary>0 and 1 play against each other.</summary>
-    public static readonly PropertyKey<int> Side = PropertyKey.Number("team"), WantedSide = PropertyKey.Number("init_select_team");
-    public static readonly PropertyKey<TeamSelectEntrance> Entrance = PropertyKey.Enumeration("select_entrance", missing: TeamSelectEntrance.SetTeam);
+    public static readonly PropertyKey<int> Side = PropertyKey.Number("team");
+    public static readonly PropertyKey<int> WantedSide = PropertyKey.Number("init_select_team");
+    public static readonly PropertyKey<TeamSelectEntrance> Entrance =
+        PropertyKey.Enumeration("select_entrance", missing: TeamSelectEntrance.SetTeam);
 
     /// <summary>The side of spectators.</summary>
     public const int SpectatorSide = 2;
 
-    public static readonly PropertyKey<int> MatchesPlayed = PropertyKey.Number("total_field"), Rank = PropertyKey.Number("qualifying_level"),
-        LadderScore = PropertyKey.Number("ladder_score");
+    public static readonly PropertyKey<int> MatchesPlayed = PropertyKey.Number("total_field");
+    public static readonly PropertyKey<int> Rank = PropertyKey.Number("qualifying_level");
+    public static readonly PropertyKey<int> LadderScore = PropertyKey.Number("ladder_score");
     /// <summary>End of the player's suspension, in Unix seconds.</summary>
     public static readonly PropertyKey<long> SuspendedUntil = PropertyKey.Time("waits_until");
     /// <summary>The player's credit: how reliable they are.</summary>
     public static readonly PropertyKey<int> Credit = PropertyKey.Number("credit_score", missing: 100);
 
-    /// <summary>Why the friends in this room can't search now: a player's account ID, a slash, and the reason. Sent to all members.</summary>
+    /// <summary>
+    /// Why the friends in this room can't search now: a player's account ID, a slash, and the reason. Sent to all
+    /// members.
+    /// </summary>
     public static readonly PropertyKey<string> SearchObstacle = PropertyKey.Text("hinders");
 
     public static readonly PropertyKey<string> AvatarUrl = PropertyKey.Text("avatr_url");
 
-    public static readonly PropertyKey<string> HeroSelectionChatText = PropertyKey.Text("character_selection_chat_content"),
-        ChatText = PropertyKey.Text("chat_content");
+    public static readonly PropertyKey<string> HeroSelectionChatText =
+        PropertyKey.Text("character_selection_chat_content");
+    public static readonly PropertyKey<string> ChatText = PropertyKey.Text("chat_content");
 
     /// <summary>What the player writes here is said once, to all in the room. It stays no property.</summary>
     public static readonly PropertyKey<string>[] MessageProperties = [ChatText, HeroSelectionChatText, SearchObstacle];

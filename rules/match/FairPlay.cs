@@ -34,16 +34,24 @@ public static class FairPlay
         if (seen.InsultedOthers) yield return (Reasons[2], InsultPenalty);
     }
 
-    static float GetAverageScore(MatchScores scores, HeroResult hero) => scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
+    static float GetAverageScore(MatchScores scores, HeroResult hero) =>
+        scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
 
     /// <summary>Returns the share of the opponents' kills that were deaths of this hero.</summary>
-    static float DeathShare(MatchScores scores, HeroResult hero) => (float)hero.Did.Deaths / scores.Kills[1 - hero.Team];
+    static float DeathShare(MatchScores scores, HeroResult hero) =>
+        (float)hero.Did.Deaths / scores.Kills[1 - hero.Team];
 
     /// <param name="isSingle">whether only one player has reported the hero</param>
     public static int GetLowRatingScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
-        float below = GetAverageScore(scores, hero);
-        var (single, several) = hero.Score <= below - 3 ? (-12, -6) : hero.Score <= below - 2.7f ? (-9, -5) : hero.Score <= below - 2.4f ? (-6, -4) : (0, 0);
+        float average = GetAverageScore(scores, hero);
+        var (single, several) = hero.Score switch
+        {
+            var score when score <= average - 3 => (-12, -6),
+            var score when score <= average - 2.7f => (-9, -5),
+            var score when score <= average - 2.4f => (-6, -4),
+            _ => (0, 0)
+        };
         return isSingle ? single : several;
     }
 
@@ -61,7 +69,8 @@ public static class FairPlay
     }
 
     /// <summary>
-    /// Returns the reasons that the match confirms, with the credit that each one costs. All reasons are checked, whichever the reporter chose.
+    /// Returns the reasons that the match confirms, with the credit that each one costs. All reasons are checked,
+    /// whichever the reporter chose.
     /// </summary>
     /// <param name="isSingle">whether only one player has reported the hero</param>
     public static (string Reason, int Cut)[] GetProvenPenalties(MatchScores scores, Conduct seen, bool isSingle)
@@ -69,22 +78,26 @@ public static class FairPlay
         var all = new List<(string, int)>();
         if (seen.WasIdle) all.Add((Reasons[0], isSingle ? 6 : 4));
         if (seen.FedOpponents || seen.PlayedBadly)
-            all.Add((Reasons[1], -Math.Min(seen.FedOpponents ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0,
-                seen.PlayedBadly ? GetLowRatingScore(scores, seen.Hero, isSingle) : 0)));
+        {
+            int deathsScore = seen.FedOpponents ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0;
+            int ratingScore = seen.PlayedBadly ? GetLowRatingScore(scores, seen.Hero, isSingle) : 0;
+            all.Add((Reasons[1], -Math.Min(deathsScore, ratingScore)));
+        }
         if (seen.InsultedOthers) all.Add((Reasons[2], isSingle ? 4 : 2));
         return [.. all];
     }
 }
 
 /// <summary>
-/// Reports a player's behaviour in a match. Every report is accepted, but only misconduct that the match itself shows costs credit.
+/// Reports a player's behaviour in a match. Every report is accepted, but only misconduct that the match itself shows
+/// costs credit.
 /// </summary>
 /// <param name="Match">the match ID</param>
 /// <param name="Player">ID of the reported player</param>
 /// <param name="Reasons">indices of <see cref="FairPlay.Reasons"/></param>
 /// <param name="Words">the reporter's explanation of the last reason</param>
-public sealed record Accuse([MaxSize(MaxSize.Id)] string Match, [MaxSize(MaxSize.Id)] string Player, [MaxSize(20, Each = 100)] int[] Reasons,
-    [MaxSize(1000)] string Words)
+public sealed record Accuse([MaxSize(MaxSize.Id)] string Match, [MaxSize(MaxSize.Id)] string Player,
+    [MaxSize(20, Each = 100)] int[] Reasons, [MaxSize(1000)] string Words)
     : IPosted<bool>
 {
     public const int MaxExplanationLength = 100;

@@ -3,7 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>What a hero has done in a match. It doesn't need the match's frame, which is gone when the server's responses arrive.</summary>
+/// <summary>
+/// What a hero has done in a match. It doesn't need the match's frame, which is gone when the server's responses
+/// arrive.
+/// </summary>
 /// <param name="Info">identifies the hero, whatever skin it wears</param>
 /// <param name="Worn">the prototype that was played: the hero itself, or one of its skins</param>
 /// <param name="Items">the equipment by slot; 0 for an empty slot</param>
@@ -26,7 +29,8 @@ public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, strin
 
     public static unsafe HeroResult Of(Frame frame, EntityRef hero)
     {
-        var (unit, player) = (frame.Get<CharacterData>(hero), frame.Get<PlayerData>(hero));
+        var unit = frame.Get<CharacterData>(hero);
+        var player = frame.Get<PlayerData>(hero);
         var carried = frame.Find<Inventory>(hero);
         var items = new List<int>();
         if (carried != null)

@@ -1,6 +1,9 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's experience, from 1 to 4. Players of similar experience are matched with each other. The level never falls.</summary>
+/// <summary>
+/// A player's experience, from 1 to 4. Players of similar experience are matched with each other. The level never
+/// falls.
+/// </summary>
 public static class MatchLevel
 {
     public const int MaxLevel = 4;
@@ -12,12 +15,14 @@ public static class MatchLevel
 
     /// <summary>Counts a settled match. Three wins in a row raise the level by one.</summary>
     /// <param name="countsRow">
-    /// whether a win extends the winning streak: it doesn't in a player's first matches, or if the match wasn't really played
+    /// whether a win extends the winning streak: it doesn't in a player's first matches, or if the match wasn't really
+    /// played
     /// </param>
     public static void AddMatch(MatchData statistics, bool isWon, bool countsRow = true)
     {
         int level = Math.Max(Of(statistics.Played), statistics.level);
-        int row = isWon ? statistics.winRepeatedly + (countsRow ? 1 : 0) : 0;
+        int row = isWon ? statistics.winRepeatedly : 0;
+        if (isWon && countsRow) row++;
         if (isWon) statistics.win++;
         else statistics.fail++;
         statistics.winRepeatedly = row;

@@ -9,7 +9,8 @@ namespace Velmora.Rules;
 /// <param name="Winner">the winning team</param>
 /// <param name="Kills">by team</param>
 /// <param name="Seats">the human players; bots have no seat</param>
-public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, int Winner, int[] Kills, HeroResult[] Heroes, MatchParticipant[] Seats) : IRow
+public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, int Winner, int[] Kills,
+    HeroResult[] Heroes, MatchParticipant[] Seats) : IRow
 {
     public static string Class => "_Result";
 
@@ -22,21 +23,32 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     public MatchParticipant? FindSeat(string player) => Array.Find(Seats, seat => seat.Player == player);
 
     /// <summary>
-    /// Returns the scores from this player's point of view. The pot only contains tickets that were really paid, whatever the match input says.
+    /// Returns the scores from this player's point of view. The pot only contains tickets that were really paid,
+    /// whatever the match input says.
     /// </summary>
-    public MatchScores GetScoresFor(string player) =>
-        new(Heroes.Select(hero => hero with { Raise = FindSeat(hero.UserId)?.Raised ?? 0 }), Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero
-            ?? default) { GameTime = GameTime, Kills = Kills, Towers = Towers, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
+    public MatchScores GetScoresFor(string player)
+    {
+        var heroes = Heroes.Select(hero => hero with { Raise = FindSeat(hero.UserId)?.Raised ?? 0 });
+        EntityRef localHero = Array.Find(Heroes, hero => hero.UserId == player)?.Hero ?? default;
+        return new(heroes, Winner, localHero)
+        {
+            GameTime = GameTime, Kills = Kills, Towers = Towers, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize
+        };
+    }
 
-    /// <summary>Returns the result without idle times, for a match in which bots took over through no fault of the players.</summary>
-    public MatchResult WithoutIdling() => this with { Heroes = [.. Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })] };
+    /// <summary>
+    /// Returns the result without idle times, for a match in which bots took over through no fault of the players.
+    /// </summary>
+    public MatchResult WithoutIdling() =>
+        this with { Heroes = [.. Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })] };
 
     public static MatchResult Of(Frame frame, string match, int winner, MatchParticipant[] seats)
     {
         var scores = MatchScores.Of(frame, winner);
         var roles = frame.Assets.All<HeroInfo>().ToDictionary(static hero => hero.Player.Id, static hero => hero.Role);
-        return new(match, scores.Mode, scores.GameTime, winner, scores.Kills,
-            [.. scores.Heroes.Select(hero => hero with { Role = roles.GetValueOrDefault(hero.Info) })], seats) { Towers = scores.Towers };
+        HeroResult[] heroes =
+            [.. scores.Heroes.Select(hero => hero with { Role = roles.GetValueOrDefault(hero.Info) })];
+        return new(match, scores.Mode, scores.GameTime, winner, scores.Kills, heroes, seats) { Towers = scores.Towers };
     }
 }
 
@@ -46,4 +58,5 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
 /// <param name="SawEnd">whether the player stayed until the last tick</param>
 /// <param name="Curses">number of insulting messages</param>
 /// <param name="Raised">tickets that the player paid into the pot of a ladder match</param>
-public sealed record MatchParticipant(string Player, bool WasReady, bool SawEnd, bool CameWithFriends, int Curses, int Raised);
+public sealed record MatchParticipant(string Player, bool WasReady, bool SawEnd, bool CameWithFriends,
+    int Curses, int Raised);

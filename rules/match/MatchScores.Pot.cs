@@ -2,9 +2,10 @@ using Velmora.Running;
 
 namespace Velmora.Rules;
 
-// Divides the pot of a ladder match. Winners get at most twice their stake, and the best loser gets a fifth back. Remainders below ten go to the best
-// hero of each side. If the match wasn't really played, all players get their own tickets back, and players who were idle never get more than that.
-// All machines must get the same result, so everything is calculated in single precision.
+// Divides the pot of a ladder match. Winners get at most twice their stake, and the best loser gets a fifth back.
+// Remainders below ten go to the best hero of each side. If the match wasn't really played, all players get their own
+// tickets back, and players who were idle never get more than that. All machines must get the same result, so
+// everything is calculated in single precision.
 public sealed partial class MatchScores
 {
     /// <summary>The share of the stake that the best loser gets back.</summary>
@@ -23,16 +24,25 @@ public sealed partial class MatchScores
                 lost += player.Stake;
                 if (IsBest(player)) best += player.Stake;
             }
-        int comfort = (int)(ConsolationShare * best), pot = won + lost - comfort, forWinners = Math.Min(2 * won, pot), forLosers = pot - forWinners;
+        int comfort = (int)(ConsolationShare * best);
+        int pot = won + lost - comfort;
+        int forWinners = Math.Min(2 * won, pot);
+        int forLosers = pot - forWinners;
         bool isWinner = hero.Team == WinTeam;
-        int share = (int)(isWinner ? Exact(hero) / won * forWinners : Exact(hero) / lost * forLosers), payout = share / 10 * 10;
+        int share = (int)(isWinner ? Exact(hero) / won * forWinners : Exact(hero) / lost * forLosers);
+        int payout = share / 10 * 10;
         if (IsBest(hero))
         {
             float rests = 0;
             foreach (var mate in Team(hero.Team))
-                if (!IsBest(mate)) rests += (isWinner ? Exact(mate) / won * forWinners : forLosers * (Exact(mate) / lost)) % 10;
+                if (!IsBest(mate))
+                    rests += (isWinner ? Exact(mate) / won * forWinners : forLosers * (Exact(mate) / lost)) % 10;
             payout = share + Round(rests);
-            if (!isWinner && (payout += comfort) % 10 != 0) payout = Round(payout / 10f) * 10;
+            if (!isWinner)
+            {
+                payout += comfort;
+                if (payout % 10 != 0) payout = Round(payout / 10f) * 10;
+            }
         }
         return (CountsFor(hero) ? payout : Math.Min(payout, raised)) - hero.Stake;
 
@@ -40,7 +50,8 @@ public sealed partial class MatchScores
     }
 
     /// <summary>
-    /// Returns how the pot changes the player's balance, apart from the tickets that the player has added. The game paid the rest of the stake.
+    /// Returns how the pot changes the player's balance, apart from the tickets that the player has added. The game
+    /// paid the rest of the stake.
     /// </summary>
     public int GetTickets(HeroResult hero) => GetCashIncome(hero) + HeroResult.HouseStake;
 

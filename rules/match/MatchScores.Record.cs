@@ -15,11 +15,18 @@ public sealed partial class MatchScores
         var did = hero.Did;
         var info = new PlayerInfo
         {
-            userName = hero.Nickname, userId = hero.UserId, heroGuid = hero.Info, level = hero.Level, kda = $"{did.HeroKills}/{did.Deaths}/{did.HeroAssists}",
-            equipmentId = string.Concat(hero.Items.Select(static item => item + "/")), score = hero.Score, isMvp = GetMvp(hero.Team) == hero,
+            userName = hero.Nickname,
+            userId = hero.UserId,
+            heroGuid = hero.Info,
+            level = hero.Level,
+            kda = $"{did.HeroKills}/{did.Deaths}/{did.HeroAssists}",
+            equipmentId = string.Concat(hero.Items.Select(static item => item + "/")),
+            score = hero.Score,
+            isMvp = GetMvp(hero.Team) == hero,
         };
         (info.damage, info.damagePercentVal) = GetWithTeamShare(hero, static one => one.Did.TotalDamage);
-        (info.sufferDamage, info.sufferDamagePercentVal) = GetWithTeamShare(hero, static one => one.Did.TotalSufferDamage);
+        (info.sufferDamage, info.sufferDamagePercentVal) =
+            GetWithTeamShare(hero, static one => one.Did.TotalSufferDamage);
         (info.coin, info.coinPercentVal) = GetWithTeamShare(hero, static one => one.TotalCoins);
         return info;
     }

@@ -15,7 +15,8 @@ public sealed partial class MatchScores
     /// <param name="own">the viewer's hero; none for spectators</param>
     public MatchScores(IEnumerable<HeroResult> heroes, int winTeam, EntityRef own = default)
     {
-        (Heroes, WinTeam) = ([.. heroes], winTeam);
+        Heroes = [.. heroes];
+        WinTeam = winTeam;
         foreach (var hero in Heroes) hero.Score = GetMvpScore(hero);
         LocalHero = Array.Find(Heroes, hero => hero.Hero == own);
     }
@@ -36,10 +37,15 @@ public sealed partial class MatchScores
     public MatchModeType Mode { get; init; }
     public int TeamSize { get; init; } = 3;
 
-    /// <summary>Whether the match lasted long enough to count. After an early surrender, nobody gets the pot or climbs the ladder.</summary>
+    /// <summary>
+    /// Whether the match lasted long enough to count. After an early surrender, nobody gets the pot or climbs the
+    /// ladder.
+    /// </summary>
     public bool LastedLongEnough => RewardCalculator.IsCounted(GameTime, idle: 0);
 
-    /// <summary>Returns whether the match counts for this hero. It doesn't if the player was idle for too long.</summary>
+    /// <summary>
+    /// Returns whether the match counts for this hero. It doesn't if the player was idle for too long.
+    /// </summary>
     public bool CountsFor(HeroResult hero) => RewardCalculator.IsCounted(GameTime, hero.Did.HangUpTime);
 
     /// <summary>Returns how the match changes the player's ladder score.</summary>
@@ -57,42 +63,56 @@ public sealed partial class MatchScores
         ref var global = ref frame.Global;
         return new(heroes, winTeam, own)
         {
-            GameTime = global.GameTime, Kills = [global.TeamScores[0].HeroKills, global.TeamScores[1].HeroKills],
-            Towers = [global.TeamScores[0].TowerKills, global.TeamScores[1].TowerKills], Mode = frame.Config.MatchModeType, TeamSize = frame.Config.TeamSize
+            GameTime = global.GameTime,
+            Kills = [global.TeamScores[0].HeroKills, global.TeamScores[1].HeroKills],
+            Towers = [global.TeamScores[0].TowerKills, global.TeamScores[1].TowerKills],
+            Mode = frame.Config.MatchModeType,
+            TeamSize = frame.Config.TeamSize
         };
     }
 
     public IEnumerable<HeroResult> Team(int team) => Heroes.Where(hero => hero.Team == team);
 
     /// <summary>
-    /// Rates a hero. Above 13 the hero carried its team, below 6 the team carried the hero. Kills, deaths, control and the
-    /// hero's share of the team's damage count, and winners get an extra point.
+    /// Rates a hero. Above 13 the hero carried its team, below 6 the team carried the hero. Kills, deaths, control and
+    /// the hero's share of the team's damage count, and winners get an extra point.
     /// </summary>
     float GetMvpScore(HeroResult hero)
     {
         float damage = hero.Did.TotalDamage.ToFloat(), suffered = hero.Did.TotalSufferDamage.ToFloat();
-        int dealt = Team(hero.Team).Sum(static mate => mate.Did.TotalDamage.FloorToInt),
-            taken = Team(hero.Team).Sum(static mate => mate.Did.TotalSufferDamage.FloorToInt);
+        int dealt = Team(hero.Team).Sum(static mate => mate.Did.TotalDamage.FloorToInt);
+        int taken = Team(hero.Team).Sum(static mate => mate.Did.TotalSufferDamage.FloorToInt);
         float control = hero.IsRemote ? 0 : (float)Math.Log(hero.Did.TotalControlTime.ToFloat() + 1, 100);
-        float fight = 4.6f * (float)Math.Log10((float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
+        float fight = 4.6f * (float)Math.Log10(
+            (float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
         float score = fight + GetDamagePoints(damage, dealt) + GetDamagePoints(suffered, taken) + control;
         if (hero.Team == WinTeam) score += 1;
         return score <= 0 ? 0 : score;
     }
 
-    /// <summary>Returns the points for damage. They grow with the damage itself, and with its share of the team's total, up to two thirds.</summary>
-    static float GetDamagePoints(float own, int team)
+    /// <summary>
+    /// Returns the points for damage. They grow with the damage itself, and with its share of the team's total, up to
+    /// two thirds.
+    /// </summary>
+    static float GetDamagePoints(float damage, int team)
     {
-        float angle = team > 0 && own / team >= 0 ? (Math.Min(own / team, .6666667f) * 270 - 90) * .017453292f : -1.5707964f;
-        return (.3f * (float)Math.Sin(angle) + 1) * (own > 0 ? 3.2f * (float)Math.Log(own, 80000) : 0);
+        float angle = team > 0 && damage / team >= 0
+            ? (Math.Min(damage / team, .6666667f) * 270 - 90) * .017453292f
+            : -1.5707964f;
+        return (.3f * (float)Math.Sin(angle) + 1) * (damage > 0 ? 3.2f * (float)Math.Log(damage, 80000) : 0);
     }
 
-    /// <summary>Returns the hero's place in the team, from 1. Equal ratings share a place, and heroes rated 0 are always last.</summary>
-    public int GetScoreRanking(HeroResult hero) => hero.Score == 0 ? NoRank : 1 + Team(hero.Team).Count(mate => mate.Score > hero.Score);
+    /// <summary>
+    /// Returns the hero's place in the team, from 1. Equal ratings share a place, and heroes rated 0 are always last.
+    /// </summary>
+    public int GetScoreRanking(HeroResult hero) =>
+        hero.Score == 0 ? NoRank : 1 + Team(hero.Team).Count(mate => mate.Score > hero.Score);
 
     public bool IsBest(HeroResult hero) => GetScoreRanking(hero) == 1;
 
-    /// <summary>Returns the hero of a team that gets the medal: the first one with the highest rating. Null if all are rated 0.</summary>
+    /// <summary>
+    /// Returns the hero of a team that gets the medal: the first one with the highest rating. Null if all are rated 0.
+    /// </summary>
     public HeroResult? GetMvp(int team)
     {
         HeroResult? best = null;
@@ -119,7 +139,8 @@ public sealed partial class MatchScores
         foreach (var mate in Team(LocalHero?.Team ?? -1))
         {
             if (mate == LocalHero && !isContainSelf) continue;
-            (sum, minScore) = (sum + mate.Score, Math.Min(minScore, mate.Score));
+            sum += mate.Score;
+            minScore = Math.Min(minScore, mate.Score);
             count++;
         }
         return sum / count;
@@ -127,7 +148,9 @@ public sealed partial class MatchScores
 
     public bool IsScoreImpunity() => LocalHero != null && IsScoreImpunity(LocalHero);
 
-    /// <summary>Returns whether a defeat costs the player no ladder score, because they played far better than their team.</summary>
+    /// <summary>
+    /// Returns whether a defeat costs the player no ladder score, because they played far better than their team.
+    /// </summary>
     public bool IsScoreImpunity(HeroResult hero)
     {
         if (hero.Team == WinTeam || !IsBest(hero)) return false;

@@ -5,7 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Adds the progress of a match to the player's daily tasks and season pass. Most of it only counts if the player took part properly.
+/// Adds the progress of a match to the player's daily tasks and season pass. Most of it only counts if the player took
+/// part properly.
 /// </summary>
 public static class MatchTasks
 {
@@ -17,13 +18,16 @@ public static class MatchTasks
     {
         [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),
         [TaskConstants.DAILY_TEAM_MATCH_1] = static (_, seat) => seat?.CameWithFriends == true ? 1 : 0,
-        [TaskConstants.DAILY_TEAM_TOWERS] = static (scores, _) => IsCounted(scores) ? scores.Towers[scores.LocalHero!.Team] : 0,
+        [TaskConstants.DAILY_TEAM_TOWERS] = static (scores, _) =>
+            IsCounted(scores) ? scores.Towers[scores.LocalHero!.Team] : 0,
         [TaskConstants.DAILY_START_MATCH_3] = static (scores, _) => IsCounted(scores) ? 1 : 0,
         [TaskConstants.DAILY_WIN_MATCH_2] = static (scores, _) => IsCounted(scores) && scores.IsWin ? 1 : 0,
-        [TaskConstants.DAILY_WINNER_MVP_1] = static (scores, _) => IsCounted(scores) && scores.IsWin && scores.GetLocalScoreRanking() == 1 ? 1 : 0
+        [TaskConstants.DAILY_WINNER_MVP_1] = static (scores, _) =>
+            IsCounted(scores) && scores.IsWin && scores.GetLocalScoreRanking() == 1 ? 1 : 0
     };
 
-    static readonly Dictionary<string, FieldInfo> scoreFields = typeof(Score).GetFields().ToDictionary(static field => field.Name);
+    static readonly Dictionary<string, FieldInfo> scoreFields =
+        typeof(Score).GetFields().ToDictionary(static field => field.Name);
 
     /// <summary>The season's task for playing heroes of each role.</summary>
     static readonly Dictionary<HeroType, string> roles = new()
@@ -36,25 +40,29 @@ public static class MatchTasks
     /// <summary>All actions that daily tasks can wait for.</summary>
     public static IReadOnlyCollection<string> Actions => [.. daily.Keys, .. scoreFields.Keys];
 
-    static int Count(FieldInfo field, Score did) => field.GetValue(did) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(did));
+    static int Count(FieldInfo field, Score did) =>
+        field.GetValue(did) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(did));
 
     static int Helped(MatchScores scores) => scores.LocalHero!.Did.HeroKills + scores.LocalHero.Did.HeroAssists;
-    static bool IsCounted(MatchScores scores) => RewardCalculator.IsCounted(scores.GameTime, scores.LocalHero!.Did.HangUpTime);
+    static bool IsCounted(MatchScores scores) =>
+        RewardCalculator.IsCounted(scores.GameTime, scores.LocalHero!.Did.HangUpTime);
 
     internal static void ReportMatch(ActionContext context, MatchScores scores, MatchParticipant? seat)
     {
-        var (own, tasks, season) = (scores.LocalHero!, DailyTasks.Get(context), SeasonPass.Of(context));
+        var hero = scores.LocalHero!;
+        var tasks = DailyTasks.Get(context);
+        var season = SeasonPass.Of(context);
         foreach (var (action, count) in daily) tasks.AddProgress(action, count(scores, seat));
         season.Action(BattlePassTaskConst.KILL_ASSIST_100, Helped(scores));
         if (MatchMode.Of(scores.Mode).IsRanked) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted(scores))
         {
-            foreach (var (action, field) in scoreFields) tasks.AddProgress(action, Count(field, own.Did));
+            foreach (var (action, field) in scoreFields) tasks.AddProgress(action, Count(field, hero.Did));
             if (scores.IsWin) season.Action(BattlePassTaskConst.WIN_5, 1);
-            if (roles.TryGetValue(own.Role, out var role)) season.Action(role, 1);
+            if (roles.TryGetValue(hero.Role, out var role)) season.Action(role, 1);
             season.Action(BattlePassTaskConst.GAME_1, 1);
-            season.Action(BattlePassTaskConst.OUTPUT_DAMAGE_60000, own.Did.TotalDamage.FloorToInt);
-            season.Action(BattlePassTaskConst.DAMAGE_RECEIVED_60000, own.Did.TotalSufferDamage.FloorToInt);
+            season.Action(BattlePassTaskConst.OUTPUT_DAMAGE_60000, hero.Did.TotalDamage.FloorToInt);
+            season.Action(BattlePassTaskConst.DAMAGE_RECEIVED_60000, hero.Did.TotalSufferDamage.FloorToInt);
         }
         DailyTasks.Save(context, tasks);
     }

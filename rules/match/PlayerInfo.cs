@@ -19,17 +19,22 @@ public sealed class PlayerInfo
     static readonly JsonSerializerOptions json = new() { IncludeFields = true };
 
     /// <summary>Joins the players of a team to one text, with a plus before each.</summary>
-    public static string Join(IEnumerable<PlayerInfo> team) => string.Concat(team.Select(player => "+" + JsonSerializer.Serialize(player, json)));
+    public static string Join(IEnumerable<PlayerInfo> team) =>
+        string.Concat(team.Select(player => "+" + JsonSerializer.Serialize(player, json)));
 
-    /// <summary>Reads the players of a team. Entries that can't be read are left out, because they may come from another player's client.</summary>
-    public static List<PlayerInfo> Split(string team) => [.. team.Split('+', StringSplitOptions.RemoveEmptyEntries).Select(Read).OfType<PlayerInfo>()];
+    /// <summary>
+    /// Reads the players of a team. Entries that can't be read are left out, because they may come from another
+    /// player's client.
+    /// </summary>
+    public static List<PlayerInfo> Split(string team) =>
+        [.. team.Split('+', StringSplitOptions.RemoveEmptyEntries).Select(Read).OfType<PlayerInfo>()];
 
     static PlayerInfo? Read(string player)
     {
         try
         {
-            return JsonSerializer.Deserialize<PlayerInfo>(player, json) is { userName: not null, kda: not null, equipmentId: not null, userId: not null } read
-                ? read : null;
+            var info = JsonSerializer.Deserialize<PlayerInfo>(player, json);
+            return info is { userName: not null, kda: not null, equipmentId: not null, userId: not null } ? info : null;
         }
         catch (JsonException) { return null; }
     }

@@ -7,7 +7,8 @@ namespace Velmora.Rules;
 public static class RewardCalculator
 {
     /// <summary>
-    /// Seconds that a match must last for the full reward, and for the full bonus for performance if the players chose their opponents.
+    /// Seconds that a match must last for the full reward, and for the full bonus for performance if the players chose
+    /// their opponents.
     /// </summary>
     const int FullRewardSeconds = 900, FullBonusSeconds = 600;
 
@@ -21,21 +22,32 @@ public static class RewardCalculator
     /// <summary>The reward of the tutorial.</summary>
     public static readonly (int Coin, int Xp) TutorialReward = (50, 50);
 
-    /// <summary>Returns whether a match counts for rank tickets and tasks: it lasted long enough, and the player wasn't idle for too long.</summary>
+    /// <summary>
+    /// Returns whether a match counts for rank tickets and tasks: it lasted long enough, and the player wasn't idle for
+    /// too long.
+    /// </summary>
     public static bool IsCounted(Fp gameTime, Fp idle) =>
         gameTime > MinCountedSeconds && Fp.SafeDiv(idle, gameTime).Raw <= LongestIdleShare && idle <= longestIdle;
 
-    /// <summary>Returns whether the player was idle for too long. In the first two minutes, only the total time matters.</summary>
-    public static bool IsHangUp(Fp gameTime, Fp idle) => gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;
+    /// <summary>
+    /// Returns whether the player was idle for too long. In the first two minutes, only the total time matters.
+    /// </summary>
+    public static bool IsHangUp(Fp gameTime, Fp idle) =>
+        gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;
 
-    /// <summary>Returns whether the player was idle for so long that the match gives neither coins nor experience.</summary>
-    public static bool ForfeitsReward(int seconds, Fp idle) => seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle;
+    /// <summary>
+    /// Returns whether the player was idle for so long that the match gives neither coins nor experience.
+    /// </summary>
+    public static bool ForfeitsReward(int seconds, Fp idle) =>
+        seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle;
 
     /// <param name="foes">
-    /// in rooms, players could let each other win one short match after the other, so these don't give more than a long one
+    /// in rooms, players could let each other win one short match after the other, so these don't give more than a long
+    /// one
     /// </param>
     /// <returns>no coins for idle players, and null for their experience</returns>
-    public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idle, float score, Opponents foes = Opponents.Strangers)
+    public static (int Coin, int? Xp) GetCoinsAndXp(int seconds, bool isWin, Fp idle, float score,
+        Opponents foes = Opponents.Strangers)
     {
         if (ForfeitsReward(seconds, idle)) return (0, null);
         if (foes == Opponents.Guests) score *= Math.Min(1, (float)seconds / FullBonusSeconds);
@@ -55,8 +67,13 @@ public static class RewardCalculator
     public static int GetChestKeys(bool isWin, float score, int rank, float mean, float lowest, bool isFirstWin)
     {
         int bonus = score switch { < 8 => 0, < 9 => 1, < 11 => 2, < 13 => 3, _ => 4 };
-        if (isWin) return bonus + (score >= 8 && rank == 1 ? 18 : 15) + (isFirstWin ? 15 : 0);
-        return bonus + 5 + (rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= lowest + 3.5f) ? 10 : 0);
+        if (isWin)
+        {
+            int winKeys = score >= 8 && rank == 1 ? 18 : 15;
+            return bonus + winKeys + (isFirstWin ? 15 : 0);
+        }
+        bool outplayedTeam = rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= lowest + 3.5f);
+        return bonus + 5 + (outplayedTeam ? 10 : 0);
     }
 
     /// <summary>Returns the tickets for a ranked match.</summary>
@@ -66,7 +83,9 @@ public static class RewardCalculator
         return (50 + 10 * tier) / (isWin ? 1 : 2);
     }
 
-    /// <summary>Returns how a match changes the ladder score. The best hero of a team gets one point more if it played well.</summary>
+    /// <summary>
+    /// Returns how a match changes the ladder score. The best hero of a team gets one point more if it played well.
+    /// </summary>
     public static int GetLadderScoreChange(float score, bool isBest, bool isWin)
     {
         int change = isWin

@@ -4,10 +4,11 @@ namespace Velmora.Rules;
 
 /// <summary>What a match has brought its player. Null for what it doesn't give.</summary>
 /// <param name="HasLeft">
-/// whether the player wasn't there at the end, even if only the connection was lost. The match then gives no rewards, but a defeat counts
+/// whether the player wasn't there at the end, even if only the connection was lost. The match then gives no rewards,
+/// but a defeat counts
 /// </param>
-public sealed record MatchOutcome(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null,
-    bool HasLeft = false) : IRow
+public sealed record MatchOutcome(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null,
+    int? LadderScore = null, RankChange? Rank = null, bool HasLeft = false) : IRow
 {
     public static string Class => "_Settled";
 }
@@ -18,49 +19,65 @@ public static class Settlement
     const int StreaksFromMatch = 4;
 
     public static readonly string[] Classes =
-        [Experience.Class, MatchStatistics.Class, HeirloomInventory.Class, PlayerRank.Class, Credit.Class, RankLevel.Class, PlayerProfile.Class,
-            SeasonPass.Class, .. DailyTasks.Classes];
+        [Experience.Class, MatchStatistics.Class, HeirloomInventory.Class, PlayerRank.Class, Credit.Class,
+            RankLevel.Class, PlayerProfile.Class, SeasonPass.Class, .. DailyTasks.Classes];
 
     public static MatchOutcome Apply(ActionContext context, MatchResult result, string player)
     {
-        var (scores, gains, seat) = (result.GetScoresFor(player), MatchMode.Of(result.Mode).Rewards, result.FindSeat(player));
-        bool isMatch = scores.LocalHero != null && result.IsFull, hasLeft = seat is { SawEnd: false };
-        // A match that doesn't count refunds the player's tickets. Players who stayed get them back as their share of the pot.
+        var scores = result.GetScoresFor(player);
+        var gains = MatchMode.Of(result.Mode).Rewards;
+        var seat = result.FindSeat(player);
+        bool isMatch = scores.LocalHero != null && result.IsFull;
+        bool hasLeft = seat is { SawEnd: false };
+        // A match that doesn't count refunds the player's tickets. Players who stayed get them back as their share of
+        // the pot.
         if (!isMatch || hasLeft && !scores.LastedLongEnough) context.Grant(new(RewardKind.Tickets, seat?.Raised ?? 0));
         if (!isMatch) return new();
         if (!hasLeft) return SettleStayed(context, scores, gains, seat);
-        // If all players have left, bots have won. That mustn't count, or players could climb by starting one match after the other and leaving.
-        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : SettleLeft(context, scores, gains) with { HasLeft = true };
+        // If all players have left, bots have won. That mustn't count, or players could climb by starting one match
+        // after the other and leaving.
+        if (scores.IsWin && !result.Seats.Any(static other => other.SawEnd)) return new();
+        return SettleLeft(context, scores, gains) with { HasLeft = true };
     }
 
-    static MatchOutcome SettleStayed(ActionContext context, MatchScores scores, MatchRewards gains, MatchParticipant? seat)
+    static MatchOutcome SettleStayed(ActionContext context, MatchScores scores, MatchRewards gains,
+        MatchParticipant? seat)
     {
-        var all = new MatchOutcome();
-        if (!gains.HasFlag(MatchRewards.Match)) return all;
+        var outcome = new MatchOutcome();
+        if (!gains.HasFlag(MatchRewards.Match)) return outcome;
         var idle = scores.LocalHero!.Did.HangUpTime;
         bool isCounted = RewardCalculator.IsCounted(scores.GameTime, idle);
-        var (coin, xp) = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore(), MatchMode.Of(scores.Mode).Opponents);
-        all = all with { Coin = context.Grant(new(RewardKind.Coins, coin)).Count, Xp = xp == null ? null : context.Grant(new(RewardKind.Xp, xp.Value)).Count };
+        var opponents = MatchMode.Of(scores.Mode).Opponents;
+        var (coin, xp) = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, idle,
+            scores.GetLocalScore(), opponents);
+        outcome = outcome with { Coin = context.Grant(new(RewardKind.Coins, coin)).Count };
+        if (xp != null) outcome = outcome with { Xp = context.Grant(new(RewardKind.Xp, xp.Value)).Count };
         NoteMatchTookPlace(context.Get<MatchStatistics>(), gains, context.Now);
         UpdateExperience(context.Get<MatchStatistics>(), scores.IsWin, isCounted);
         if (gains.HasFlag(MatchRewards.Pot))
         {
             if (scores.LastedLongEnough)
-                all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : UpdateLadderScore(context.Get<PlayerProfile>(), scores) };
-            all = all with { Cash = scores.GetTickets(scores.LocalHero) };
+            {
+                int change = scores.IsScoreImpunity() ? 0 : UpdateLadderScore(context.Get<PlayerProfile>(), scores);
+                outcome = outcome with { LadderScore = change };
+            }
+            int tickets = scores.GetTickets(scores.LocalHero);
+            outcome = outcome with { Cash = tickets };
             // The player's own tickets were paid when they were added to the pot, so they are returned as well.
-            context.Grant(new(RewardKind.Tickets, Math.Max(scores.LocalHero.Raise.FloorToInt + all.Cash.Value, 0)));
+            context.Grant(new(RewardKind.Tickets, Math.Max(scores.LocalHero.Raise.FloorToInt + tickets, 0)));
         }
         if (gains.HasFlag(MatchRewards.Tickets))
         {
             var rank = context.Get<PlayerRank>().Rank;
-            all = all with { Cash = context.Grant(new(RewardKind.Tickets, isCounted ? RewardCalculator.GetRankedTickets(rank.Level, scores.IsWin) : 0)).Count,
-                Rank = isCounted || !scores.IsWin ? MoveRank(context, rank, scores) : null };
+            int tickets = isCounted ? RewardCalculator.GetRankedTickets(rank.Level, scores.IsWin) : 0;
+            outcome = outcome with { Cash = context.Grant(new(RewardKind.Tickets, tickets)).Count };
+            if (isCounted || !scores.IsWin) outcome = outcome with { Rank = MoveRank(context, rank, scores) };
         }
         if (gains.HasFlag(MatchRewards.Open)) MatchTasks.ReportMatch(context, scores, seat);
-        if (gains.HasFlag(MatchRewards.Open) && scores.GameTime >= RewardCalculator.MinCountedSeconds) all = all with { Keys = GiveKeys(context, scores) };
+        if (gains.HasFlag(MatchRewards.Open) && scores.GameTime >= RewardCalculator.MinCountedSeconds)
+            outcome = outcome with { Keys = GiveKeys(context, scores) };
         if (gains.HasFlag(MatchRewards.Credit)) RestoreCredit(context.Get<Credit>(), scores, seat, context.Now);
-        return all;
+        return outcome;
     }
 
     /// <summary>Settles the match for a player who left early: without rewards, but with its consequences.</summary>
@@ -71,12 +88,20 @@ public static class Settlement
         NoteMatchTookPlace(battles, gains, context.Now);
         // This affects the player's experience level, but not the number of matches.
         MatchLevel.AddMatch(battles.matchData, scores.IsWin, countsRow: scores.CountsFor(scores.LocalHero!));
-        if (gains.HasFlag(MatchRewards.Pot)) return new(LadderScore: UpdateLadderScore(context.Get<PlayerProfile>(), scores));
+        if (gains.HasFlag(MatchRewards.Pot))
+            return new(LadderScore: UpdateLadderScore(context.Get<PlayerProfile>(), scores));
         if (!gains.HasFlag(MatchRewards.Tickets) || scores.IsWin && !scores.CountsFor(scores.LocalHero!)) return new();
-        // A win that raises the rank also counts as a match. Otherwise the player would still be a newcomer at every rank, and only meet bots.
-        if (scores.IsWin) battles.totalField = ++battles.matchData.totalField;
+        // A win that raises the rank also counts as a match. Otherwise the player would still be a newcomer at every
+        // rank, and only meet bots.
+        if (scores.IsWin)
+        {
+            battles.matchData.totalField++;
+            battles.totalField = battles.matchData.totalField;
+        }
         var rank = context.Get<PlayerRank>().Rank;
-        Write(context, RankRules.AfterRestart(rank, scores.IsWin, level => RankLevel.Find(GetRankLevels(context), level)));
+        var newRank = RankRules.AfterRestart(rank, scores.IsWin,
+            level => RankLevel.Find(GetRankLevels(context), level));
+        Write(context, newRank);
         return new();
     }
 
@@ -90,9 +115,11 @@ public static class Settlement
     /// <summary>Counts the match for the player's experience, by which players are matched.</summary>
     static void UpdateExperience(MatchStatistics battles, bool isWin, bool isPlayed)
     {
-        battles.totalField = ++battles.matchData.totalField;
+        battles.matchData.totalField++;
+        battles.totalField = battles.matchData.totalField;
         if (!isPlayed) battles.matchData.unplayed++;
-        MatchLevel.AddMatch(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= StreaksFromMatch);
+        bool countsRow = isPlayed && battles.matchData.Played >= StreaksFromMatch;
+        MatchLevel.AddMatch(battles.matchData, isWin, countsRow);
     }
 
     static int UpdateLadderScore(PlayerProfile player, MatchScores scores)
@@ -112,40 +139,51 @@ public static class Settlement
         return change;
     }
 
-    static IEnumerable<RankLevel> GetRankLevels(ActionContext context) => context.All<RankLevel>().OrderBy(static tier => tier.level);
+    static IEnumerable<RankLevel> GetRankLevels(ActionContext context) =>
+        context.All<RankLevel>().OrderBy(static tier => tier.level);
 
     static void Write(ActionContext context, Rank rank)
     {
-        var own = context.Get<PlayerRank>();
-        (own.Rank, own.userName, own.userAvatar) = (rank, context.Account.userName, context.Account.userAvatar);
-        if (own.seasonCompetition == "") own.seasonCompetition = Rank.Season;
+        var playerRank = context.Get<PlayerRank>();
+        playerRank.Rank = rank;
+        playerRank.userName = context.Account.userName;
+        playerRank.userAvatar = context.Account.userAvatar;
+        if (playerRank.seasonCompetition == "") playerRank.seasonCompetition = Rank.Season;
     }
 
     /// <summary>Adds chest keys. The first win of a day brings more.</summary>
     static int GiveKeys(ActionContext context, MatchScores scores)
     {
-        var (battles, today) = (context.Get<MatchStatistics>(), Beijing.FormatDay(context.Now));
+        var battles = context.Get<MatchStatistics>();
+        string today = Beijing.FormatDay(context.Now);
         bool isFirstWin = scores.IsWin && battles.lastWin != today;
         if (isFirstWin) battles.lastWin = today;
         float mean = scores.GetTeamAverageScore(isContainSelf: false, out float lowest);
-        int keys = RewardCalculator.GetChestKeys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(), mean, lowest, isFirstWin);
+        int keys = RewardCalculator.GetChestKeys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(),
+            mean, lowest, isFirstWin);
         context.Get<HeirloomInventory>().keyCount += keys;
         return keys;
     }
 
-    /// <summary>Raises the credit of a player who behaved well. Players whom this match costs credit get none.</summary>
+    /// <summary>
+    /// Raises the credit of a player who behaved well. Players whom this match costs credit get none.
+    /// </summary>
     static void RestoreCredit(Credit credit, MatchScores scores, MatchParticipant? seat, DateTime now)
     {
-        if (credit.creditScore >= FairPlay.FullCredit
-            || FairPlay.Assess(scores, scores.LocalHero!, seat?.Curses ?? 0) is var seen && seen.WasIdle
-            || MatchMode.Of(scores.Mode).Opponents == Opponents.Strangers && FairPlay.GetAutomaticPenalties(seen).Any())
-            return;
-        credit.AddPoints((scores.IsWin ? 1 : 0) + (scores.GameTime > RewardCalculator.MinCountedSeconds ? 2 : 0), now);
+        if (credit.creditScore >= FairPlay.FullCredit) return;
+        var conduct = FairPlay.Assess(scores, scores.LocalHero!, seat?.Curses ?? 0);
+        if (conduct.WasIdle) return;
+        bool isAmongStrangers = MatchMode.Of(scores.Mode).Opponents == Opponents.Strangers;
+        if (isAmongStrangers && FairPlay.GetAutomaticPenalties(conduct).Any()) return;
+        int winPoints = scores.IsWin ? 1 : 0;
+        int lengthPoints = scores.GameTime > RewardCalculator.MinCountedSeconds ? 2 : 0;
+        credit.AddPoints(winPoints + lengthPoints, now);
     }
 }
 
 /// <summary>
-/// Asks what a finished match has brought this player. The server settles each match by itself, and only once, so this can be repeated.
+/// Asks what a finished match has brought this player. The server settles each match by itself, and only once, so this
+/// can be repeated.
 /// </summary>
 /// <param name="Match">the match ID</param>
 public sealed record GetMatchOutcome([MaxSize(MaxSize.Id)] string Match) : IRequest<ActionResult<MatchOutcome>>;

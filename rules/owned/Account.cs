@@ -26,7 +26,9 @@ public sealed class Account : IRow
     public string receivedRewardIds = "";
     public bool isCompletedNoviceGuidance, isBuyNoviceGiftPack;
 
-    /// <summary>The current payment attempt for the starter pack, and when it began; see <see cref="BeginStarterPackPurchase"/>.</summary>
+    /// <summary>
+    /// The current payment attempt for the starter pack, and when it began; see <see cref="BeginStarterPackPurchase"/>.
+    /// </summary>
     public string packAttempt = "";
     public DateTime packAttemptTime;
 }

@@ -10,23 +10,33 @@ public sealed class Credit : IRow
     /// <summary>The credit, and the total that the player has ever lost.</summary>
     public int creditScore = FairPlay.FullCredit, deducted;
 
-    /// <summary>The time since which lost credit has been returning, up to <see cref="MaxRestoredCredit"/>. In UTC; not set if none returns.</summary>
+    /// <summary>
+    /// The time since which lost credit has been returning, up to <see cref="MaxRestoredCredit"/>. In UTC; not set if
+    /// none returns.
+    /// </summary>
     public DateTime quietSince;
 
     public const int MaxRestoredCredit = 90, HoursPerPoint = 2;
 
     /// <summary>Returns the credit including what time has restored.</summary>
-    public int ScoreAt(DateTime now) =>
-        quietSince == default || creditScore >= MaxRestoredCredit
-            ? creditScore : Math.Min(creditScore + Math.Max((int)(now - quietSince).TotalHours / HoursPerPoint, 0), MaxRestoredCredit);
+    public int ScoreAt(DateTime now)
+    {
+        if (quietSince == default || creditScore >= MaxRestoredCredit) return creditScore;
+        int restored = Math.Max((int)(now - quietSince).TotalHours / HoursPerPoint, 0);
+        return Math.Min(creditScore + restored, MaxRestoredCredit);
+    }
 
     /// <summary>Adds credit, or takes it away.</summary>
     /// <param name="by">0 only saves what time has restored</param>
     public void AddPoints(int by, DateTime now)
     {
-        int had = ScoreAt(now), back = had - creditScore;
-        creditScore = Math.Clamp(had + by, 0, FairPlay.FullCredit);
-        // A time in the future comes from a wrong clock. Start from now, so that the player doesn't wait longer than others.
-        quietSince = creditScore >= MaxRestoredCredit ? default : quietSince == default || quietSince > now ? now : quietSince.AddHours(back * HoursPerPoint);
+        int current = ScoreAt(now);
+        int restored = current - creditScore;
+        creditScore = Math.Clamp(current + by, 0, FairPlay.FullCredit);
+        if (creditScore >= MaxRestoredCredit) quietSince = default;
+        // A time in the future comes from a wrong clock. Start from now, so that the player doesn't wait longer than
+        // others.
+        else if (quietSince == default || quietSince > now) quietSince = now;
+        else quietSince = quietSince.AddHours(restored * HoursPerPoint);
     }
 }

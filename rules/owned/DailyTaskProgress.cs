@@ -12,7 +12,9 @@ public sealed class DailyTaskProgress : IRow
     public string lastDay = "";
     public List<DailyChallenge> lastChallenges = [];
 
-    /// <summary>Switches to another day. When a wrong clock is corrected, the player finds each day as it was.</summary>
+    /// <summary>
+    /// Switches to another day. When a wrong clock is corrected, the player finds each day as it was.
+    /// </summary>
     public DailyTaskProgress SwitchTo(string today)
     {
         if (day == today) return this;

@@ -1,6 +1,8 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's level, from 1 to 99, and the experience towards the next one; see <see cref="PlayerLevels"/>.</summary>
+/// <summary>
+/// A player's level, from 1 to 99, and the experience towards the next one; see <see cref="PlayerLevels"/>.
+/// </summary>
 public sealed class Experience : IRow
 {
     public static string Class => "PlayerXpForm";

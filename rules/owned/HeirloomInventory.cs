@@ -9,7 +9,9 @@ public sealed class HeirloomInventory : IRow
     public List<InheritInfo> infos = [];
     public List<InheritPage> inheritPageInfos = [];
 
-    /// <summary>The number of keys, the current stage of chests, and the number of small chests opened in that stage.</summary>
+    /// <summary>
+    /// The number of keys, the current stage of chests, and the number of small chests opened in that stage.
+    /// </summary>
     public int keyCount, chestIndex, openChestCount;
 }
 

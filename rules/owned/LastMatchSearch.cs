@@ -1,6 +1,8 @@
 namespace Velmora.Rules;
 
-/// <summary>The friends with whom a player last searched for a match. Afterwards they meet in their room again.</summary>
+/// <summary>
+/// The friends with whom a player last searched for a match. Afterwards they meet in their room again.
+/// </summary>
 public sealed class LastMatchSearch : IRow
 {
     public static string Class => "MatchingForm";

@@ -29,7 +29,10 @@ public sealed class MatchHistoryDetails : IRow
 {
     public static string Class => "CompetitionInfoForm";
 
-    /// <summary>The kills of both teams, with "/" between them, and the players of each team; see <see cref="PlayerInfo.Split"/>.</summary>
+    /// <summary>
+    /// The kills of both teams, with "/" between them, and the players of each team; see <see
+    /// cref="PlayerInfo.Split"/>.
+    /// </summary>
     public string totalScore = "", TeamA = "", TeamB = "";
     public int winTeam = -1, gameDuration;
 }

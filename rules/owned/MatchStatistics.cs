@@ -32,7 +32,9 @@ public sealed class MatchData
     /// <summary>The number of matches, the experience level, wins, defeats, and wins in a row.</summary>
     public int totalField, level, win, fail, winRepeatedly;
 
-    /// <summary>Number of matches that were given up at once, or in which the player was idle. They don't add experience.</summary>
+    /// <summary>
+    /// Number of matches that were given up at once, or in which the player was idle. They don't add experience.
+    /// </summary>
     public int unplayed;
 
     /// <summary>Number of matches that count as experience.</summary>

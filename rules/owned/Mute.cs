@@ -11,7 +11,10 @@ public sealed class Mute : IRow
     /// <summary>In Beijing time; null if the player was never muted.</summary>
     public DateTime? endTime;
 
-    /// <summary>Returns the end of the mute in a row. A row from the future was written with a wrong clock, and doesn't count.</summary>
+    /// <summary>
+    /// Returns the end of the mute in a row. A row from the future was written with a wrong clock, and doesn't count.
+    /// </summary>
     /// <param name="now">the server's time, in UTC</param>
-    public static DateTime EndOf(Row? row, DateTime now) => row != null && row.UpdatedAt <= now + tolerance ? row.As<Mute>().endTime ?? default : default;
+    public static DateTime EndOf(Row? row, DateTime now) =>
+        row != null && row.UpdatedAt <= now + tolerance ? row.As<Mute>().endTime ?? default : default;
 }

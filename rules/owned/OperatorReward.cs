@@ -9,7 +9,8 @@ public abstract class OperatorReward
     public int rewardType;
     public string rewardContent = "";
 
-    public PlayerMail ToMail() => new() { title = title, content = describe, rewardType = rewardType, rewardContent = rewardContent };
+    public PlayerMail ToMail() =>
+        new() { title = title, content = describe, rewardType = rewardType, rewardContent = rewardContent };
 }
 
 public sealed class RewardForAllPlayers : OperatorReward, IRow

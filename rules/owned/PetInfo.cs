@@ -15,20 +15,29 @@ public sealed class PetInfo : IRow
     /// <summary>Everything that the cats have found.</summary>
     public List<PetCollectionInfo> collections = [];
 
-    /// <summary>The marker's position on the dice board, and the stake of the card that the player can draw; 0 for none.</summary>
+    /// <summary>
+    /// The marker's position on the dice board, and the stake of the card that the player can draw; 0 for none.
+    /// </summary>
     public int dicePosition, draw;
 
     /// <summary>The cats that this version knows. The row keeps the others unchanged.</summary>
-    [JsonIgnore] public List<PetCatInfo> Cats => petCatInfos.FindAll(static cat => PetConfigInfo.OfGame.FindCatConfig(cat.id) != null);
+    [JsonIgnore] public List<PetCatInfo> Cats =>
+        petCatInfos.FindAll(static cat => PetConfigInfo.OfGame.FindCatConfig(cat.id) != null);
 
     public void Repair() => PetDataRepair.Repair(this);
 
     /// <summary>Sets up the home of a new player: some money, and a happy cat.</summary>
-    public void Initialize(string name) => (userName, diamond, silverfish) = (name, 40, 500);
+    public void Initialize(string name)
+    {
+        userName = name;
+        diamond = 40;
+        silverfish = 500;
+    }
 }
 
 /// <summary>
-/// The stories that the cats have told over months. They are apart from the rest, because they are long and only friends read them.
+/// The stories that the cats have told over months. They are apart from the rest, because they are long and only
+/// friends read them.
 /// </summary>
 public sealed class PetStories : IRow
 {

@@ -10,6 +10,8 @@ public sealed class PlayerProfile : IRow
     /// <summary>Whether the device itself is the player's only way to sign in.</summary>
     public bool isAnonymous;
 
-    /// <summary>Points above the starting score, wins and defeats on the ladder. Null if the player has never played there.</summary>
+    /// <summary>
+    /// Points above the starting score, wins and defeats on the ladder. Null if the player has never played there.
+    /// </summary>
     public int? score, win, fail;
 }

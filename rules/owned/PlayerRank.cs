@@ -2,7 +2,10 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
-/// <summary>A player's rank, with the name and avatar for leaderboards. Players who have never played a ranked match have no such row.</summary>
+/// <summary>
+/// A player's rank, with the name and avatar for leaderboards. Players who have never played a ranked match have no
+/// such row.
+/// </summary>
 public sealed class PlayerRank : IRow
 {
     public static string Class => "QualifyingForm";
@@ -17,7 +20,9 @@ public sealed class PlayerRank : IRow
         set
         {
             (level, maxLevel) = (Math.Clamp(value.Level, 1, Rank.TopLevel), Math.Min(value.MaxLevel, Rank.TopLevel));
-            (stars, integral, consecutiveWins) = (value.Stars, value.Integral, value.ConsecutiveWins);
+            stars = value.Stars;
+            integral = value.Integral;
+            consecutiveWins = value.ConsecutiveWins;
         }
     }
 }

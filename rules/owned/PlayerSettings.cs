@@ -11,6 +11,8 @@ public sealed class PlayerSettings : IRow
     /// <summary>Positions of the buttons in a match, by the button's name.</summary>
     public Dictionary<string, string> customLayout = [];
 
-    /// <summary>Numeric settings. This version keeps them on the device, and leaves those that other versions have saved here.</summary>
+    /// <summary>
+    /// Numeric settings. This version keeps them on the device, and leaves those that other versions have saved here.
+    /// </summary>
     public Dictionary<string, float> internalSetting = [];
 }

@@ -9,8 +9,10 @@ public sealed class SeasonPass : IRow
 {
     public static string Class => "BattlePassForm";
 
-    public const int maxLevel = 120, maxExp = 2000, weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
-    public const int EliteExtraLevels = 30, SigninExp = 1000, EliteSigninExp = 3000, unitPrice = 20, ElitePrice = 488, EliteLevelsPrice = 988;
+    public const int maxLevel = 120, maxExp = 2000;
+    public const int weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
+    public const int EliteExtraLevels = 30, SigninExp = 1000, EliteSigninExp = 3000;
+    public const int unitPrice = 20, ElitePrice = 488, EliteLevelsPrice = 988;
 
     const int MaxFutureSeasons = 2;
 
@@ -25,7 +27,8 @@ public sealed class SeasonPass : IRow
     [JsonPropertyName("tasks")] public List<WeeklyBattlePassTask> currentSeasonAllTasks = [];
 
     /// <summary>
-    /// Other seasons of the player: the last one, which may still have unclaimed rewards, and those that a wrong clock has begun too early.
+    /// Other seasons of the player: the last one, which may still have unclaimed rewards, and those that a wrong clock
+    /// has begun too early.
     /// </summary>
     public List<SeasonPass> others = [];
 
@@ -37,16 +40,19 @@ public sealed class SeasonPass : IRow
     [JsonIgnore] public int cycle = 1;
     [JsonIgnore] public DateTime thisWeekEndTime => seasonStartTime.AddDays(7 * cycle);
     [JsonIgnore] public WeeklyBattlePassTask currentWeeklyTasks => GetWeeklyTasks(cycle);
-    public WeeklyBattlePassTask GetWeeklyTasks(int week) => currentSeasonAllTasks[Math.Clamp(week, 1, BattlePassTasks.Weeks) - 1];
+    public WeeklyBattlePassTask GetWeeklyTasks(int week) =>
+        currentSeasonAllTasks[Math.Clamp(week, 1, BattlePassTasks.Weeks) - 1];
 
-    public static SeasonPass Of(ActionContext context) => context.Get<SeasonPass>().UpdateTo(context.Now, context.Random);
+    public static SeasonPass Of(ActionContext context) =>
+        context.Get<SeasonPass>().UpdateTo(context.Now, context.Random);
 
     /// <summary>Returns the season that the player means, even if the next one has begun in the meantime.</summary>
     public static SeasonPass Of(ActionContext context, int season) =>
         Of(context).FindSeason(season) ?? throw new CloudException(CloudError.NotAvailable, "this season is over");
 
     /// <returns>null if the season is no longer stored</returns>
-    public SeasonPass? FindSeason(int season) => seasonId == season ? this : others.Find(other => other.seasonId == season);
+    public SeasonPass? FindSeason(int season) =>
+        seasonId == season ? this : others.Find(other => other.seasonId == season);
 
     /// <summary>Brings the pass up to date. When a season is over, a new one begins with new tasks.</summary>
     public SeasonPass UpdateTo(DateTime now, Random random)
@@ -57,22 +63,32 @@ public sealed class SeasonPass : IRow
         foreach (var over in others.Where(other => other.seasonEndTime <= now))
             over.cycle = Season.Ending(over.seasonEndTime).WeekAt(over.seasonEndTime.AddTicks(-1));
         (level, exp) = (Math.Clamp(level, 1, maxLevel), Math.Max(exp, 0));
-        if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks) currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(random);
+        if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks)
+            currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(random);
         return this;
     }
 
     /// <summary>
-    /// Switches to another season and keeps the current one. When a wrong clock is corrected, the player finds each season as it was.
+    /// Switches to another season and keeps the current one. When a wrong clock is corrected, the player finds each
+    /// season as it was.
     /// </summary>
     void SwitchTo(DateTime end)
     {
-        var (left, next) = ((SeasonPass)MemberwiseClone(), others.Find(other => other.seasonEndTime == end) ?? new());
+        var left = (SeasonPass)MemberwiseClone();
+        var next = others.Find(other => other.seasonEndTime == end) ?? new();
         left.others = [];
         if (left.seasonEndTime != default) others.Add(left);
-        var kept = others.Where(other => other != next).OrderBy(static other => other.seasonEndTime).ToLookup(other => other.seasonEndTime < end);
+        var kept = others.Where(other => other != next).OrderBy(static other => other.seasonEndTime)
+            .ToLookup(other => other.seasonEndTime < end);
         others = [.. kept[true].TakeLast(1), .. kept[false].Take(MaxFutureSeasons)];
-        (seasonEndTime, level, exp, isBuyElite, signinDate) = (end, next.level, next.exp, next.isBuyElite, next.signinDate);
-        (receivedLevels, eliteReceivedLevels, currentSeasonAllTasks) = (next.receivedLevels, next.eliteReceivedLevels, next.currentSeasonAllTasks);
+        seasonEndTime = end;
+        level = next.level;
+        exp = next.exp;
+        isBuyElite = next.isBuyElite;
+        signinDate = next.signinDate;
+        receivedLevels = next.receivedLevels;
+        eliteReceivedLevels = next.eliteReceivedLevels;
+        currentSeasonAllTasks = next.currentSeasonAllTasks;
     }
 
     /// <summary>Number of levels that come with the more expensive elite pass.</summary>
@@ -96,7 +112,8 @@ public sealed class SeasonPass : IRow
         if (week.exp >= canGainedMaxExp) return;
         foreach (var task in week.taskInfos)
         {
-            if (task.id != actionId || BattlePassTasks.GetBattlePassTask(actionId, out bool isWeekly) is not { } rules) continue;
+            if (task.id != actionId) continue;
+            if (BattlePassTasks.GetBattlePassTask(actionId, out bool isWeekly) is not { } rules) continue;
             if (isWeekly && task.progress >= rules.maxProgress) return;
             task.progress += increment;
             while (task.progress >= rules.maxProgress)
@@ -118,17 +135,23 @@ public sealed class SeasonPass : IRow
 
     public void AddExp(int gained) => (level, exp) = After(gained);
 
-    /// <summary>Returns the level and experience after a gain. At the last level, the bar starts again from 0 each time it is full.</summary>
-    public (int Level, int Exp) After(int gained) => (Math.Min(level + (exp + gained) / maxExp, maxLevel), (exp + gained) % maxExp);
+    /// <summary>
+    /// Returns the level and experience after a gain. At the last level, the bar starts again from 0 each time it is
+    /// full.
+    /// </summary>
+    public (int Level, int Exp) After(int gained) =>
+        (Math.Min(level + (exp + gained) / maxExp, maxLevel), (exp + gained) % maxExp);
 
     // ---- rewards
 
     public List<int> Received(bool isElite) => isElite ? eliteReceivedLevels : receivedLevels;
 
-    public bool IsClaimable(int of, bool isElite) => of >= 1 && of <= level && (!isElite || isBuyElite) && !Received(isElite).Contains(of);
+    public bool IsClaimable(int of, bool isElite) =>
+        of >= 1 && of <= level && (!isElite || isBuyElite) && !Received(isElite).Contains(of);
 
     /// <summary>Number of levels with an unclaimed reward. A level with two of them counts once.</summary>
-    [JsonIgnore] public int UnclaimedLevels => Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
+    [JsonIgnore] public int UnclaimedLevels =>
+        Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
 }
 
 /// <summary>The tasks of one week of the season pass.</summary>

@@ -14,8 +14,8 @@ public sealed class Suspension : IRow
     const int First = 60, LongerEachTime = 120, ForgivenAfter = 6 * 3600, Tolerance = 60;
 
     /// <summary>
-    /// Seconds for which the player then meets only others who have missed a match, while many players search. From the third time on it lasts until the
-    /// player is forgiven.
+    /// Seconds for which the player then meets only others who have missed a match, while many players search. From the
+    /// third time on it lasts until the player is forgiven.
     /// </summary>
     static readonly int[] lowPrioritySeconds = [600, 3600, ForgivenAfter];
 
@@ -30,17 +30,30 @@ public sealed class Suspension : IRow
     /// suspension had at first, a clock was wrong, and it doesn't count.
     /// </summary>
     /// <param name="today">the current time in Beijing</param>
-    public long SecondsLeft(DateTime today) => GetSecondsUntilEnd(today) is var left && IsPlausible(left) ? left : 0;
+    public long SecondsLeft(DateTime today)
+    {
+        long left = GetSecondsUntilEnd(today);
+        return IsPlausible(left) ? left : 0;
+    }
 
-    long GetSecondsUntilEnd(DateTime today) =>
-        (long.TryParse(endSuspensionTime, NumberStyles.None, CultureInfo.InvariantCulture, out long end) ? end : 0) - Beijing.ToSeconds(today);
+    long GetSecondsUntilEnd(DateTime today)
+    {
+        bool isSet = long.TryParse(endSuspensionTime, NumberStyles.None, CultureInfo.InvariantCulture, out long end);
+        return (isSet ? end : 0) - Beijing.ToSeconds(today);
+    }
 
     bool IsPlausible(long left) => left <= GetLength(suspensionCount - 1) + Tolerance;
 
-    /// <summary>Returns whether the player has spoiled matches lately, and is only matched with others who have.</summary>
-    public bool IsLowPriority(DateTime today) =>
-        suspensionCount > 0 && GetSecondsUntilEnd(today) is var left && IsPlausible(left)
-            && -left < lowPrioritySeconds[Math.Min(suspensionCount, lowPrioritySeconds.Length) - 1];
+    /// <summary>
+    /// Returns whether the player has spoiled matches lately, and is only matched with others who have.
+    /// </summary>
+    public bool IsLowPriority(DateTime today)
+    {
+        if (suspensionCount <= 0) return false;
+        long left = GetSecondsUntilEnd(today);
+        int length = lowPrioritySeconds[Math.Min(suspensionCount, lowPrioritySeconds.Length) - 1];
+        return IsPlausible(left) && -left < length;
+    }
 
     static int GetLength(int before) => First + Math.Max(before, 0) * LongerEachTime;
 
@@ -48,11 +61,14 @@ public sealed class Suspension : IRow
     /// <returns>the length of the suspension in seconds</returns>
     public static int Suspend(ActionContext context)
     {
-        var own = context.Get<Suspension>();
-        int before = own.SecondsLeft(context.BeijingNow) < -ForgivenAfter ? 0 : own.suspensionCount, seconds = GetLength(before);
-        own.userName = context.Account.userName;
-        own.endSuspensionTime = (Beijing.ToSeconds(context.BeijingNow) + seconds).ToString(CultureInfo.InvariantCulture);
-        own.suspensionCount = before + 1;
+        var suspension = context.Get<Suspension>();
+        bool isForgiven = suspension.SecondsLeft(context.BeijingNow) < -ForgivenAfter;
+        int before = isForgiven ? 0 : suspension.suspensionCount;
+        int seconds = GetLength(before);
+        long end = Beijing.ToSeconds(context.BeijingNow) + seconds;
+        suspension.userName = context.Account.userName;
+        suspension.endSuspensionTime = end.ToString(CultureInfo.InvariantCulture);
+        suspension.suspensionCount = before + 1;
         return seconds;
     }
 }

@@ -3,7 +3,8 @@ namespace Velmora.Rules;
 /// <summary>Rolls the die on the board.</summary>
 /// <param name="From">the marker's position that the player saw</param>
 /// <param name="Multiple">the stake in diamonds</param>
-public sealed record RollDice([MaxSize(1000)] int From, [MaxSize(1000)] int Multiple) : PlayerAction<DiceRoll>(PetInfo.Class)
+public sealed record RollDice([MaxSize(1000)] int From, [MaxSize(1000)] int Multiple)
+    : PlayerAction<DiceRoll>(PetInfo.Class)
 {
     public override DiceRoll Apply(ActionContext context) => PetHomeRules.Update(context, home =>
         home.Info.dicePosition == From && home.Info.draw == 0 ? home.Roll(Multiple)
@@ -17,6 +18,9 @@ public sealed record DrawCard([MaxSize(5)] bool[] Unlocked) : PlayerAction<CardP
     const int Rarities = 5;
 
     public override CardPrize Apply(ActionContext context) => PetHomeRules.Update(context, home =>
-        Unlocked.Length != Rarities ? throw new CloudException(CloudError.BadRequest, "there must be five rarities")
-        : home.Info.draw > 0 ? home.Draw(Unlocked) : throw new CloudException(CloudError.AlreadyDone, "there is no card to draw"));
+    {
+        if (Unlocked.Length != Rarities) throw new CloudException(CloudError.BadRequest, "there must be five rarities");
+        if (home.Info.draw <= 0) throw new CloudException(CloudError.AlreadyDone, "there is no card to draw");
+        return home.Draw(Unlocked);
+    });
 }

@@ -6,19 +6,23 @@ namespace Velmora.Rules;
 /// <summary>Everything that cats can find, from <c>data/pethome/collections.json</c>.</summary>
 public sealed class CollectionConfig
 {
-    static readonly Lazy<CollectionConfig> ofGame = new(static () => Read(File.ReadAllText(Path.Combine(DataFolder.Find(), "pethome/collections.json"))));
+    static readonly Lazy<CollectionConfig> ofGame = new(static () =>
+        Read(File.ReadAllText(Path.Combine(DataFolder.Find(), "pethome/collections.json"))));
 
     public static CollectionConfig OfGame => ofGame.Value;
 
     /// <summary>All things. New ones go to the end.</summary>
     public List<CollectionDefine> collectionDefines = [];
 
-    public static CollectionConfig Read(string json) => JsonSerializer.Deserialize<CollectionConfig>(json, PetConfigInfo.Json) ?? new();
+    public static CollectionConfig Read(string json) =>
+        JsonSerializer.Deserialize<CollectionConfig>(json, PetConfigInfo.Json) ?? new();
 
     public CollectionDefine? Find(string code) => collectionDefines.Find(define => define.code == code);
 }
 
-/// <summary>A thing with a story. Each one that is found has a value of its own, from minValue to just below maxValue.</summary>
+/// <summary>
+/// A thing with a story. Each one that is found has a value of its own, from minValue to just below maxValue.
+/// </summary>
 public sealed class CollectionDefine
 {
     /// <summary>The thing's ID in players' data, and the name of its picture.</summary>

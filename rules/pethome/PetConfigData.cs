@@ -1,6 +1,8 @@
 namespace Velmora.Rules;
 
-/// <summary>The content of <c>data/pethome/pethome.json</c>: the cats, and everything that they eat, play with and do.</summary>
+/// <summary>
+/// The content of <c>data/pethome/pethome.json</c>: the cats, and everything that they eat, play with and do.
+/// </summary>
 public sealed class PetConfigData
 {
     /// <summary>The cats that can live in the home.</summary>
@@ -94,7 +96,10 @@ public sealed class PetEvent
     /// <summary>How often this outing is drawn, compared with the others that are open to the cat.</summary>
     public int weight;
 
-    /// <summary>What the outing adds. emotion: to the cat's mood. silverFish: to its pocket money. diamond: to the player's diamonds.</summary>
+    /// <summary>
+    /// What the outing adds. emotion: to the cat's mood. silverFish: to its pocket money. diamond: to the player's
+    /// diamonds.
+    /// </summary>
     public int emotion, silverFish, diamond;
 
     /// <summary>What the cat can find there.</summary>

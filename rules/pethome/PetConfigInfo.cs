@@ -11,14 +11,20 @@ public sealed class PetConfigInfo
     internal static readonly JsonSerializerOptions Json =
         new() { IncludeFields = true, AllowTrailingCommas = true, ReadCommentHandling = JsonCommentHandling.Skip };
 
-    /// <summary>The growth that each level of a cat requires. A cat that has completed the last one is grown up.</summary>
+    /// <summary>
+    /// The growth that each level of a cat requires. A cat that has completed the last one is grown up.
+    /// </summary>
     public static readonly int[] catleveltier =
-        [1000, 1200, 1400, 1700, 2000, 2800, 3200, 3600, 4000, 4500, 5000, 5500, 6000, 6600, 7200, 7800, 8500, 9200, 10000];
+    [
+        1000, 1200, 1400, 1700, 2000, 2800, 3200, 3600, 4000, 4500,
+        5000, 5500, 6000, 6600, 7200, 7800, 8500, 9200, 10000
+    ];
 
     static readonly string[] books = ["智慧之书", "知识之书", "探险之书", "命运之书"];
 
     /// <summary>Each book's share of the level's growth, by stage. All shares add up to 1.</summary>
-    static readonly float[][] shares = [[.056f, .067f, .075f, .085f], [.066f, .076f, .09f, .1f], [.078f, .087f, .105f, .115f]];
+    static readonly float[][] shares =
+        [[.056f, .067f, .075f, .085f], [.066f, .076f, .09f, .1f], [.078f, .087f, .105f, .115f]];
 
     const int GoldfishForGrowth = 5;
 
@@ -34,7 +40,8 @@ public sealed class PetConfigInfo
 
     public PetConfigData petConfigData { get; private set; } = new();
 
-    public void ReadConfigInfo(string json) => petConfigData = JsonSerializer.Deserialize<PetConfigData>(json, Json) ?? new();
+    public void ReadConfigInfo(string json) =>
+        petConfigData = JsonSerializer.Deserialize<PetConfigData>(json, Json) ?? new();
 
     public PetCat? FindCatConfig(int id) => petConfigData.cats.Find(cat => cat.id == id);
     public PetFood? FindFoodConfig(int id) => petConfigData.foods.Find(food => food.id == id);
@@ -42,11 +49,18 @@ public sealed class PetConfigInfo
     public PetEvent? FindGoOutEventConfig(int id) => petConfigData.events.Find(outing => outing.id == id);
 
     /// <summary>Returns what a cat can read in a level; nothing for a cat that is grown up.</summary>
-    public static PetBook FindBookConfig(int level) => new(level < 0 || level >= catleveltier.Length ? [] :
-        [.. shares.Select(stage => new PetBookStage(books, [.. stage.Select(share => share * catleveltier[level])],
-            [.. stage.Select(share => GoldfishForGrowth * catleveltier[level] * share)]))]);
+    public static PetBook FindBookConfig(int level)
+    {
+        if (level < 0 || level >= catleveltier.Length) return new([]);
+        int growth = catleveltier[level];
+        return new([.. shares.Select(stage => new PetBookStage(books,
+            [.. stage.Select(share => share * growth)],
+            [.. stage.Select(share => GoldfishForGrowth * growth * share)]))]);
+    }
 
-    /// <summary>Returns the growth that ends a level. For grown-up cats it is that of the last level, so that their bar is full.</summary>
+    /// <summary>
+    /// Returns the growth that ends a level. For grown-up cats it is that of the last level, so that their bar is full.
+    /// </summary>
     public static int GetCatNextLevelXP(int level) => catleveltier[Math.Clamp(level, 0, catleveltier.Length - 1)];
 
     public static bool IsGrownUp(int level) => level >= catleveltier.Length;
@@ -55,10 +69,17 @@ public sealed class PetConfigInfo
     {
         foreach (var condition in conditions)
         {
-            int has = condition.key switch { "CatId" => cat.id, "Food" => cat.food, "Money" => cat.money, "Emotion" => cat.emotion, _ => 0 };
-            if (condition.value != Any && has != condition.value || condition.minValue != Any && has < condition.minValue
-                || condition.maxValue != Any && has > condition.maxValue)
-                return false;
+            int value = condition.key switch
+            {
+                "CatId" => cat.id,
+                "Food" => cat.food,
+                "Money" => cat.money,
+                "Emotion" => cat.emotion,
+                _ => 0
+            };
+            if (condition.value != Any && value != condition.value) return false;
+            if (condition.minValue != Any && value < condition.minValue) return false;
+            if (condition.maxValue != Any && value > condition.maxValue) return false;
         }
         return true;
     }
@@ -70,7 +91,12 @@ public sealed class PetConfigInfo
         int sum = open.Sum(static outing => outing.weight);
         if (sum <= 0) return null;
         int drawn = random.Next(sum);
-        return open.Find(outing => (drawn -= outing.weight) < 0);
+        foreach (var outing in open)
+        {
+            drawn -= outing.weight;
+            if (drawn < 0) return outing;
+        }
+        return null;
     }
 
     public string? GetChatBubblelContent(PetCatInfo cat, Random random)
@@ -86,7 +112,8 @@ public sealed class PetConfigInfo
     }
 
     /// <summary>Returns the next piece of furniture, or null if the home has everything.</summary>
-    public PetHomeUnlockContent? GetHomeUnlock(int growth) => petConfigData.homeGrowthValue.unlockContent.Find(content => content.value > growth);
+    public PetHomeUnlockContent? GetHomeUnlock(int growth) =>
+        petConfigData.homeGrowthValue.unlockContent.Find(content => content.value > growth);
 }
 
 /// <summary>The four books of a level, by stage.</summary>

@@ -1,6 +1,9 @@
 namespace Velmora.Rules;
 
-/// <summary>Repairs rows that another version has written, or that players could still write themselves. Invalid values count as missing.</summary>
+/// <summary>
+/// Repairs rows that another version has written, or that players could still write themselves. Invalid values count as
+/// missing.
+/// </summary>
 static class PetDataRepair
 {
     /// <summary>No clock has ever shown this time, and sums with it can't overflow.</summary>
@@ -13,28 +16,36 @@ static class PetDataRepair
         info.petCatInfos.RemoveAll(static cat => cat == null);
         if (info.Cats.Count == 0) info.petCatInfos.Add(new() { emotion = 100 });
         info.collections.RemoveAll(static find => find?.code == null);
-        (info.homeLevel, info.homeGrowthValue) = (Math.Max(info.homeLevel, 0), Growth(info.homeGrowthValue));
-        (info.diamond, info.goldfish, info.silverfish) = (Math.Max(info.diamond, 0), Math.Max(info.goldfish, 0), Math.Max(info.silverfish, 0));
+        info.homeLevel = Math.Max(info.homeLevel, 0);
+        info.homeGrowthValue = Growth(info.homeGrowthValue);
+        info.diamond = Math.Max(info.diamond, 0);
+        info.goldfish = Math.Max(info.goldfish, 0);
+        info.silverfish = Math.Max(info.silverfish, 0);
         if (info.dicePosition < 0 || info.dicePosition >= DiceRuleManager.wheelSlots.Length) info.dicePosition = 0;
         foreach (var cat in info.Cats) Repair(cat);
     }
 
     static void Repair(PetCatInfo cat)
     {
-        (cat.level, cat.growthValue) = (Math.Clamp(cat.level, 0, PetConfigInfo.catleveltier.Length), Growth(cat.growthValue));
-        (cat.food, cat.money) = (Math.Clamp(cat.food, 0, PetHomeRules.Full), Math.Max(cat.money, 0));
-        (cat.emotion, cat.career) = (Math.Max(cat.emotion, 0), cat.career ?? "");
+        cat.level = Math.Clamp(cat.level, 0, PetConfigInfo.catleveltier.Length);
+        cat.growthValue = Growth(cat.growthValue);
+        cat.food = Math.Clamp(cat.food, 0, PetHomeRules.Full);
+        cat.money = Math.Max(cat.money, 0);
+        cat.emotion = Math.Max(cat.emotion, 0);
+        cat.career ??= "";
         cat.bookStage = [.. Enumerable.Range(0, PetHomeRules.BookCount)
             .Select(book => Math.Clamp(cat.bookStage?.ElementAtOrDefault(book) ?? 0, 0, PetHomeRules.Stages))];
         cat.foodInfo = OrNone(cat.foodInfo, static food => Config.FindFoodConfig(food.id) != null);
         cat.foodInfo.count = Math.Min(cat.foodInfo.count, Config.FindFoodConfig(cat.foodInfo.id)?.maxValue ?? 0);
         cat.toyInfo = OrNone(cat.toyInfo, static toy => Config.FindToyConfig(toy.id) != null);
         cat.goOutInfo = OrNone(cat.goOutInfo,
-            static outing => Config.FindGoOutEventConfig(outing.id) != null && outing.count <= PetHomeRules.ReturnedWithLetter);
+            static outing => Config.FindGoOutEventConfig(outing.id) != null
+                && outing.count <= PetHomeRules.ReturnedWithLetter);
     }
 
     static float Growth(float growth) => float.IsFinite(growth) ? Math.Max(growth, 0) : 0;
 
     static CatEventInfo OrNone(CatEventInfo? doing, Func<CatEventInfo, bool> isKnown) =>
-        doing is { id: >= 0, count: >= 0, time: >= 0 and < MaxTime, updateTime: >= 0 and < MaxTime } && isKnown(doing) ? doing : new();
+        doing is { id: >= 0, count: >= 0, time: >= 0 and < MaxTime, updateTime: >= 0 and < MaxTime } && isKnown(doing)
+            ? doing : new();
 }

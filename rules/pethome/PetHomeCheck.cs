@@ -6,7 +6,8 @@ namespace Velmora.Rules;
 /// <summary>Checks that the tables of the pet home are complete, and that no player gets stuck with them.</summary>
 public sealed class PetHomeCheck(DataFolder data)
 {
-    const string File = "pethome/pethome.json", FindsFile = "pethome/collections.json", Furniture = "art/ui/petroom.svg";
+    const string File = "pethome/pethome.json", FindsFile = "pethome/collections.json";
+    const string Furniture = "art/ui/petroom.svg";
     const int Toys = 5;
 
     readonly DataNode table = data.Read(File), finds = data.Read(FindsFile);
@@ -36,12 +37,15 @@ public sealed class PetHomeCheck(DataFolder data)
             for (int i = 0; i < Items(list).Count; i++)
             {
                 var entry = Items(list)[i];
-                Require(Number(entry, "id") == i, entry, $"the id must be {i}, its position in the list; add new entries at the end");
-                if (list is "foods" or "toys") Require(Number(entry, "iconIndex") == i, entry, $"the iconIndex must be {i}, its position in the list");
+                Require(Number(entry, "id") == i, entry,
+                    $"the id must be {i}, its position in the list; add new entries at the end");
+                if (list is "foods" or "toys")
+                    Require(Number(entry, "iconIndex") == i, entry,
+                        $"the iconIndex must be {i}, its position in the list");
             }
         foreach (string list in (string[])["events", "chatBubblels"])
-            Require(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }), table[list] ?? table,
-                "at least one entry must have no conditions, or some cats have none");
+            Require(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }),
+                table[list] ?? table, "at least one entry must have no conditions, or some cats have none");
         foreach (var cat in Items("cats")) data.RequireFile(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
     }
 
@@ -49,7 +53,9 @@ public sealed class PetHomeCheck(DataFolder data)
     {
         foreach (var food in Items("foods"))
         {
-            Require(Number(food, "duration") >= 1 && Number(food, "minValue") is > 0 and var min && min <= Number(food, "maxValue"), food,
+            bool isValid = Number(food, "duration") >= 1 && Number(food, "minValue") > 0
+                && Number(food, "minValue") <= Number(food, "maxValue");
+            Require(isValid, food,
                 "duration must be at least 1, minValue at least 1, and maxValue not less than minValue");
             data.RequireFile(food, $"art/items/food_{Number(food, "iconIndex")}.svg");
             data.RequireFile(food, $"art/items/food_{Number(food, "iconIndex")}_empty.svg");
@@ -61,9 +67,10 @@ public sealed class PetHomeCheck(DataFolder data)
         }
         Require(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
             "one food must have the price 0, or players without silverfish get stuck");
-        Require(Items("toys").Count == Toys, table["toys"] ?? table, $"there must be {Toys} toys, because the room has places for them");
-        Require(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1, table["pocketMoney"] ?? table,
-            "exactly one entry must have the value 0, which lets the player choose");
+        Require(Items("toys").Count == Toys, table["toys"] ?? table,
+            $"there must be {Toys} toys, because the room has places for them");
+        Require(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1,
+            table["pocketMoney"] ?? table, "exactly one entry must have the value 0, which lets the player choose");
     }
 
     void CheckOutings()
@@ -71,12 +78,14 @@ public sealed class PetHomeCheck(DataFolder data)
         int dearest = Items("events").Max(static trip => -Number(trip, "silverFish"));
         foreach (var trip in Items("events"))
         {
-            int costs = -Number(trip, "silverFish"),
-                purse = trip["conditions"]?.Items.Where(static asked => asked["key"]?.Text == "Money").Select(static asked => Number(asked, "minValue"))
-                    .DefaultIfEmpty().Max() ?? 0;
+            int costs = -Number(trip, "silverFish");
+            int purse = trip["conditions"]?.Items.Where(static condition => condition["key"]?.Text == "Money")
+                .Select(static condition => Number(condition, "minValue")).DefaultIfEmpty().Max() ?? 0;
             Require(costs <= 0 || purse >= dearest + costs, trip,
-                $"the outing may leave the cat without money; add the condition \"Money\" with a minValue of {dearest + costs}");
-            Require(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip, "emotion and diamond must not be negative");
+                "the outing may leave the cat without money; "
+                    + $"add the condition \"Money\" with a minValue of {dearest + costs}");
+            Require(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip,
+                "emotion and diamond must not be negative");
             Require(FindCodes().Contains(Code(trip)), trip, $"{FindsFile} has no \"{Code(trip)}\"");
             data.RequireFile(trip, $"art/items/outing_{trip["name"]?.Text}.svg");
         }
@@ -89,7 +98,8 @@ public sealed class PetHomeCheck(DataFolder data)
         {
             string code = find["code"]?.Text ?? "";
             Require(found.Contains(code), find, $"no outing in {File} brings this thing");
-            Require(!FindCodes().Contains(code + "1"), find, $"\"{code}1\" is the name of its dark picture, so no other thing can have this code");
+            Require(!FindCodes().Contains(code + "1"), find,
+                $"\"{code}1\" is the name of its dark picture, so no other thing can have this code");
             Require(Number(find, "minValue") < Number(find, "maxValue"), find, "minValue must be less than maxValue");
             Require(Number(find, "rarity") is >= 1 and <= 5, find, "rarity must be from 1 to 5");
             data.RequireFile(find, $"art/items/find_{code}.svg");
@@ -105,34 +115,40 @@ public sealed class PetHomeCheck(DataFolder data)
         RequireRising(levels, static level => Number(level));
         Require(levels is [.., var last] && Number(last) > studies, table["homeGrowthValue"] ?? table,
             $"the last level must end above {studies}, the growth of all books");
-        for (int i = 0; i < levels.Count; i++) Require(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i], $"{Furniture} has no room_wall_{i + 1}");
+        for (int i = 0; i < levels.Count; i++)
+            Require(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i], $"{Furniture} has no room_wall_{i + 1}");
 
         var furniture = table.Find("homeGrowthValue", "unlockContent")?.Items ?? [];
         RequireRising(furniture, static piece => Number(piece, "value"));
         foreach (var piece in furniture)
         {
-            Require(Number(piece, "value") <= studies, piece, $"value must not exceed {studies}, the growth of all books");
-            Require(sheet.Contains($"id=\"room_{piece["name"]?.Text}\""), piece, $"{Furniture} has no room_{piece["name"]?.Text}");
+            Require(Number(piece, "value") <= studies, piece,
+                $"value must not exceed {studies}, the growth of all books");
+            Require(sheet.Contains($"id=\"room_{piece["name"]?.Text}\""), piece,
+                $"{Furniture} has no room_{piece["name"]?.Text}");
         }
     }
 
     void RequireRising(List<DataNode> entries, Func<DataNode, int> value)
     {
-        for (int i = 1; i < entries.Count; i++) Require(value(entries[i - 1]) <= value(entries[i]), entries[i], "the values must be in ascending order");
+        for (int i = 1; i < entries.Count; i++)
+            Require(value(entries[i - 1]) <= value(entries[i]), entries[i], "the values must be in ascending order");
     }
 
-    HashSet<string> FindCodes() => codes ??= [.. (finds["collectionDefines"]?.Items ?? []).Select(static find => find["code"]?.Text ?? "")];
+    HashSet<string> FindCodes() =>
+        codes ??= [.. (finds["collectionDefines"]?.Items ?? []).Select(static find => find["code"]?.Text ?? "")];
     HashSet<string>? codes;
 
-    void Require(bool isSo, DataNode at, string fix)
+    void Require(bool isSo, DataNode node, string fix)
     {
-        if (!isSo) data.ReportError(at, fix);
+        if (!isSo) data.ReportError(node, fix);
     }
 
-    List<DataNode> Items(string list) => table[list]?.Items ?? throw new DataException($"{table}: the list \"{list}\" is missing");
+    List<DataNode> Items(string list) =>
+        table[list]?.Items ?? throw new DataException($"{table}: the list \"{list}\" is missing");
 
     static string Code(DataNode trip) => trip.Find("collection", "code")?.Text ?? "";
-    static int Number(DataNode at, string name) => at[name] is { } field ? Number(field) : 0;
-    static int Number(DataNode at) =>
-        int.TryParse(at.Text, out int number) ? number : throw new DataException($"{at}: expected a whole number, not \"{at.Text}\"");
+    static int Number(DataNode node, string name) => node[name] is { } field ? Number(field) : 0;
+    static int Number(DataNode node) => int.TryParse(node.Text, out int number) ? number
+        : throw new DataException($"{node}: expected a whole number, not \"{node.Text}\"");
 }

@@ -14,15 +14,19 @@ public partial class PetHomeRules
     /// <summary>The stakes, and the number of diamonds that a player needs for each.</summary>
     static readonly (int Multiple, int Diamonds)[] multiples = [(1, 0), (2, 0), (3, 10), (5, 30), (10, 100), (20, 200)];
 
-    /// <summary>The cards on the strip, and their weights. The unlocked collection cards share another part of the draw.</summary>
-    static readonly (CardRarityEnum Kind, int Weight)[] prizes = [(GoldFishLot, 30), (GoldFishPlenty, 30), (SilverFish, 10), (Diamond, 10)];
+    /// <summary>
+    /// The cards on the strip, and their weights. The unlocked collection cards share another part of the draw.
+    /// </summary>
+    static readonly (CardRarityEnum Kind, int Weight)[] prizes =
+        [(GoldFishLot, 30), (GoldFishPlenty, 30), (SilverFish, 10), (Diamond, 10)];
     static readonly int[] collectWeights = [15, 25, 35, 15, 10];
     const int CollectShare = 10;
 
     /// <summary>Rolls the die. The stake is paid in diamonds, and multiplies what the player gets.</summary>
     public DiceRoll Roll(int multiple)
     {
-        if (!Array.Exists(multiples, one => one.Multiple == multiple)) throw new CloudException(CloudError.BadRequest, "there is no such stake");
+        if (!Array.Exists(multiples, one => one.Multiple == multiple))
+            throw new CloudException(CloudError.BadRequest, "there is no such stake");
         if (Info.diamond < multiple) throw new CloudException(CloudError.InsufficientBalance, "not enough diamonds");
         int die = books.Random.Next(1, 7);
         Info.dicePosition = DiceRuleManager.MoveDice(Info.dicePosition, die);
@@ -44,13 +48,22 @@ public partial class PetHomeRules
     /// <param name="unlocked">the rarities of collection cards that can appear</param>
     public static CardRarityEnum GetRandomRarity(bool[] unlocked, Random random)
     {
-        int all = collectWeights.Where((_, i) => unlocked[i]).Sum();
-        var open = prizes.Concat(collectWeights.Select((weight, i) => (CollectCommon + i, unlocked[i] ? weight * CollectShare / all : 0))).ToArray();
-        int drawn = random.Next(open.Sum(static card => card.Item2));
-        return Array.Find(open, card => (drawn -= card.Item2) < 0).Item1;
+        int unlockedWeight = collectWeights.Where((_, i) => unlocked[i]).Sum();
+        var collectCards = collectWeights.Select((weight, i) =>
+            (Kind: CollectCommon + i, Weight: unlocked[i] ? weight * CollectShare / unlockedWeight : 0));
+        var cards = prizes.Concat(collectCards).ToArray();
+        int drawn = random.Next(cards.Sum(static card => card.Weight));
+        foreach (var (kind, weight) in cards)
+        {
+            drawn -= weight;
+            if (drawn < 0) return kind;
+        }
+        return default;
     }
 
-    /// <summary>Pays the card at which the strip stops. The stake of the roll that led here multiplies it, except for diamonds.</summary>
+    /// <summary>
+    /// Pays the card at which the strip stops. The stake of the roll that led here multiplies it, except for diamonds.
+    /// </summary>
     public CardPrize Draw(bool[] unlocked)
     {
         var kind = GetRandomRarity(unlocked, books.Random);

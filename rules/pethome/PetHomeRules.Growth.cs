@@ -13,7 +13,8 @@ public partial class PetHomeRules
     /// <returns>the diamonds that the cat brings if it reaches a new level; otherwise 0</returns>
     public int ReadNextStage(PetCatInfo cat, int book)
     {
-        if (GetBookPrice(cat, book) is not { } price) throw new CloudException(CloudError.NotAvailable, "the cat has finished this book");
+        if (GetBookPrice(cat, book) is not { } price)
+            throw new CloudException(CloudError.NotAvailable, "the cat has finished this book");
         if (Info.goldfish < price) throw new CloudException(CloudError.InsufficientBalance, "not enough goldfish");
         float growth = PetConfigInfo.FindBookConfig(cat.level).stages[cat.bookStage[book]].values[book];
         Info.goldfish -= price;
@@ -24,15 +25,19 @@ public partial class PetHomeRules
     }
 
     /// <summary>Returns the price of a book's next stage, or null if the book is finished.</summary>
-    public static int? GetBookPrice(PetCatInfo cat, int book) =>
-        PetConfigInfo.FindBookConfig(cat.level).stages.ElementAtOrDefault(cat.bookStage[book]) is { } stage ? (int)MathF.Round(stage.prices[book]) : null;
+    public static int? GetBookPrice(PetCatInfo cat, int book)
+    {
+        var stage = PetConfigInfo.FindBookConfig(cat.level).stages.ElementAtOrDefault(cat.bookStage[book]);
+        return stage is null ? null : (int)MathF.Round(stage.prices[book]);
+    }
 
     /// <summary>Returns how many of the cat's books have a next stage that costs no more than this.</summary>
-    public static int AffordableBooks(PetCatInfo cat, int goldfish) => Enumerable.Range(0, BookCount).Count(book => GetBookPrice(cat, book) <= goldfish);
+    public static int AffordableBooks(PetCatInfo cat, int goldfish) =>
+        Enumerable.Range(0, BookCount).Count(book => GetBookPrice(cat, book) <= goldfish);
 
     /// <summary>
-    /// Ends the level when its books are finished. Their growth adds up to the level's, but because of rounding the sum can be slightly lower,
-    /// depending on the order. Then there would be nothing left to read.
+    /// Ends the level when its books are finished. Their growth adds up to the level's, but because of rounding the sum
+    /// can be slightly lower, depending on the order. Then there would be nothing left to read.
     /// </summary>
     int Grow(PetCatInfo cat, float growth)
     {

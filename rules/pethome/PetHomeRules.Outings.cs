@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
-// Cats go out on their own. A trip is planned, the cat leaves, and hours later it is back with a letter. The next trip is planned when the player
-// opens the letter; until then, the cat stays at home.
+// Cats go out on their own. A trip is planned, the cat leaves, and hours later it is back with a letter. The next trip
+// is planned when the player opens the letter; until then, the cat stays at home.
 public partial class PetHomeRules
 {
     // the shortest trip in seconds, and the range of minutes until a planned trip begins
@@ -13,14 +13,18 @@ public partial class PetHomeRules
     /// </summary>
     public const int ReturnedWithLetter = 100;
 
-    /// <summary>Maximum number of characters for stories in a row, enough for months. The oldest ones make room for new ones.</summary>
+    /// <summary>
+    /// Maximum number of characters for stories in a row, enough for months. The oldest ones make room for new ones.
+    /// </summary>
     const int RoomForStories = 40_000;
 
     /// <param name="since">when the player arrived: cats don't come or go while the player watches</param>
     public static bool IsAtHome(PetCatInfo cat, long since) =>
-        cat.toyInfo.id < 0 && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == ReturnedWithLetter || cat.goOutInfo.time >= since);
+        cat.toyInfo.id < 0
+        && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == ReturnedWithLetter || cat.goOutInfo.time >= since);
 
-    public static bool HasLetter(PetCatInfo cat) => cat.toyInfo.id < 0 && cat.goOutInfo is { id: >= 0, count: ReturnedWithLetter };
+    public static bool HasLetter(PetCatInfo cat) =>
+        cat.toyInfo.id < 0 && cat.goOutInfo is { id: >= 0, count: ReturnedWithLetter };
 
     /// <summary>Brings cats back whose trip is over, and plans trips for cats that have nothing to do.</summary>
     public void UpdateOutings()
@@ -54,11 +58,13 @@ public partial class PetHomeRules
             catNmae = Config.FindCatConfig(cat.id)!.name, catId = cat.id,
             outingEventId = trip.id, timeStamp = now, collectionCode = trip.collection.code
         };
-        if (books.Random.Next(100) >= trip.collection.probability && CollectionConfig.OfGame.Find(trip.collection.code) is { } thing)
+        if (books.Random.Next(100) >= trip.collection.probability
+            && CollectionConfig.OfGame.Find(trip.collection.code) is { } thing)
             AddToCollection(thing, story);
         SaveStory(story);
-        (Info.diamond, cat.emotion, cat.money) = (AddToBalance(Info.diamond, trip.diamond), AddToBalance(cat.emotion, trip.emotion),
-            AddToBalance(cat.money, trip.silverFish));
+        Info.diamond = AddToBalance(Info.diamond, trip.diamond);
+        cat.emotion = AddToBalance(cat.emotion, trip.emotion);
+        cat.money = AddToBalance(cat.money, trip.silverFish);
         cat.goOutInfo = Plan(cat);
         return story;
     }
@@ -66,7 +72,8 @@ public partial class PetHomeRules
     /// <summary>Adds a thing to the collection. If the player has one already, the more valuable one is kept.</summary>
     void AddToCollection(CollectionDefine thing, PetMeowFriendCircleInfo story)
     {
-        int value = story.collectionValue = books.Random.Next(thing.minValue, thing.maxValue);
+        int value = books.Random.Next(thing.minValue, thing.maxValue);
+        story.collectionValue = value;
         if (Info.collections.Find(find => find.code == thing.code) is { } owned)
         {
             story.isRise = owned.value < value;
@@ -75,7 +82,10 @@ public partial class PetHomeRules
         else
         {
             story.isNew = true;
-            Info.collections.Add(new() { code = thing.code, value = value, rarity = thing.rarity, createTime = now, isNew = true });
+            Info.collections.Add(new()
+            {
+                code = thing.code, value = value, rarity = thing.rarity, createTime = now, isNew = true
+            });
         }
     }
 
@@ -85,7 +95,12 @@ public partial class PetHomeRules
         var stories = books.Get<PetStories>().meowFriendCircles;
         stories.Add(story);
         int first = stories.Count, room = RoomForStories;
-        while (first > 0 && (room -= CloudJson.Write(stories[first - 1]).GetRawText().Length) >= 0) first--;
+        while (first > 0)
+        {
+            room -= CloudJson.Write(stories[first - 1]).GetRawText().Length;
+            if (room < 0) break;
+            first--;
+        }
         stories.RemoveRange(0, first);
     }
 }

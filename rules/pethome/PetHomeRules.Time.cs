@@ -5,38 +5,51 @@ public partial class PetHomeRules
 {
     const int Hour = 3600, HalfHour = 1800;
 
-    /// <summary>Absence in seconds after which the old mood is remembered, because the clock may have been wrong.</summary>
+    /// <summary>
+    /// Absence in seconds after which the old mood is remembered, because the clock may have been wrong.
+    /// </summary>
     const int LongAway = 7 * 24 * Hour;
 
-    /// <summary>How a mood can change in half an hour, depending on its current value. One of the steps is drawn.</summary>
+    /// <summary>
+    /// How a mood can change in half an hour, depending on its current value. One of the steps is drawn.
+    /// </summary>
     static readonly (int UpTo, int[] Steps)[] drifts =
-        [(30, [-2, -1, 0, 1]), (60, [-2, -1, 1]), (100, [-2, -1, -1, 1]), (200, [-3, -2, -1]), (int.MaxValue, [-4, -3, -2])];
+    [
+        (30, [-2, -1, 0, 1]),
+        (60, [-2, -1, 1]),
+        (100, [-2, -1, -1, 1]),
+        (200, [-3, -2, -1]),
+        (int.MaxValue, [-4, -3, -2])
+    ];
 
     /// <summary>Catches up with everything that has happened since the last call.</summary>
-    /// <param name="enters">whether the player has just arrived, which restarts the current half hour of mood drift</param>
+    /// <param name="enters">
+    /// whether the player has just arrived, which restarts the current half hour of mood drift
+    /// </param>
     /// <returns>the diamonds that bowls have yielded</returns>
     public int AdvanceTime(bool enters)
     {
-        int came = FoodStep();
+        int diamonds = FoodStep();
         ToyStep();
         MoodStep(enters);
-        return came;
+        return diamonds;
     }
 
     int FoodStep()
     {
-        int had = Info.diamond;
+        int before = Info.diamond;
         foreach (var cat in Info.Cats)
         {
             if (Config.FindFoodConfig(cat.foodInfo.id) is not { } food) continue;
             CorrectClockChange(cat.foodInfo);
-            Info.diamond = AddToBalance(Info.diamond, CountPassedParts(cat.foodInfo, food.duration, cat.foodInfo.count));
+            int diamonds = CountPassedParts(cat.foodInfo, food.duration, cat.foodInfo.count);
+            Info.diamond = AddToBalance(Info.diamond, diamonds);
             int left = cat.food - CountPassedParts(cat.foodInfo, food.duration, Full);
             cat.food = Math.Max(left, 0);
             if (left < 0) cat.foodInfo = new();
             cat.foodInfo.updateTime = now;
         }
-        return Info.diamond - had;
+        return Info.diamond - before;
     }
 
     void ToyStep()
@@ -57,7 +70,11 @@ public partial class PetHomeRules
         {
             // The clock was ahead. Restore the mood from before that.
             if (cat.emotionUpdateTime - now >= HalfHour)
-                (cat.emotion, cat.emotionUpdateTime) = cat.beforeTime is > 0 and var time && time <= now ? (cat.emotionBefore, time) : (cat.emotion, now);
+            {
+                bool isKnown = cat.beforeTime > 0 && cat.beforeTime <= now;
+                if (isKnown) cat.emotion = cat.emotionBefore;
+                cat.emotionUpdateTime = isKnown ? cat.beforeTime : now;
+            }
             // A mood without a time starts now, not in 1970.
             long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
             if (steps == 0 && !enters) continue;
@@ -69,13 +86,19 @@ public partial class PetHomeRules
         }
     }
 
-    /// <summary>Returns how many parts of an activity have passed since the last update. The parts are spread evenly over its hours.</summary>
+    /// <summary>
+    /// Returns how many parts of an activity have passed since the last update. The parts are spread evenly over its
+    /// hours.
+    /// </summary>
     int CountPassedParts(CatEventInfo since, int hours, int parts)
     {
         long from = Math.Max(since.time, since.updateTime);
         int passed = 0;
         for (int i = 1; i <= parts; i++)
-            if (since.time + (int)((float)hours / parts * Hour * i) is var at && at >= from && at < now) passed++;
+        {
+            long end = since.time + (int)((float)hours / parts * Hour * i);
+            if (end >= from && end < now) passed++;
+        }
         return passed;
     }
 

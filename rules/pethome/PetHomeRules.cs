@@ -3,7 +3,8 @@ namespace Velmora.Rules;
 /// <summary>
 /// The rules of the pet home, applied to a player's home at one moment. Player actions use them like this:
 /// <code>
-/// public override int Apply(ActionContext context) => PetHomeRules.Update(context, home => home.Feed(home.Cat(id), food));
+/// public override int Apply(ActionContext context) =>
+///     PetHomeRules.Update(context, home => home.Feed(home.Cat(id), food));
 /// </code>
 /// </summary>
 public sealed partial class PetHomeRules
@@ -26,7 +27,8 @@ public sealed partial class PetHomeRules
 
     public static T Update<T>(ActionContext context, Func<PetHomeRules, T> happens) => happens(new(context));
 
-    public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id) ?? throw new CloudException(CloudError.BadRequest, "the player has no such cat");
+    public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id)
+        ?? throw new CloudException(CloudError.BadRequest, "the player has no such cat");
 
     // ---- what players buy with silverfish
 
@@ -34,10 +36,11 @@ public sealed partial class PetHomeRules
     /// <returns>the diamonds that the old content has yielded</returns>
     public int Feed(PetCatInfo cat, PetFood food)
     {
-        int came = FoodStep();
+        int diamonds = FoodStep();
         Pay(food.price);
-        (cat.food, cat.foodInfo) = (Full, new() { id = food.id, time = now, count = books.Random.Next(food.minValue, food.maxValue + 1) });
-        return came;
+        cat.food = Full;
+        cat.foodInfo = new() { id = food.id, time = now, count = books.Random.Next(food.minValue, food.maxValue + 1) };
+        return diamonds;
     }
 
     public void Play(PetCatInfo cat, PetToy toy)
@@ -55,7 +58,8 @@ public sealed partial class PetHomeRules
 
     void Pay(int silverfish)
     {
-        if (Info.silverfish < silverfish) throw new CloudException(CloudError.InsufficientBalance, "not enough silverfish");
+        if (Info.silverfish < silverfish)
+            throw new CloudException(CloudError.InsufficientBalance, "not enough silverfish");
         Info.silverfish -= silverfish;
     }
 

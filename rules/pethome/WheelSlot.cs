@@ -13,7 +13,9 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
         _ => GetRandomReward(CalculateRewardBase(homeLevel) * baseMultiplier, random)
     };
 
-    /// <summary>Returns the goldfish of one unit. They grow with each level of the home, by smaller and smaller factors.</summary>
+    /// <summary>
+    /// Returns the goldfish of one unit. They grow with each level of the home, by smaller and smaller factors.
+    /// </summary>
     public static float CalculateRewardBase(int homeLevel) => homeLevel switch
     {
         < 10 => MathF.Pow(1.3f, homeLevel) * 100,
@@ -28,7 +30,16 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
     public static int GetRandomReward(float expected, Random random)
     {
         float drawn = expected * (.8f + .4f * random.NextSingle());
-        int step = drawn switch { < 1e3f => 10, < 1e5f => 100, < 1e6f => 1000, < 1e7f => 10_000, < 1e8f => 100_000, < 1e9f => 1_000_000, _ => 10_000_000 };
+        int step = drawn switch
+        {
+            < 1e3f => 10,
+            < 1e5f => 100,
+            < 1e6f => 1000,
+            < 1e7f => 10_000,
+            < 1e8f => 100_000,
+            < 1e9f => 1_000_000,
+            _ => 10_000_000
+        };
         return step * (int)MathF.Floor(drawn / step);
     }
 }

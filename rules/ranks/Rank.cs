@@ -15,10 +15,19 @@ public sealed record Rank(int Level, int Stars, int Integral, int ConsecutiveWin
     public static readonly Rank Initial = new(1, 1, 0, 0, 1);
 
     /// <summary>Returns the badge for a level: one of seven, from 0.</summary>
-    public static int GetLargeRankLevel(int level) =>
-        level switch { >= 4 and <= 6 => 1, >= 7 and <= 10 => 2, >= 11 and <= 14 => 3, >= 15 and <= 19 => 4, >= 20 and <= 24 => 5, TopLevel => 6, _ => 0 };
+    public static int GetLargeRankLevel(int level) => level switch
+    {
+        >= 4 and <= 6 => 1,
+        >= 7 and <= 10 => 2,
+        >= 11 and <= 14 => 3,
+        >= 15 and <= 19 => 4,
+        >= 20 and <= 24 => 5,
+        TopLevel => 6,
+        _ => 0
+    };
 
-    internal Rank With(int level, int stars) => this with { Level = level, Stars = stars, MaxLevel = Math.Max(MaxLevel, level) };
+    internal Rank With(int level, int stars) =>
+        this with { Level = level, Stars = stars, MaxLevel = Math.Max(MaxLevel, level) };
 }
 
 /// <summary>The name of a rank level, and what it requires. All players share these rows.</summary>
@@ -35,7 +44,10 @@ public sealed class RankLevel : IRow
     /// <summary>Key of its name in the texts.</summary>
     public string levelName = "";
 
-    /// <summary>Brave points. More than maxIntegral add a star after a win. More than protectIntegral save a star after a defeat.</summary>
+    /// <summary>
+    /// Brave points. More than maxIntegral add a star after a win. More than protectIntegral save a star after a
+    /// defeat.
+    /// </summary>
     public int maxIntegral, protectIntegral;
 
     /// <returns>null if there is no such level</returns>

@@ -9,17 +9,21 @@ public static class RankRules
     const long IdleShare = 21846;
 
     /// <summary>
-    /// Returns the brave points for a match. There are none for players who were idle for too long, or if the match ended very early.
+    /// Returns the brave points for a match. There are none for players who were idle for too long, or if the match
+    /// ended very early.
     /// </summary>
     /// <param name="consecutiveWins">including this match; 0 after a defeat</param>
     public static int GetIntegral(MatchScores scores, int consecutiveWins)
     {
         Fp idle = scores.LocalHero!.Did.HangUpTime;
-        if (!scores.LastedLongEnough || idle > IdleSeconds || scores.GameTime > IdleSeconds && (idle / scores.GameTime).Raw >= IdleShare) return 0;
-        int place = scores.GetLocalScoreRanking(), points = place is >= 1 and <= 3 ? 11 - place : 5;
+        if (!scores.LastedLongEnough || idle > IdleSeconds) return 0;
+        if (scores.GameTime > IdleSeconds && (idle / scores.GameTime).Raw >= IdleShare) return 0;
+        int place = scores.GetLocalScoreRanking();
+        int points = place is >= 1 and <= 3 ? 11 - place : 5;
         points += consecutiveWins switch { <= 0 => 0, 1 => 3, 2 => 8, 3 => 13, 4 => 18, _ => 23 };
         if (scores.GetTeamAverageScore() is > 10 and var average) points += Math.Min(20, (int)((average - 10) * 4));
-        if (!scores.IsWin && scores.GetLocalScore() is > 10 and var own) points += Math.Min(100, (int)((own - 10) * 15));
+        if (!scores.IsWin && scores.GetLocalScore() is > 10 and var score)
+            points += Math.Min(100, (int)((score - 10) * 15));
         return points;
     }
 
@@ -33,9 +37,10 @@ public static class RankRules
         var now = rank with { Stars = rank.Stars + 1, ConsecutiveWins = rank.ConsecutiveWins + 1 };
         int earned = getIntegral(now.ConsecutiveWins);
         now = now with { Integral = rank.Integral + earned };
-        if (now.Integral > tier.maxIntegral) now = now with { Integral = now.Integral - tier.maxIntegral, Stars = now.Stars + 1 };
-        return now.Stars <= tier.maxStars ? new(rank, now, QualifyingAnimType.AddStarAnim, earned)
-            : new(rank, now.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
+        if (now.Integral > tier.maxIntegral)
+            now = now with { Integral = now.Integral - tier.maxIntegral, Stars = now.Stars + 1 };
+        if (now.Stars <= tier.maxStars) return new(rank, now, QualifyingAnimType.AddStarAnim, earned);
+        return new(rank, now.With(rank.Level + 1, stars: 1), QualifyingAnimType.UpgradeTheAnim, earned);
     }
 
     static RankChange Lose(Rank rank, RankLevel tier, Func<int, int> getIntegral)
@@ -43,13 +48,23 @@ public static class RankRules
         if (rank is { Level: <= 1, Stars: <= 1 }) return new(rank, rank, QualifyingAnimType.AddStarAnim, null);
         int earned = getIntegral(0), points = rank.Integral + earned;
         var now = rank with { Integral = points, ConsecutiveWins = 0 };
-        if (points > tier.protectIntegral) return new(rank, now with { Integral = points - tier.protectIntegral }, QualifyingAnimType.AddStarAnim, earned);
-        if (rank.Stars > 0) return new(rank, now with { Stars = rank.Stars - 1 }, QualifyingAnimType.StarReductionAnim, earned);
-        return new(rank, now.With(rank.Level - 1, rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 }), QualifyingAnimType.DemoteAnim, earned);
+        if (points > tier.protectIntegral)
+        {
+            now = now with { Integral = points - tier.protectIntegral };
+            return new(rank, now, QualifyingAnimType.AddStarAnim, earned);
+        }
+        if (rank.Stars > 0)
+        {
+            now = now with { Stars = rank.Stars - 1 };
+            return new(rank, now, QualifyingAnimType.StarReductionAnim, earned);
+        }
+        int stars = rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 };
+        return new(rank, now.With(rank.Level - 1, stars), QualifyingAnimType.DemoteAnim, earned);
     }
 
     /// <summary>
-    /// Returns the rank after a match that the player left early. It only changes stars, because brave points need the player's performance.
+    /// Returns the rank after a match that the player left early. It only changes stars, because brave points need the
+    /// player's performance.
     /// </summary>
     /// <returns>the same rank if nothing changes</returns>
     public static Rank AfterRestart(Rank rank, bool isWin, Func<int, RankLevel?> tiers)

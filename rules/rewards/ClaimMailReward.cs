@@ -7,11 +7,21 @@ namespace Velmora.Rules;
 public sealed record ClaimMailReward([MaxSize(MaxSize.Id)] string Id) : IChange<ActionResult<Reward>>
 {
     /// <returns>null if it has no reward that this version knows</returns>
-    public static Reward? GetReward(PlayerMail letter) => letter.rewardType switch
+    public static Reward? GetReward(PlayerMail letter)
     {
-        1 or 4 => int.TryParse(letter.rewardContent, NumberStyles.None, CultureInfo.InvariantCulture, out int count) && count > 0
-            ? new(letter.rewardType == 1 ? RewardKind.Coins : RewardKind.Vouchers, count) : null,
-        2 or 3 => Reward.HeroOrSkin(letter.rewardContent),
-        _ => null
-    };
+        return letter.rewardType switch
+        {
+            1 => GetAmount(RewardKind.Coins),
+            4 => GetAmount(RewardKind.Vouchers),
+            2 or 3 => Reward.HeroOrSkin(letter.rewardContent),
+            _ => null
+        };
+
+        Reward? GetAmount(RewardKind kind)
+        {
+            string amount = letter.rewardContent;
+            bool isNumber = int.TryParse(amount, NumberStyles.None, CultureInfo.InvariantCulture, out int count);
+            return isNumber && count > 0 ? new(kind, count) : null;
+        }
+    }
 }

@@ -6,12 +6,16 @@ public sealed record ClaimDailyCoins() : PlayerAction<Reward>()
     const int LuckyDraws = 100, LuckyCoins = 666, MinCoins = 10, MaxCoins = 159;
 
     /// <param name="today">the current time in Beijing</param>
-    public static bool IsTaken(Account account, DateTime today) => account.dailyGiftPackDate == Beijing.FormatDay(today);
+    public static bool IsTaken(Account account, DateTime today) =>
+        account.dailyGiftPackDate == Beijing.FormatDay(today);
 
     public override Reward Apply(ActionContext context)
     {
-        if (IsTaken(context.Account, context.BeijingNow)) throw new CloudException(CloudError.AlreadyDone, "today's gift has been claimed");
+        if (IsTaken(context.Account, context.BeijingNow))
+            throw new CloudException(CloudError.AlreadyDone, "today's gift has been claimed");
         context.Account.dailyGiftPackDate = Beijing.FormatDay(context.BeijingNow);
-        return context.Grant(new(RewardKind.Coins, context.Random.Next(LuckyDraws) == 0 ? LuckyCoins : context.Random.Next(MinCoins, MaxCoins + 1)));
+        bool isLucky = context.Random.Next(LuckyDraws) == 0;
+        int coins = isLucky ? LuckyCoins : context.Random.Next(MinCoins, MaxCoins + 1);
+        return context.Grant(new(RewardKind.Coins, coins));
     }
 }

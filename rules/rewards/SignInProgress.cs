@@ -25,7 +25,8 @@ public sealed class SignInProgress(Account account, DateTime since, SignInReward
     public int ClaimedCount => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;
 
     /// <summary>
-    /// The reward that the player can claim now, from 0; null if there is none today. New players can claim their first one at once.
+    /// The reward that the player can claim now, from 0; null if there is none today. New players can claim their first
+    /// one at once.
     /// </summary>
     public int? NextReward => !IsClaimedToday || IsFirstWeek && ClaimedCount == 0 ? ClaimedCount : null;
 
@@ -34,11 +35,15 @@ public sealed class SignInProgress(Account account, DateTime since, SignInReward
     {
         if (!IsFirstWeek) return new(RewardKind.Coins, rewards.Coins[day]);
         if (day >= firstWeek.Length || firstWeek[day].Split(':') is not [var kind, var value]) return null;
-        return kind != "金币" ? Reward.HeroOrSkin(value)
-            : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(RewardKind.Coins, coins) : null;
+        if (kind != "金币") return Reward.HeroOrSkin(value);
+        bool isNumber = int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins);
+        return isNumber ? new(RewardKind.Coins, coins) : null;
     }
 
-    /// <summary>The period that the client shows for the special rewards, in UTC; null when it is over. They can still be claimed after that.</summary>
+    /// <summary>
+    /// The period that the client shows for the special rewards, in UTC; null when it is over. They can still be
+    /// claimed after that.
+    /// </summary>
     public (DateTime From, DateTime To)? EventPeriod
     {
         get
@@ -51,8 +56,13 @@ public sealed class SignInProgress(Account account, DateTime since, SignInReward
     internal void SetClaimed(int claimed)
     {
         account.signInTime = Beijing.FormatDay(today);
-        if (!IsFirstWeek) account.signInDay = claimed % Length;
-        else (account.firstWeekRewardsSignInDay, account.isfirstWeekRewards) = (claimed, claimed < Length);
+        if (!IsFirstWeek)
+        {
+            account.signInDay = claimed % Length;
+            return;
+        }
+        account.firstWeekRewardsSignInDay = claimed;
+        account.isfirstWeekRewards = claimed < Length;
     }
 }
 
@@ -76,10 +86,13 @@ public sealed record ClaimSignInReward([MaxSize(1_000_000)] int Day) : PlayerAct
 {
     public override Reward Apply(ActionContext context)
     {
-        var days = new SignInProgress(context.Account, context[Account.Class].CreatedAt, context.Get<SignInRewards>(), context.BeijingNow);
-        if (days.NextReward != Day) throw new CloudException(CloudError.AlreadyDone, "this day's reward can't be claimed now");
-        var gift = days.GetReward(Day) ?? throw new CloudException(CloudError.NotAvailable, "the data contain no reward for this day");
-        days.SetClaimed(Day + 1);
-        return context.Grant(gift);
+        var since = context[Account.Class].CreatedAt;
+        var progress = new SignInProgress(context.Account, since, context.Get<SignInRewards>(), context.BeijingNow);
+        if (progress.NextReward != Day)
+            throw new CloudException(CloudError.AlreadyDone, "this day's reward can't be claimed now");
+        var reward = progress.GetReward(Day)
+            ?? throw new CloudException(CloudError.NotAvailable, "the data contain no reward for this day");
+        progress.SetClaimed(Day + 1);
+        return context.Grant(reward);
     }
 }

@@ -24,16 +24,22 @@ public static class BattlePassTasks
 
     public static readonly IReadOnlyList<BattlePassTaskConfigInfo> weeklyTasks =
     [
-        new(BattlePassTaskConst.WIN_5, "胜利{0}场对战", 5), new(BattlePassTaskConst.KILL_ASSIST_100, "达成{0}次击杀或助攻", 100),
+        new(BattlePassTaskConst.WIN_5, "胜利{0}场对战", 5),
+        new(BattlePassTaskConst.KILL_ASSIST_100, "达成{0}次击杀或助攻", 100),
         new(BattlePassTaskConst.LOGIN_5, "累计登录{0}天", 5),
-        new(BattlePassTaskConst.RANKED_LADDER_10, "参加{0}场排位或天梯赛", 10), new(AnyRole, "使用{0}次射手/法师/坦克/战士/刺客", 5)
+        new(BattlePassTaskConst.RANKED_LADDER_10, "参加{0}场排位或天梯赛", 10),
+        new(AnyRole, "使用{0}次射手/法师/坦克/战士/刺客", 5)
     ], professionTasks =
     [
-        new(BattlePassTaskConst.SHOOTER_5, "使用{0}次射手", 5), new(BattlePassTaskConst.MAGE_5, "使用{0}次法师", 5), new(BattlePassTaskConst.TANK_5, "使用{0}次坦克", 5),
-        new(BattlePassTaskConst.WARRIOR_5, "使用{0}次战士", 5), new(BattlePassTaskConst.ASSASSIN_5, "使用{0}次刺客", 5)
+        new(BattlePassTaskConst.SHOOTER_5, "使用{0}次射手", 5),
+        new(BattlePassTaskConst.MAGE_5, "使用{0}次法师", 5),
+        new(BattlePassTaskConst.TANK_5, "使用{0}次坦克", 5),
+        new(BattlePassTaskConst.WARRIOR_5, "使用{0}次战士", 5),
+        new(BattlePassTaskConst.ASSASSIN_5, "使用{0}次刺客", 5)
     ], residentTasks =
     [
-        new(BattlePassTaskConst.GAME_1, "每参加1场对战", 1), new(BattlePassTaskConst.OUTPUT_DAMAGE_60000, "每对英雄输出{0}点伤害", 60000),
+        new(BattlePassTaskConst.GAME_1, "每参加1场对战", 1),
+        new(BattlePassTaskConst.OUTPUT_DAMAGE_60000, "每对英雄输出{0}点伤害", 60000),
         new(BattlePassTaskConst.DAMAGE_RECEIVED_60000, "每承受英雄{0}点伤害", 60000)
     ];
 
@@ -46,17 +52,22 @@ public static class BattlePassTasks
         return once ?? residentTasks.FirstOrDefault(task => task.id == id);
     }
 
-    /// <summary>Returns the tasks of a new season: three drawn ones for each week, and those that can be repeated.</summary>
-    public static List<WeeklyBattlePassTask> GetCurrentSeasonAllTasks(Random random) => [.. Enumerable.Range(0, Weeks).Select(_ => Week(random))];
+    /// <summary>
+    /// Returns the tasks of a new season: three drawn ones for each week, and those that can be repeated.
+    /// </summary>
+    public static List<WeeklyBattlePassTask> GetCurrentSeasonAllTasks(Random random) =>
+        [.. Enumerable.Range(0, Weeks).Select(_ => Week(random))];
 
     static WeeklyBattlePassTask Week(Random random)
     {
         var drawn = GetRandomSelection(weeklyTasks, TasksPerWeek, random);
-        if (drawn.RemoveAll(static task => task.id == AnyRole) > 0) drawn.AddRange(GetRandomSelection(professionTasks, 1, random));
+        if (drawn.RemoveAll(static task => task.id == AnyRole) > 0)
+            drawn.AddRange(GetRandomSelection(professionTasks, 1, random));
         return new() { taskInfos = [.. drawn, .. GetRandomSelection(residentTasks, residentTasks.Count, random)] };
     }
 
-    static List<BattlePassTaskInfo> GetRandomSelection(IEnumerable<BattlePassTaskConfigInfo> from, int count, Random random)
+    static List<BattlePassTaskInfo> GetRandomSelection(IEnumerable<BattlePassTaskConfigInfo> from,
+        int count, Random random)
     {
         var all = from.ToArray();
         random.Shuffle(all);

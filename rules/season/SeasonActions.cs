@@ -1,25 +1,34 @@
 namespace Velmora.Rules;
 
-// The actions in this file name their season, because the next one may have begun before the server receives the request.
+// The actions in this file name their season, because the next one may have begun before the server receives the
+// request.
 
 /// <summary>Claims the rewards of season pass levels.</summary>
 /// <param name="Levels">levels of the free rewards</param>
-/// <param name="Elite">levels of the elite rewards. The hero chest isn't one of them: see <see cref="ClaimHeroChest"/></param>
+/// <param name="Elite">
+/// levels of the elite rewards. The hero chest isn't one of them: see <see cref="ClaimHeroChest"/>
+/// </param>
 public sealed record ClaimSeasonRewards([MaxSize(1000)] int Season,
-    [MaxSize(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Levels, [MaxSize(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Elite)
+    [MaxSize(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Levels,
+    [MaxSize(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Elite)
     : PlayerAction<Reward[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Experience.Class)
 {
     public override Reward[] Apply(ActionContext context)
     {
-        var (pass, config, got) = (SeasonPass.Of(context, Season), context.Get<BattlePassRewardConfig>(), new List<Reward>());
-        foreach (var (level, isElite) in Levels.Select(static level => (level, false)).Concat(Elite.Select(static level => (level, true))).Distinct())
+        var pass = SeasonPass.Of(context, Season);
+        var config = context.Get<BattlePassRewardConfig>();
+        var received = new List<Reward>();
+        var levels = Levels.Select(static level => (level, false)).Concat(Elite.Select(static level => (level, true)));
+        foreach (var (level, isElite) in levels.Distinct())
         {
-            if (!pass.IsClaimable(level, isElite) || config.Of(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward) continue;
-            got.Add(context.Grant(config.GetReward(reward, Season)));
+            if (!pass.IsClaimable(level, isElite)) continue;
+            if (config.Of(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward) continue;
+            received.Add(context.Grant(config.GetReward(reward, Season)));
             pass.Received(isElite).Add(level);
         }
-        if (got.Count == 0) throw new CloudException(CloudError.AlreadyDone, "none of these rewards can be claimed");
-        return [.. got.GroupBy(static gift => (gift.Kind, gift.Key))
+        if (received.Count == 0)
+            throw new CloudException(CloudError.AlreadyDone, "none of these rewards can be claimed");
+        return [.. received.GroupBy(static gift => (gift.Kind, gift.Key))
             .Select(static alike => alike.First() with { Count = alike.Sum(static gift => gift.Count) })];
     }
 }
@@ -38,9 +47,11 @@ public sealed record ClaimHeroChest([MaxSize(1000)] int Season,
     {
         var pass = SeasonPass.Of(context, Season);
         var chest = context.Get<BattlePassRewardConfig>().elite
-            .FirstOrDefault(reward => reward.rewardType == BattlePassRewardInfo.Chest && pass.IsClaimable(reward.level, isElite: true))
+            .FirstOrDefault(reward => reward.rewardType == BattlePassRewardInfo.Chest
+                && pass.IsClaimable(reward.level, isElite: true))
             ?? throw new CloudException(CloudError.AlreadyDone, "there is no chest to open");
-        if (Name != "" && !Heroes.Contains(Name)) throw new CloudException(CloudError.BadRequest, "this hero isn't in the chest");
+        if (Name != "" && !Heroes.Contains(Name))
+            throw new CloudException(CloudError.BadRequest, "this hero isn't in the chest");
         pass.eliteReceivedLevels.Add(chest.level);
         return context.Grant(Name == "" ? new(RewardKind.Coins, Coins) : Reward.HeroOrSkin(Name));
     }
@@ -52,7 +63,8 @@ public sealed record ClaimWeeklyExperience([MaxSize(1000)] int Season) : PlayerA
     public override int Apply(ActionContext context)
     {
         var pass = SeasonPass.Of(context, Season);
-        if (pass.currentWeeklyTasks.isSignin) throw new CloudException(CloudError.AlreadyDone, "this week's experience has been claimed");
+        if (pass.currentWeeklyTasks.isSignin)
+            throw new CloudException(CloudError.AlreadyDone, "this week's experience has been claimed");
         int worth = pass.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         pass.currentWeeklyTasks.isSignin = true;
         pass.AddExp(worth);
@@ -61,11 +73,13 @@ public sealed record ClaimWeeklyExperience([MaxSize(1000)] int Season) : PlayerA
 }
 
 /// <param name="Price">the higher price includes levels</param>
-public sealed record BuyElite([MaxSize(1000)] int Season, [MaxSize(1_000_000)] int Price) : PlayerAction<bool>(SeasonPass.Class)
+public sealed record BuyElite([MaxSize(1000)] int Season, [MaxSize(1_000_000)] int Price)
+    : PlayerAction<bool>(SeasonPass.Class)
 {
     public override bool Apply(ActionContext context)
     {
-        if (Price is not (SeasonPass.ElitePrice or SeasonPass.EliteLevelsPrice)) throw new CloudException(CloudError.BadRequest, "the pass has no such price");
+        if (Price is not (SeasonPass.ElitePrice or SeasonPass.EliteLevelsPrice))
+            throw new CloudException(CloudError.BadRequest, "the pass has no such price");
         var pass = SeasonPass.Of(context, Season);
         if (pass.isBuyElite) throw new CloudException(CloudError.AlreadyDone, "the player already has the elite pass");
         ActionContext.Charge(ref context.Account.voucher, Price);
@@ -79,15 +93,18 @@ public sealed record BuyElite([MaxSize(1000)] int Season, [MaxSize(1_000_000)] i
 
 /// <param name="From">the level that the player saw</param>
 /// <param name="Price">the price for all levels that the player saw</param>
-public sealed record BuyLevels([MaxSize(1000)] int Season, [MaxSize(1_000_000)] int From, [MaxSize(1_000_000)] int To, [MaxSize(1_000_000)] int Price)
+public sealed record BuyLevels([MaxSize(1000)] int Season, [MaxSize(1_000_000)] int From,
+    [MaxSize(1_000_000)] int To, [MaxSize(1_000_000)] int Price)
     : PlayerAction<bool>(SeasonPass.Class)
 {
     public override bool Apply(ActionContext context)
     {
         var pass = SeasonPass.Of(context, Season);
         if (pass.level != From) throw new CloudException(CloudError.Changed, "the level has changed");
-        if (To <= From || To > SeasonPass.maxLevel) throw new CloudException(CloudError.BadRequest, "these levels can't be bought");
-        if (Price != (To - From) * SeasonPass.unitPrice) throw new CloudException(CloudError.Changed, "the price has changed");
+        if (To <= From || To > SeasonPass.maxLevel)
+            throw new CloudException(CloudError.BadRequest, "these levels can't be bought");
+        if (Price != (To - From) * SeasonPass.unitPrice)
+            throw new CloudException(CloudError.Changed, "the price has changed");
         ActionContext.Charge(ref context.Account.voucher, Price);
         pass.level = To;
         return true;

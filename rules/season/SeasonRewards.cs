@@ -11,7 +11,9 @@ public sealed class BattlePassRewardConfig : IRow
     /// <summary>As "HERO_1". Each season has the next one, and the list repeats.</summary>
     public string[] skins = [];
 
-    /// <summary>The skin of all seasons before the list began, and of every season on a server of an older version.</summary>
+    /// <summary>
+    /// The skin of all seasons before the list began, and of every season on a server of an older version.
+    /// </summary>
     public string skin = "";
 
     /// <summary>The rewards by level. ordinary: for all players. elite: for those who have the elite pass.</summary>

@@ -9,5 +9,6 @@ public readonly record struct CardPeriod(DateTime Start, DateTime End)
     /// <param name="known">the current period, which may have expired; null if there is none</param>
     /// <param name="today">the current time in Beijing</param>
     public static CardPeriod Extend(CardPeriod? known, DateTime today) =>
-        known is { } card && card.End.Date > today.Date ? card with { End = card.End.AddDays(Days) } : new(today.Date, today.Date.AddDays(Days));
+        known is { } card && card.End.Date > today.Date ? card with { End = card.End.AddDays(Days) }
+            : new(today.Date, today.Date.AddDays(Days));
 }

@@ -20,5 +20,6 @@ public sealed record EmoticonPack(string name, EmoticonInfo[] emoticons)
 {
     /// <param name="data">the data folder</param>
     public static EmoticonPack[] ReadAll(string data) =>
-        JsonSerializer.Deserialize<EmoticonPack[]>(File.ReadAllText(Path.Combine(data, "emoticons.json")), Edition.JsonOptions)!;
+        JsonSerializer.Deserialize<EmoticonPack[]>(
+            File.ReadAllText(Path.Combine(data, "emoticons.json")), Edition.JsonOptions)!;
 }

@@ -36,7 +36,9 @@ public sealed class Prices : IRow
 
     public const int Emoticon = 80, EmoticonPack = 488;
 
-    /// <summary>By the hero's name. heroPrice: in coins. heroVoucher: in vouchers. Heroes without a price belong to all players.</summary>
+    /// <summary>
+    /// By the hero's name. heroPrice: in coins. heroVoucher: in vouchers. Heroes without a price belong to all players.
+    /// </summary>
     public Dictionary<string, int> heroPrice = [], heroVoucher = [];
 
     /// <summary>Heroes that all players can use for now, except on the ladder.</summary>
@@ -57,21 +59,28 @@ public sealed class Prices : IRow
     /// <summary>The price in vouchers of each emote alone.</summary>
     public Dictionary<string, int> emoticonVoucher = [];
 
-    /// <summary>Returns whether the player owns a pack, or so much of it that the rest costs less when bought one by one.</summary>
-    public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked) =>
-        emoticonPacks.TryGetValue(pack, out var all)
-            && all.Where(emoticon => !unlocked.GetValueOrDefault(emoticon)).Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
+    /// <summary>
+    /// Returns whether the player owns a pack, or so much of it that the rest costs less when bought one by one.
+    /// </summary>
+    public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked)
+    {
+        if (!emoticonPacks.TryGetValue(pack, out var all)) return false;
+        var missing = all.Where(emoticon => !unlocked.GetValueOrDefault(emoticon));
+        return missing.Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
+    }
 
     /// <returns>0 if it isn't sold for this currency</returns>
     public int GetPrice(RewardKind kind, string key, bool inVouchers)
     {
         switch (kind)
         {
-            case RewardKind.Hero when inVouchers: return discounts.Find(offer => offer.name == key)?.currentPrice ?? heroVoucher.GetValueOrDefault(key);
+            case RewardKind.Hero when inVouchers:
+                return discounts.Find(offer => offer.name == key)?.currentPrice ?? heroVoucher.GetValueOrDefault(key);
             case RewardKind.Hero: return heroPrice.GetValueOrDefault(key);
             case RewardKind.Skin:
                 var skin = skins.SelectMany(static hero => hero.skins).FirstOrDefault(skin => skin.name == key);
-                return skin.price < 0 ? 0 : inVouchers ? skin.voucher : skin.price;
+                if (skin.price < 0) return 0;
+                return inVouchers ? skin.voucher : skin.price;
             case RewardKind.Emoticon: return inVouchers ? emoticonVoucher.GetValueOrDefault(key) : 0;
             case RewardKind.EmoticonPack: return inVouchers && emoticonPacks.ContainsKey(key) ? EmoticonPack : 0;
             default: return 0;
@@ -81,13 +90,15 @@ public sealed class Prices : IRow
 
 /// <summary>Buys a hero, a skin, an emote or a pack of emotes.</summary>
 /// <param name="Price">the price that the player saw</param>
-public sealed record BuyItem(RewardKind Kind, [MaxSize(MaxSize.Id)] string Key, bool WithVouchers, [MaxSize(1_000_000)] int Price) : PlayerAction<bool>()
+public sealed record BuyItem(RewardKind Kind, [MaxSize(MaxSize.Id)] string Key, bool WithVouchers,
+    [MaxSize(1_000_000)] int Price) : PlayerAction<bool>()
 {
     const int LongestKey = 40;
 
     public override bool Apply(ActionContext context)
     {
-        if (Key.Length > LongestKey || Kind == RewardKind.Hero && Key.Contains('_')) throw new CloudException(CloudError.BadRequest, "this key is unknown");
+        if (Key.Length > LongestKey || Kind == RewardKind.Hero && Key.Contains('_'))
+            throw new CloudException(CloudError.BadRequest, "this key is unknown");
         if (context.Owns(Kind, Key)) throw new CloudException(CloudError.AlreadyDone, "the player already has it");
         int price = context.Get<Prices>().GetPrice(Kind, Key, WithVouchers);
         if (price <= 0) throw new CloudException(CloudError.NotAvailable, "this isn't for sale");

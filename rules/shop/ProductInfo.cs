@@ -6,7 +6,8 @@ namespace Velmora.Rules;
 /// <param name="price">in US dollars</param>
 /// <param name="amount">number of vouchers; 0 for the monthly card and the starter pack</param>
 /// <param name="giveVoucher">number of vouchers that are added for free</param>
-public sealed record ProductInfo(string Key, string name, string id, string priceString, decimal price, int amount, int giveVoucher)
+public sealed record ProductInfo(string Key, string name, string id, string priceString, decimal price,
+    int amount, int giveVoucher)
 {
     public int Vouchers => amount + giveVoucher;
 }

@@ -1,6 +1,9 @@
 namespace Velmora.Rules;
 
-/// <summary>All products that are sold for money, as each payment service knows them: vouchers, the monthly card and the starter pack.</summary>
+/// <summary>
+/// All products that are sold for money, as each payment service knows them: vouchers, the monthly card and the starter
+/// pack.
+/// </summary>
 public static class Products
 {
     public const string MonthlyCard = "MonthlyCard", NoviceGiftPack = "NoviceGiftPack";

@@ -1,16 +1,22 @@
 namespace Velmora.Rules;
 
-/// <summary>Starts a purchase for money. The payment service passes on the order's ID, which tells the server who has paid, and for what.</summary>
+/// <summary>
+/// Starts a purchase for money. The payment service passes on the order's ID, which tells the server who has paid, and
+/// for what.
+/// </summary>
 /// <param name="Channel">the payment service, such as "vesk"</param>
 /// <param name="Product">the product's ID there</param>
 /// <param name="Title">the product's name on the screen</param>
-public sealed record PlaceOrder([MaxSize(MaxSize.Id)] string Channel, [MaxSize(MaxSize.Id)] string Product, [MaxSize(500)] string Title) : IChange<string>;
+public sealed record PlaceOrder([MaxSize(MaxSize.Id)] string Channel, [MaxSize(MaxSize.Id)] string Product,
+    [MaxSize(500)] string Title) : IChange<string>;
 
 /// <summary>Delivers everything that the player has paid for and not received yet.</summary>
 /// <param name="Hero">
-/// the player's choice from the starter pack; null if they haven't chosen yet, so that the pack waits; empty if they already own all heroes on offer
+/// the player's choice from the starter pack; null if they haven't chosen yet, so that the pack waits; empty if they
+/// already own all heroes on offer
 /// </param>
-public sealed record CollectPurchases([MaxSize(MaxSize.Id)] string? Hero = null, [MaxSize(MaxSize.Id)] string? Skin = null) : IChange<ActionResult<string[]>>;
+public sealed record CollectPurchases([MaxSize(MaxSize.Id)] string? Hero = null,
+    [MaxSize(MaxSize.Id)] string? Skin = null) : IChange<ActionResult<string[]>>;
 
 /// <summary>
 /// Announces a payment for the starter pack, before it begins. Each player can buy the pack once: not on another device
@@ -25,7 +31,8 @@ public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attem
     public override bool Apply(ActionContext context)
     {
         var account = context.Account;
-        if (account.isBuyNoviceGiftPack) throw new CloudException(CloudError.AlreadyDone, "the player already has the starter pack");
+        if (account.isBuyNoviceGiftPack)
+            throw new CloudException(CloudError.AlreadyDone, "the player already has the starter pack");
         var since = context.Now - account.packAttemptTime;
         if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < longest)
             throw new CloudException(CloudError.Changed, "another payment for it may still come");
@@ -43,8 +50,8 @@ public static class PurchaseDelivery
     public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];
 
     /// <summary>Number of vouchers that players get for the same money.</summary>
-    static int PackInVouchers => Products.Store.Last(static tier => tier.Vouchers > 0 && tier.price <= Products.FindByKey(Products.NoviceGiftPack)!.price)
-        .Vouchers;
+    static int PackInVouchers => Products.Store.Last(static tier =>
+        tier.Vouchers > 0 && tier.price <= Products.FindByKey(Products.NoviceGiftPack)!.price).Vouchers;
 
     /// <param name="key">the key of the product, or its ID if it has none</param>
     /// <returns>false if the player has to choose first</returns>
@@ -54,7 +61,9 @@ public static class PurchaseDelivery
         {
             case Products.MonthlyCard:
                 var card = context.Get<MonthlyCard>();
-                var period = CardPeriod.Extend(card.endTime is { } end ? new(card.startTime ?? context.BeijingNow.Date, end) : null, context.BeijingNow);
+                CardPeriod? known = card.endTime is { } end
+                    ? new(card.startTime ?? context.BeijingNow.Date, end) : null;
+                var period = CardPeriod.Extend(known, context.BeijingNow);
                 if (period.Start != card.startTime) card.formerEnd = card.endTime;
                 (card.startTime, card.endTime) = (period.Start, period.End);
                 return true;
@@ -65,8 +74,9 @@ public static class PurchaseDelivery
                     return true;
                 }
                 if (!Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
+                // If the player owns all heroes or skins on offer, this gives coins instead.
                 foreach (var (choice, row) in ((string?, string[])[])[(hero, PackHeroes), (skin, PackSkins)])
-                    context.Grant(Reward.HeroOrSkin(choice is { Length: > 0 } ? choice : row[0]));  // if the player owns them all, this gives coins instead
+                    context.Grant(Reward.HeroOrSkin(choice is { Length: > 0 } ? choice : row[0]));
                 context.Grant(new(RewardKind.Coins, PackCoins));
                 context.Account.isBuyNoviceGiftPack = true;
                 return true;

@@ -4,7 +4,9 @@ namespace Velmora.Rules;
 /// A public chat room: all players who are signed in can read and write there. A new one needs an
 /// entry in <see cref="All"/> and a tab. Players can't open any.
 /// </summary>
-/// <param name="Key">ID of its tab, under which the client keeps its messages, as it does with a friend's account ID</param>
+/// <param name="Key">
+/// ID of its tab, under which the client keeps its messages, as it does with a friend's account ID
+/// </param>
 /// <param name="Name">the name by which the server knows the room</param>
 /// <param name="Tag">the text before its messages on the home screen</param>
 public sealed record ChatRoom(string Key, string Name, string Tag)

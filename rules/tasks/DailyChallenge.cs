@@ -12,7 +12,9 @@ public sealed class DailyChallenge
     /// <summary>The task's ID in players' data; unique.</summary>
     public string challengeId = "";
 
-    /// <summary>What the player has to do: a number that matches count, or an action of <see cref="MatchTasks"/>.</summary>
+    /// <summary>
+    /// What the player has to do: a number that matches count, or an action of <see cref="MatchTasks"/>.
+    /// </summary>
     public string actionId = "";
 
     /// <summary>Can be more than <see cref="maxProgress"/>.</summary>
@@ -34,10 +36,17 @@ public sealed class DailyChallenge
 
     public void Copy(DailyChallenge other)
     {
-        (name, challengeId, actionId) = (other.name, other.challengeId, other.actionId);
-        (progress, maxProgress) = (other.progress, other.maxProgress);
-        (completed, skipped, startDate) = (other.completed, other.skipped, other.startDate);
-        (rewardId, rewardAmount, rewardReceived) = (other.rewardId, other.rewardAmount, other.rewardReceived);
+        name = other.name;
+        challengeId = other.challengeId;
+        actionId = other.actionId;
+        progress = other.progress;
+        maxProgress = other.maxProgress;
+        completed = other.completed;
+        skipped = other.skipped;
+        startDate = other.startDate;
+        rewardId = other.rewardId;
+        rewardAmount = other.rewardAmount;
+        rewardReceived = other.rewardReceived;
     }
 }
 

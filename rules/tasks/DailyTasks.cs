@@ -11,7 +11,8 @@ public static class DailyTasks
     /// <param name="card">a monthly card completes its task by itself while it is valid</param>
     /// <param name="today">the current time in Beijing</param>
     /// <param name="day">null for today, or the last day before it on which the player was here</param>
-    public static DC Read(DailyTaskProgress own, TaskCatalogue catalogue, MonthlyCard card, DateTime today, string? day = null)
+    public static DC Read(DailyTaskProgress own, TaskCatalogue catalogue, MonthlyCard card, DateTime today,
+        string? day = null)
     {
         string now = Beijing.FormatDay(today);
         bool isLast = day != null && day != now;
@@ -23,29 +24,35 @@ public static class DailyTasks
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
             // A card that was bought after midnight doesn't count for the day before.
-            var (collected, ran) = (card.recentCollectionDate, isLast ? Beijing.ParseDay(day!) : today);
-            (task.completed, task.rewardReceived) =
-                (card.endTime > ran && !(card.startTime?.Date > ran) || card.formerEnd > ran, collected == tasks.day || isLast && collected == now);
+            var validAt = isLast ? Beijing.ParseDay(day!) : today;
+            task.completed = card.endTime > validAt && !(card.startTime?.Date > validAt) || card.formerEnd > validAt;
+            string collectedOn = card.recentCollectionDate;
+            task.rewardReceived = collectedOn == tasks.day || isLast && collectedOn == now;
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;
     }
 
     public static DC Get(ActionContext context, string? day = null) =>
-        Read(context.Get<DailyTaskProgress>(), context.Get<TaskCatalogue>(), context.Get<MonthlyCard>(), context.BeijingNow, day);
+        Read(context.Get<DailyTaskProgress>(), context.Get<TaskCatalogue>(), context.Get<MonthlyCard>(),
+            context.BeijingNow, day);
 
     public static void Save(ActionContext context, DC tasks)
     {
-        var own = context.Get<DailyTaskProgress>().SwitchTo(Beijing.FormatDay(context.BeijingNow));
-        if (tasks.day == own.day) own.challenges = tasks.challenges;
-        else own.lastChallenges = tasks.challenges;
+        var progress = context.Get<DailyTaskProgress>().SwitchTo(Beijing.FormatDay(context.BeijingNow));
+        if (tasks.day == progress.day) progress.challenges = tasks.challenges;
+        else progress.lastChallenges = tasks.challenges;
     }
 
     /// <summary>Adds to the progress of the tasks that wait for an action.</summary>
     public static void AddProgress(this DC tasks, string actionId, int increment)
     {
         foreach (var task in tasks.challenges)
-            if (task.actionId == actionId && !task.completed) task.completed = (task.progress += increment) >= task.maxProgress;
+        {
+            if (task.actionId != actionId || task.completed) continue;
+            task.progress += increment;
+            task.completed = task.progress >= task.maxProgress;
+        }
     }
 }
 
@@ -63,12 +70,14 @@ public sealed record TaskRewards(int Coins, int Vouchers, int Xp, int Claimed);
 
 /// <param name="Day">the day of the tasks, because the next one may have begun in the meantime</param>
 /// <param name="Ids">the tasks to claim</param>
-public sealed record ClaimTaskRewards([MaxSize(MaxSize.Id)] string Day, [MaxSize(100, Each = MaxSize.Id)] params string[] Ids)
+public sealed record ClaimTaskRewards([MaxSize(MaxSize.Id)] string Day,
+    [MaxSize(100, Each = MaxSize.Id)] params string[] Ids)
     : PlayerAction<TaskRewards>([.. DailyTasks.Classes, Experience.Class])
 {
     public override TaskRewards Apply(ActionContext context)
     {
-        var (tasks, all) = (DailyTasks.Get(context, Day), new TaskRewards(0, 0, 0, 0));
+        var tasks = DailyTasks.Get(context, Day);
+        int coins = 0, vouchers = 0, xp = 0, claimed = 0;
         foreach (var task in tasks.challenges)
         {
             if (!Ids.Contains(task.challengeId) || !task.IsWaiting) continue;
@@ -77,10 +86,13 @@ public sealed record ClaimTaskRewards([MaxSize(MaxSize.Id)] string Day, [MaxSize
             if (task.challengeId == TaskConstants.MonthlyCard) context.Get<MonthlyCard>().recentCollectionDate = Day;
             context.Grant(new(isCoin ? RewardKind.Coins : RewardKind.Vouchers, task.rewardAmount));
             context.Grant(new(RewardKind.Xp, DailyTasks.Xp));
-            all = new(all.Coins + (isCoin ? task.rewardAmount : 0), all.Vouchers + (isCoin ? 0 : task.rewardAmount), all.Xp + DailyTasks.Xp, all.Claimed + 1);
+            if (isCoin) coins += task.rewardAmount;
+            else vouchers += task.rewardAmount;
+            xp += DailyTasks.Xp;
+            claimed++;
         }
-        if (all.Claimed == 0) throw new CloudException(CloudError.AlreadyDone, "none of these tasks can be claimed");
+        if (claimed == 0) throw new CloudException(CloudError.AlreadyDone, "none of these tasks can be claimed");
         DailyTasks.Save(context, tasks);
-        return all;
+        return new(coins, vouchers, xp, claimed);
     }
 }
