@@ -10,8 +10,8 @@ public class UsageException(string message) : Exception(message);
 public sealed class HelpException(string text) : UsageException(text);
 
 /// <summary>
-/// The command line of a program: words, and options of the form --name value. Reading an option declares it, with its description for the
-/// help. Options that the program hasn't read are errors, see <see cref="RejectUnknown"/>.
+/// The command line of a program: words, and options of the form --name value. Reading an option declares it, with its
+/// description for the help. Options that the program hasn't read are errors, see <see cref="RejectUnknown"/>.
 /// </summary>
 public sealed class CommandLineOptions
 {
@@ -25,18 +25,29 @@ public sealed class CommandLineOptions
     public CommandLineOptions(IEnumerable<string> args, Func<string, string?>? usual = null)
     {
         this.usual = usual ?? (static _ => null);
-        var rest = new Queue<string>(args);
-        while (rest.TryDequeue(out var word))
-            if (!word.StartsWith("--")) words.Enqueue(word);
-            else if (!given.TryAdd(word[2..], rest.TryPeek(out var next) && !next.StartsWith("--") ? rest.Dequeue() : ""))
-                throw new UsageException($"{word} is given twice");
+        var unread = new Queue<string>(args);
+        while (unread.TryDequeue(out var word))
+        {
+            if (!word.StartsWith("--"))
+            {
+                words.Enqueue(word);
+                continue;
+            }
+            bool hasValue = unread.TryPeek(out var next) && !next.StartsWith("--");
+            string value = hasValue ? unread.Dequeue() : "";
+            if (!given.TryAdd(word[2..], value)) throw new UsageException($"{word} is given twice");
+        }
     }
 
-    /// <param name="does">The description for the help. Options without one are hidden, because only our own programs use them.</param>
+    /// <param name="does">
+    /// The description for the help. Options without one are hidden, because only our own programs use them.
+    /// </param>
     public string? Text(string name, string does = "")
     {
         known.Add(($"--{name} {name.ToUpperInvariant()}", does));
-        return !given.Remove(name, out var value) ? usual(name) : value.Length > 0 ? value : throw new UsageException($"--{name} needs a value");
+        if (!given.Remove(name, out var value)) return usual(name);
+        if (value.Length == 0) throw new UsageException($"--{name} needs a value");
+        return value;
     }
 
     /// <summary>Reads the path of an output file, and fails at once if the file can't be written.</summary>
@@ -59,7 +70,9 @@ public sealed class CommandLineOptions
     public bool Flag(string name, string does = "")
     {
         known.Add(("--" + name, does));
-        return given.Remove(name, out var value) && (value.Length == 0 ? true : throw new UsageException($"--{name} takes no value"));
+        if (!given.Remove(name, out var value)) return false;
+        if (value.Length > 0) throw new UsageException($"--{name} takes no value");
+        return true;
     }
 
     public int Number(string name, int otherwise, int min = 0, int max = int.MaxValue, string does = "")
@@ -96,9 +109,10 @@ public sealed class CommandLineOptions
         get
         {
             var text = new StringBuilder();
-            var told = known.Where(static one => one.Does.Length > 0).ToArray();
-            foreach (var (option, does) in told)
-                text.Append("  ").Append(option.PadRight(told.Max(static one => one.Option.Length))).Append("  ").AppendLine(does);
+            var described = known.Where(static option => option.Does.Length > 0).ToArray();
+            int width = described.Select(static option => option.Option.Length).DefaultIfEmpty().Max();
+            foreach (var (option, does) in described)
+                text.Append("  ").Append(option.PadRight(width)).Append("  ").AppendLine(does);
             return text.ToString().TrimEnd();
         }
     }

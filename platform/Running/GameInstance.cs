@@ -1,7 +1,8 @@
 namespace Velmora.Running;
 
 /// <summary>
-/// A running game. It flows with async calls, timers and threads, so several games can run in one process without sharing state.
+/// A running game. It flows with async calls, timers and threads, so several games can run in one process without
+/// sharing state.
 /// </summary>
 public sealed class GameInstance
 {
@@ -14,14 +15,20 @@ public sealed class GameInstance
     /// <summary>The caller's game. The program itself has only one and never calls <see cref="StartNew"/>.</summary>
     public static GameInstance Current => running.Value ?? only;
 
-    /// <summary>Starts another game for everything that the caller does from here on. Inside an async method it ends with that method.</summary>
+    /// <summary>
+    /// Starts another game for everything that the caller does from here on. Inside an async method it ends with that
+    /// method.
+    /// </summary>
     public static void StartNew() => running.Value = new();
 
     /// <summary>Resets every <see cref="PerPlayer{T}"/>, because another player signs in.</summary>
     public void ChangePlayer() => PlayerValues = new();
 }
 
-/// <summary>The values of one game, each at an index of its own. A plain array, because each rendered frame reads hundreds of them.</summary>
+/// <summary>
+/// The values of one game, each at an index of its own. A plain array, because each rendered frame reads hundreds of
+/// them.
+/// </summary>
 sealed class ValueStore
 {
     static int places;
@@ -57,8 +64,8 @@ public class PerGame<T>(Func<T>? first = null)
     {
         get
         {
-            var shelf = GetStore(GameInstance.Current);
-            return (Held)(shelf[place] ?? shelf.GetOrAdd(place, new Held(CreateFirst())));
+            var store = GetStore(GameInstance.Current);
+            return (Held)(store[place] ?? store.GetOrAdd(place, new Held(CreateFirst())));
         }
     }
 

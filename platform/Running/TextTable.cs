@@ -4,8 +4,8 @@ using System.Text.RegularExpressions;
 namespace Velmora.Running;
 
 /// <summary>
-/// All texts of the game in five languages, read from the tab-separated files of some folders. The key is the simplified Chinese source
-/// text. If Chinese players see another text, it follows " = " in the last column.
+/// All texts of the game in five languages, read from the tab-separated files of some folders. The key is the
+/// simplified Chinese source text. If Chinese players see another text, it follows " = " in the last column.
 /// </summary>
 public sealed partial class TextTable
 {
@@ -22,8 +22,9 @@ public sealed partial class TextTable
             {
                 var cells = line.Split('\t');
                 if (cells.Length < 5 || cells[0] == "") continue;
-                int own = cells.Length > 5 ? cells[5].IndexOf(" = ", StringComparison.Ordinal) : -1;
-                texts.TryAdd(cells[0], [own >= 0 ? cells[5][(own + 3)..] : cells[0], cells[1], cells[2], cells[3], cells[4]]);
+                int separator = cells.Length > 5 ? cells[5].IndexOf(" = ", StringComparison.Ordinal) : -1;
+                string chinese = separator >= 0 ? cells[5][(separator + 3)..] : cells[0];
+                texts.TryAdd(cells[0], [chinese, cells[1], cells[2], cells[3], cells[4]]);
             }
     }
 
@@ -38,7 +39,9 @@ public sealed partial class TextTable
 
     internal IReadOnlyCollection<string> Keys => texts.Keys;
 
-    /// <summary>Returns the value of a named placeholder, such as "{cardDays}"; null: there is none of that name.</summary>
+    /// <summary>
+    /// Returns the value of a named placeholder, such as "{cardDays}"; null: there is none of that name.
+    /// </summary>
     public Func<string, string?> GetPlaceholder { get; set; } = static _ => null;
 
     /// <summary>The number format of the current language: 5,5 in Portuguese.</summary>
@@ -47,8 +50,13 @@ public sealed partial class TextTable
     static readonly NumberFormatInfo withComma = new() { NumberDecimalSeparator = "," };
 
     /// <summary>Returns the text in the current language, or an empty one if it is missing.</summary>
-    public string Find(string term) => !texts.TryGetValue(term, out var text) ? "" : !text[column].Contains('{') ? text[column]
-        : PlaceholderPattern.Replace(text[column], name => GetPlaceholder(name.Groups[1].Value) ?? name.Value);
+    public string Find(string term)
+    {
+        if (!texts.TryGetValue(term, out var translations)) return "";
+        string text = translations[column];
+        if (!text.Contains('{')) return text;
+        return PlaceholderPattern.Replace(text, name => GetPlaceholder(name.Groups[1].Value) ?? name.Value);
+    }
 
     /// <summary>Matches named placeholders, but not {0}, {1} and so on.</summary>
     [GeneratedRegex(@"\{([a-z]\w*)\}")] public static partial Regex PlaceholderPattern { get; }
@@ -63,14 +71,18 @@ public sealed partial class TextTable
     }
 
     /// <summary>
-    /// Builds a text from the notation of the data tables: "|" joins keys, 'quotes' enclose literal text, and [brackets] a sample. {0} becomes
-    /// the first of the values.
+    /// Builds a text from the notation of the data tables: "|" joins keys, 'quotes' enclose literal text, and
+    /// [brackets] a sample. {0} becomes the first of the values.
     /// </summary>
     public string Format(string text, params ReadOnlySpan<string> values)
     {
-        var said = string.Concat(
-            text.Split('|').Select(t => t is ['[', .., ']'] or ['\'', .., '\''] ? t[1..^1] : Find(t) is { Length: > 0 } found ? found : t));
-        for (int i = 0; i < values.Length; i++) said = said.Replace($"{{{i}}}", Find(values[i]) is { Length: > 0 } found ? found : values[i]);
-        return said;
+        string result = string.Concat(text.Split('|').Select(FormatPart));
+        for (int i = 0; i < values.Length; i++) result = result.Replace($"{{{i}}}", FindOrKeep(values[i]));
+        return result;
     }
+
+    string FormatPart(string part) => part is ['[', .., ']'] or ['\'', .., '\''] ? part[1..^1] : FindOrKeep(part);
+
+    /// <summary>Returns the text in the current language, or the term itself if it is missing.</summary>
+    string FindOrKeep(string term) => Find(term) is { Length: > 0 } found ? found : term;
 }

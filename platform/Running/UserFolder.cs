@@ -3,15 +3,20 @@ namespace Velmora.Running;
 /// <summary>The folder for the files of this device's user.</summary>
 public static class UserFolder
 {
-    public static string Combine(params ReadOnlySpan<string> parts) => Path.Combine(
-        [Environment.GetFolderPath(Environment.SpecialFolder.ApplicationData, Environment.SpecialFolderOption.DoNotVerify), "velmora", .. parts]);
+    public static string Combine(params ReadOnlySpan<string> parts)
+    {
+        string applicationData = Environment.GetFolderPath(
+            Environment.SpecialFolder.ApplicationData, Environment.SpecialFolderOption.DoNotVerify);
+        return Path.Combine([applicationData, "velmora", .. parts]);
+    }
 
     /// <summary>
-    /// Returns the path of a settings file of this user or, if there is none, of the whole machine; null: neither exists. The files are outside
-    /// the program's folder, which updates replace.
+    /// Returns the path of a settings file of this user or, if there is none, of the whole machine; null: neither
+    /// exists. The files are outside the program's folder, which updates replace.
     /// </summary>
     /// <param name="name">The file's name.</param>
-    public static string? FindSettings(string name) => new[] { Combine(name), Path.Combine(ofMachine, name) }.FirstOrDefault(File.Exists);
+    public static string? FindSettings(string name) =>
+        new[] { Combine(name), Path.Combine(ofMachine, name) }.FirstOrDefault(File.Exists);
 
     static readonly string ofMachine = !OperatingSystem.IsWindows() ? "/etc/velmora"
         : Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.CommonApplicationData), "velmora");
