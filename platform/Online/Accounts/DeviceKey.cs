@@ -33,9 +33,11 @@ public sealed class DeviceKey : IDisposable
 
     public byte[] PublicKey => key.ExportSubjectPublicKeyInfo();
 
-    public byte[] Sign(string challenge, Uri server) => key.SignData(GetBytesToSign(challenge, server.Authority), HashAlgorithmName.SHA256);
+    public byte[] Sign(string challenge, Uri server) =>
+        key.SignData(GetBytesToSign(challenge, server.Authority), HashAlgorithmName.SHA256);
 
-    public static byte[] GetBytesToSign(string challenge, string address) => Encoding.UTF8.GetBytes(challenge + "\n" + address);
+    public static byte[] GetBytesToSign(string challenge, string address) =>
+        Encoding.UTF8.GetBytes(challenge + "\n" + address);
 
     public void Dispose() => key.Dispose();
 }

@@ -7,32 +7,41 @@ public static class SignInExtensions
 
     extension(Connection connection)
     {
-        /// <summary>Signs in with this device's key. If <paramref name="isNew"/>, the server creates an account for an unknown key.</summary>
-        public async Task<User> SignIn(DeviceKey key, bool isNew = false) =>
-            (await connection.Enter(key, signature => new SignInWithKey(key.PublicKey, signature, isNew))).User;
+        /// <summary>
+        /// Signs in with this device's key. If <paramref name="isNew"/>, the server creates an account for an unknown
+        /// key.
+        /// </summary>
+        public async Task<User> SignIn(DeviceKey key, bool isNew = false)
+        {
+            var signed = await connection.Enter(key, signature => new SignInWithKey(key.PublicKey, signature, isNew));
+            return signed.User;
+        }
 
         /// <summary>Signs in with a platform account. Afterwards the key alone is enough.</summary>
-        public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof, string name = "") =>
+        public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof,
+            string name = "") =>
             connection.Enter(key, signature => new SignInWithPlatform(platform, proof, key.PublicKey, signature, name));
 
-        async Task<SignedIn> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> ask)
+        async Task<SignedIn> Enter(DeviceKey key, Func<byte[], IRequest<SignedIn>> createRequest)
         {
             for (int attempt = 1; ; attempt++)
                 try
                 {
                     string challenge = await connection.Request(new AskChallenge());
-                    var signed = await connection.Request(ask(key.Sign(challenge, await connection.GetAddress())));
+                    byte[] signature = key.Sign(challenge, await connection.GetAddress());
+                    var signed = await connection.Request(createRequest(signature));
                     connection.SignedIn = signed;
-                    connection.Key = DeviceKey.Parse(key.PrivateKey);            // a copy: the caller may dispose of its own
+                    connection.Key = DeviceKey.Parse(key.PrivateKey);   // a copy: the caller may dispose of its own
                     return signed;
                 }
                 // The connection broke after the challenge was issued, so try again with a new one.
-                catch (CloudException refusal) when (refusal.Code == CloudError.StaleChallenge && attempt < Attempts) { }
+                catch (CloudException refusal)
+                    when (refusal.Code == CloudError.StaleChallenge && attempt < Attempts) { }
         }
 
         /// <summary>
-        /// Signs the player out at once: requests of this account that are still pending fail. The session ends when the server
-        /// receives the request, or when it expires.
+        /// Signs the player out at once: requests of this account that are still pending fail. The session ends when
+        /// the server receives the request, or when it expires.
         /// </summary>
         public Task SignOut()
         {

@@ -2,7 +2,9 @@ using System.Diagnostics;
 
 namespace Velmora.Online;
 
-/// <summary>The time for which the program has run. Sleep doesn't count, so a request doesn't time out while the machine sleeps.</summary>
+/// <summary>
+/// The time for which the program has run. Sleep doesn't count, so a request doesn't time out while the machine sleeps.
+/// </summary>
 static class AwakeClock
 {
     /// <summary>Everything that waits reads the clock more often than this, so a longer gap was sleep.</summary>
@@ -18,10 +20,11 @@ static class AwakeClock
         {
             lock (turn)
             {
-                long at = Stopwatch.GetTimestamp();
-                var passed = Stopwatch.GetElapsedTime(seen, at);
-                seen = at;
-                return now += passed < longest ? passed : longest;
+                long timestamp = Stopwatch.GetTimestamp();
+                var passed = Stopwatch.GetElapsedTime(seen, timestamp);
+                seen = timestamp;
+                now += passed < longest ? passed : longest;
+                return now;
             }
         }
     }

@@ -7,10 +7,13 @@ using Velmora.Engine;
 
 namespace Velmora.Online;
 
-/// <summary>The JSON format of everything that is sent to the server: C# field names, and times without a zone.</summary>
+/// <summary>
+/// The JSON format of everything that is sent to the server: C# field names, and times without a zone.
+/// </summary>
 public static class CloudJson
 {
-    public static JsonSerializerOptions Options { get; } = Configure(new() { TypeInfoResolver = new DefaultJsonTypeInfoResolver() });
+    public static JsonSerializerOptions Options { get; } =
+        Configure(new() { TypeInfoResolver = new DefaultJsonTypeInfoResolver() });
 
     public static JsonSerializerOptions Configure(JsonSerializerOptions options)
     {
@@ -30,8 +33,11 @@ public static class CloudJson
     /// <summary>Written as raw bits: all clients must calculate with exactly the same value.</summary>
     sealed class FixedPoint : JsonConverter<Fp>
     {
-        public override Fp Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) => new(reader.GetInt64());
-        public override void Write(Utf8JsonWriter writer, Fp value, JsonSerializerOptions options) => writer.WriteNumberValue(value.Raw);
+        public override Fp Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) =>
+            new(reader.GetInt64());
+
+        public override void Write(Utf8JsonWriter writer, Fp value, JsonSerializerOptions options) =>
+            writer.WriteNumberValue(value.Raw);
     }
 
     /// <summary>Writes no time zone and adds none when reading, so a time comes back unchanged.</summary>
@@ -39,9 +45,13 @@ public static class CloudJson
     {
         const string Form = "yyyy-MM-dd'T'HH:mm:ss.FFFFFFF";
 
-        public override DateTime Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) =>
-            DateTime.TryParseExact(reader.GetString(), Form, CultureInfo.InvariantCulture, DateTimeStyles.None, out var time) ? time
-            : throw new JsonException("not a valid time, expected yyyy-MM-ddTHH:mm:ss");
+        public override DateTime Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)
+        {
+            string? text = reader.GetString();
+            if (!DateTime.TryParseExact(text, Form, CultureInfo.InvariantCulture, DateTimeStyles.None, out var time))
+                throw new JsonException("not a valid time, expected yyyy-MM-ddTHH:mm:ss");
+            return time;
+        }
 
         public override void Write(Utf8JsonWriter writer, DateTime value, JsonSerializerOptions options) =>
             writer.WriteStringValue(value.ToString(Form, CultureInfo.InvariantCulture));

@@ -5,9 +5,9 @@ using System.Text.Json;
 namespace Velmora.Online;
 
 /// <summary>
-/// A client's connection to the server. It repeats lost requests under the same number, so that the server carries out each change only
-/// once. It sends few requests of one kind at a time, so that a long series doesn't delay others. After a break it reconnects with the
-/// same session, if necessary to the next server of the cluster.
+/// A client's connection to the server. It repeats lost requests under the same number, so that the server carries out
+/// each change only once. It sends few requests of one kind at a time, so that a long series doesn't delay others.
+/// After a break it reconnects with the same session, if necessary to the next server of the cluster.
 /// </summary>
 public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 {
@@ -31,8 +31,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     public Connection(params Uri[] servers) : this(Task.FromResult(servers)) { }
 
     /// <summary>
-    /// How long a request may go without a response before it fails. A change that may have reached the server doesn't fail: it is repeated
-    /// until its outcome is known or the player signs out.
+    /// How long a request may go without a response before it fails. A change that may have reached the server doesn't
+    /// fail: it is repeated until its outcome is known or the player signs out.
     /// </summary>
     public TimeSpan RequestTimeout { get; init; } = TimeSpan.FromSeconds(8);
 
@@ -45,17 +45,22 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>Intercepts requests, so that tests can lose them, send them twice or drop the responses.</summary>
     public Func<Envelope, Func<Task<Response>>, Task<Response>> Interceptor { get; init; } = (_, send) => send();
 
-    /// <summary>The IP address that the client claims. A server accepts it only from its own machine, for load tests with many players.</summary>
+    /// <summary>
+    /// The IP address that the client claims. A server accepts it only from its own machine, for load tests with many
+    /// players.
+    /// </summary>
     public IPAddress? ForwardedFor { get; init; }
 
     /// <summary>Identifies this connection, also among those of the same player.</summary>
     public Guid Id { get; } = Guid.NewGuid();
 
     /// <summary>How long requests have been waiting without any response; zero if none is waiting.</summary>
-    public TimeSpan TimeWithoutResponse => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : AwakeClock.Now - silentSince;
+    public TimeSpan TimeWithoutResponse =>
+        Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : AwakeClock.Now - silentSince;
 
     /// <summary>Time since the last message from the server, heartbeats included.</summary>
-    public TimeSpan TimeSinceLastMessage => AwakeClock.Now - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
+    public TimeSpan TimeSinceLastMessage =>
+        AwakeClock.Now - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
 
     /// <summary>Whether heartbeats arrive, for tests.</summary>
     public Func<bool> ReceivesHeartbeats { get; init; } = static () => true;
@@ -75,7 +80,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>All servers of the cluster, as the player has entered them.</summary>
     public Task<Uri[]> Servers => servers;
 
-    /// <summary>Returns the current server's address as this device calls it. Signatures for sign-in cover it.</summary>
+    /// <summary>
+    /// Returns the current server's address as this device calls it. Signatures for sign-in cover it.
+    /// </summary>
     public async Task<Uri> GetAddress()
     {
         var all = await servers.ConfigureAwait(false);
@@ -90,16 +97,28 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         return Request<T>(new PendingRequest(envelope, request is IChange<T>));
     }
 
-    /// <summary>Sends a posted change. The caller must keep it until there is a response: this may fail although the change has arrived.</summary>
-    public Task<JsonElement> Send(PostedChange posted) =>
-        Request<JsonElement>(new PendingRequest(new(posted.Name, posted.Number, posted.Account, posted.Body), isChange: false));
+    /// <summary>
+    /// Sends a posted change. The caller must keep it until there is a response: this may fail although the change has
+    /// arrived.
+    /// </summary>
+    public Task<JsonElement> Send(PostedChange posted)
+    {
+        var envelope = new Envelope(posted.Name, posted.Number, posted.Account, posted.Body);
+        return Request<JsonElement>(new PendingRequest(envelope, isChange: false));
+    }
 
-    /// <summary>Counts the request as unanswered until its caller continues, in the loop of the caller's thread.</summary>
+    /// <summary>
+    /// Counts the request as unanswered until its caller continues, in the loop of the caller's thread.
+    /// </summary>
     async Task<T> Request<T>(PendingRequest request)
     {
         if (Interlocked.Increment(ref waiting) == 1) silentSince = AwakeClock.Now;
         // Also if the answer is there already: callers go on after their call, and never inside it.
-        try { return await GetResponse<T>(request).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.ForceYielding); }
+        try
+        {
+            return await GetResponse<T>(request)
+                .ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.ForceYielding);
+        }
         finally { Interlocked.Decrement(ref waiting); }
     }
 
@@ -108,7 +127,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
         var response = await SendInTurn(request).ConfigureAwait(false);
         if (!IsFromSignedInPlayer(request.Envelope)) throw SignedOut;
-        return response.Code == 0 ? CloudJson.Read<T>(response.Result) : throw new CloudException(response.Code, response.Message ?? "");
+        if (response.Code != 0) throw new CloudException(response.Code, response.Message ?? "");
+        return CloudJson.Read<T>(response.Result);
     }
 
     /// <summary>Whether the player who sent the request is still signed in.</summary>
@@ -119,22 +139,25 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>Waits for a free slot among requests of the same kind. Every response extends the timeout.</summary>
     async Task<Response> SendInTurn(PendingRequest request)
     {
-        var (turn, asked) = (turns.GetOrAdd(request.Envelope.Name, _ => new(MaxOfOneKind)), AwakeClock.Now);
-        TimeSpan Last() => (lastResponse > asked ? lastResponse : asked) + RequestTimeout;
+        var turn = turns.GetOrAdd(request.Envelope.Name, _ => new(MaxOfOneKind));
+        var start = AwakeClock.Now;
+        TimeSpan GetDeadline() => (lastResponse > start ? lastResponse : start) + RequestTimeout;
         while (!await turn.WaitAsync(silence, end.Token).ConfigureAwait(false))
-            if (AwakeClock.Now >= Last()) throw new CloudException(CloudError.NoResponse, $"no response to any {request.Envelope.Name} request");
+            if (AwakeClock.Now >= GetDeadline())
+                throw new CloudException(CloudError.NoResponse, $"no response to any {request.Envelope.Name} request");
         try
         {
-            var response = await Repeat(request, Last()).ConfigureAwait(false);
+            var response = await Repeat(request, GetDeadline()).ConfigureAwait(false);
             lastResponse = silentSince = AwakeClock.Now;
             return response;
         }
         finally { turn.Release(); }
     }
 
-    async Task<Response> Repeat(PendingRequest request, TimeSpan last)
+    async Task<Response> Repeat(PendingRequest request, TimeSpan deadline)
     {
-        for (Task<Response>? sent = null; IsFromSignedInPlayer(request.Envelope);)
+        Task<Response>? sent = null;
+        while (IsFromSignedInPlayer(request.Envelope))
         {
             try
             {
@@ -145,17 +168,20 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                     response = response with { Code = CloudError.TryLater };
                     await SwitchServer().ConfigureAwait(false);
                 }
-                if (request.IsCompletedBy(response.Code) || (AwakeClock.Now >= last && request.TryGiveUp())) return response;
+                if (request.IsCompletedBy(response.Code)) return response;
+                if (AwakeClock.Now >= deadline && request.TryGiveUp()) return response;
             }
             catch (Exception exception) when (!end.IsCancellationRequested && exception is not CloudException)
             {
                 if (exception is TimeoutException) await LeaveUnresponsive().ConfigureAwait(false);
-                if (AwakeClock.Now >= last && request.TryGiveUp())
-                    throw new CloudException(CloudError.NoResponse, $"no response to {request.Envelope.Name}: {exception.Message}");
+                if (AwakeClock.Now >= deadline && request.TryGiveUp())
+                    throw new CloudException(CloudError.NoResponse,
+                        $"no response to {request.Envelope.Name}: {exception.Message}");
             }
             catch (Exception exception) when (end.IsCancellationRequested && exception is not CloudException)
             {
-                throw new OperationCanceledException("the connection has been closed", exception);               // whatever failed first
+                // Callers see a cancelled request, whatever failed first.
+                throw new OperationCanceledException("the connection has been closed", exception);
             }
             if (sent is { IsCompleted: false }) continue;
             sent = null;
@@ -172,16 +198,17 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Leaves a server that has stopped responding, if there is another one. It sends a probe first: if only this request is slow, because
-    /// another one hangs or the database does, no other server would be faster.
+    /// Leaves a server that has stopped responding, if there is another one. It sends a probe first: if only this
+    /// request is slow, because another one hangs or the database does, no other server would be faster.
     /// </summary>
     async Task LeaveUnresponsive()
     {
-        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } silent) return;
+        var all = await servers.ConfigureAwait(false);
+        if (all.Length == 1 || line is not { IsOpen: true } silent) return;
         try
         {
-            await silent.Request(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(ProbeTimeout, end.Token)
-                .ConfigureAwait(false);
+            var probe = new Envelope(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions()));
+            await silent.Request(probe, end.Token).WaitAsync(ProbeTimeout, end.Token).ConfigureAwait(false);
             return;
         }
         catch (Exception) when (!end.IsCancellationRequested) { }
@@ -190,13 +217,18 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         _ = silent.Close();
     }
 
-    /// <summary>Switches to the next server, because this one says that others can help. Not too often: the next one may be no better.</summary>
+    /// <summary>
+    /// Switches to the next server, because this one says that others can help. Not too often: the next one may be no
+    /// better.
+    /// </summary>
     async Task SwitchServer()
     {
-        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } left || AwakeClock.Now - lastSwitch < FailoverTimeout) return;
+        var all = await servers.ConfigureAwait(false);
+        if (all.Length == 1 || line is not { IsOpen: true } busy) return;
+        if (AwakeClock.Now - lastSwitch < FailoverTimeout) return;
         lastSwitch = AwakeClock.Now;
         current++;
-        _ = left.Close();
+        _ = busy.Close();
     }
 
     async Task<ServerConnection> Open()
@@ -207,51 +239,70 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         {
             if (line is { IsOpen: true } meanwhile) return meanwhile;
             if (line != null) await line.DisposeAsync().ConfigureAwait(false);
-            var made = new ServerConnection(await GetAddress().ConfigureAwait(false), ForwardedFor, notification =>
-            {
-                if (listeners.TryGetValue(notification.Name, out var listener)) listener(notification.Body);
-            }, () => lastHeartbeat = ReceivesHeartbeats() ? AwakeClock.Now : lastHeartbeat);
-            using var patience = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
-            if ((await servers.ConfigureAwait(false)).Length > 1) patience.CancelAfter(silence);
+            var address = await GetAddress().ConfigureAwait(false);
+            var connection = new ServerConnection(address, ForwardedFor, Dispatch, RecordHeartbeat);
+            using var timeout = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
+            var all = await servers.ConfigureAwait(false);
+            if (all.Length > 1) timeout.CancelAfter(silence);
             try
             {
-                await made.Open(patience.Token).ConfigureAwait(false);
-                if (SignedIn is { } signed) await RestoreSession(signed, made).ConfigureAwait(false);
-                made.Closed += () => _ = KeepOpen();
-                if (!made.IsOpen) throw new IOException("the connection broke while it was being set up");
+                await connection.Open(timeout.Token).ConfigureAwait(false);
+                if (SignedIn is { } signed) await RestoreSession(signed, connection).ConfigureAwait(false);
+                connection.Closed += () => _ = KeepOpen();
+                if (!connection.IsOpen) throw new IOException("the connection broke while it was being set up");
             }
             catch (Exception)
             {
                 current++;
-                await made.DisposeAsync().ConfigureAwait(false);
+                await connection.DisposeAsync().ConfigureAwait(false);
                 throw;
             }
-            return line = made;
+            line = connection;
+            return connection;
         }
         finally { opening.Release(); }
+
+        void Dispatch(Notification notification)
+        {
+            if (listeners.TryGetValue(notification.Name, out var listener)) listener(notification.Body);
+        }
+
+        void RecordHeartbeat()
+        {
+            if (ReceivesHeartbeats()) lastHeartbeat = AwakeClock.Now;
+        }
     }
 
-    /// <summary>Signs the player in on a new connection. Throws if the server can't do that now, because another one may be able to.</summary>
-    async Task RestoreSession(SignedIn signed, ServerConnection made)
+    /// <summary>
+    /// Signs the player in on a new connection. Throws if the server can't do that now, because another one may be able
+    /// to.
+    /// </summary>
+    async Task RestoreSession(SignedIn signed, ServerConnection connection)
     {
         var response = await Call(new ResumeSession(signed.Session)).ConfigureAwait(false);
         if (response.Code == CloudError.NotSignedIn && Key is { } key)
         {
             response = await Call(new AskChallenge()).ConfigureAwait(false);
             if (response.Code == 0)
-                response = await Call(new SignInWithKey(key.PublicKey,
-                    key.Sign(CloudJson.Read<string>(response.Result), await GetAddress().ConfigureAwait(false)),
-                    IsNew: false)).ConfigureAwait(false);
+            {
+                string challenge = CloudJson.Read<string>(response.Result);
+                byte[] signature = key.Sign(challenge, await GetAddress().ConfigureAwait(false));
+                response = await Call(new SignInWithKey(key.PublicKey, signature, IsNew: false)).ConfigureAwait(false);
+            }
             if (response.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(response.Result);
         }
-        bool isDecided = response.Code is 0 or CloudError.NotSignedIn or CloudError.NotFound or CloudError.Forbidden or CloudError.WrongHostName;
+        bool isDecided = response.Code is 0 or CloudError.NotSignedIn or CloudError.NotFound or CloudError.Forbidden
+            or CloudError.WrongHostName;
         if (!isDecided) throw new IOException("the server can't resume the session now: " + response.Message);
 
         Task<Response> Call<T>(T request) =>
-            made.Request(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(RequestTimeout);
+            connection.Request(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token)
+                .WaitAsync(RequestTimeout);
     }
 
-    /// <summary>Reconnects while a player is signed in, because notifications must arrive even if the client sends no requests.</summary>
+    /// <summary>
+    /// Reconnects while a player is signed in, because notifications must arrive even if the client sends no requests.
+    /// </summary>
     async Task KeepOpen()
     {
         while (SignedIn != null && !end.IsCancellationRequested)
@@ -262,11 +313,17 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 Reconnected?.Invoke();
                 return;
             }
-            catch (Exception) when (!end.IsCancellationRequested) { await Task.Delay(retryDelay * 5).ConfigureAwait(false); }
+            catch (Exception) when (!end.IsCancellationRequested)
+            {
+                await Task.Delay(retryDelay * 5).ConfigureAwait(false);
+            }
         }
     }
 
-    /// <summary>Subscribes to one kind of notification, in the loop of the calling thread. A later listener replaces the earlier one.</summary>
+    /// <summary>
+    /// Subscribes to one kind of notification, in the loop of the calling thread. A later listener replaces the earlier
+    /// one.
+    /// </summary>
     public void Subscribe<T>(Action<T> listener)
     {
         var loop = SynchronizationContext.Current ?? new SynchronizationContext();

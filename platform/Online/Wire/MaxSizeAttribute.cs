@@ -1,8 +1,8 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// The maximum size of a field in a message to the server: characters of a text, entries of a list, or the absolute value of a number.
-/// The server checks every message against it, and doesn't start if a field has none.
+/// The maximum size of a field in a message to the server: characters of a text, entries of a list, or the absolute
+/// value of a number. The server checks every message against it, and doesn't start if a field has none.
 /// </summary>
 [AttributeUsage(AttributeTargets.Parameter | AttributeTargets.Property | AttributeTargets.Field)]
 public sealed class MaxSizeAttribute(long value) : Attribute
@@ -15,7 +15,9 @@ public sealed class MaxSizeAttribute(long value) : Attribute
 
 public static class MaxSize
 {
-    /// <summary>Maximum characters of an ID that the server has assigned: of a row, an account, a room or a match.</summary>
+    /// <summary>
+    /// Maximum characters of an ID that the server has assigned: of a row, an account, a room or a match.
+    /// </summary>
     public const int Id = 100;
 
     /// <summary>For numbers that are only compared, such as times.</summary>

@@ -1,14 +1,16 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// A request that is being sent, possibly several times. A change that may have reached the server can't be given up, because its outcome
-/// would stay unknown. One that was given up is never sent.
+/// A request that is being sent, possibly several times. A change that may have reached the server can't be given up,
+/// because its outcome would stay unknown. One that was given up is never sent.
 /// </summary>
 sealed class PendingRequest(Envelope envelope, bool isChange)
 {
     const int NotSent = 0, Sent = 1, GivenUp = 2;
 
-    /// <summary>Servers remember completed changes for an hour. A repeat after that would be carried out again.</summary>
+    /// <summary>
+    /// Servers remember completed changes for an hour. A repeat after that would be carried out again.
+    /// </summary>
     static readonly TimeSpan longest = TimeSpan.FromMinutes(50);
 
     readonly long began = SteadyClock.Instance.GetTimestamp();
@@ -25,8 +27,13 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
         times++;
     }
 
-    /// <summary>Whether the request is finished. A server that is too busy for a repeated change doesn't tell what became of the first one.</summary>
-    public bool IsCompletedBy(int code) => code != CloudError.TryLater && (code != CloudError.RateLimited || !isChange || times < 2);
+    /// <summary>
+    /// Whether the request is finished. A server that is too busy for a repeated change doesn't tell what became of the
+    /// first one.
+    /// </summary>
+    public bool IsCompletedBy(int code) =>
+        code != CloudError.TryLater && (code != CloudError.RateLimited || !isChange || times < 2);
 
-    public bool TryGiveUp() => !isChange || IsTooOldToRepeat || Interlocked.CompareExchange(ref state, GivenUp, NotSent) != Sent;
+    public bool TryGiveUp() =>
+        !isChange || IsTooOldToRepeat || Interlocked.CompareExchange(ref state, GivenUp, NotSent) != Sent;
 }

@@ -3,8 +3,8 @@ using System.Text.Json;
 namespace Velmora.Online;
 
 /// <summary>
-/// A change whose result the player doesn't wait for. It may stay on the device until there is a connection, even until the next run
-/// of the game. Servers therefore remember it for longer than other changes.
+/// A change whose result the player doesn't wait for. It may stay on the device until there is a connection, even until
+/// the next run of the game. Servers therefore remember it for longer than other changes.
 /// </summary>
 public interface IPosted<TReply> : IChange<TReply>;
 
@@ -13,7 +13,8 @@ public interface IPosted<TReply> : IChange<TReply>;
 /// <param name="Written">Unix milliseconds.</param>
 /// <param name="Until">When the change becomes pointless and is dropped; Unix milliseconds.</param>
 /// <param name="Failure">The text that the player sees if it can't be delivered.</param>
-public sealed record PostedChange(string Account, string Name, Guid Number, JsonElement Body, long Written, long Until, string Failure)
+public sealed record PostedChange(string Account, string Name, Guid Number, JsonElement Body, long Written, long Until,
+    string Failure)
 {
     /// <summary>How long a change may stay in the outbox. Servers remember it for twice as long.</summary>
     public static readonly TimeSpan MaxAge = TimeSpan.FromDays(1);

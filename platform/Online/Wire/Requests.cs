@@ -9,7 +9,9 @@ public interface IRequest<TReply>;
 public interface IChange<TReply> : IRequest<TReply>;
 
 /// <summary>A request as it is sent. Repeats have the same number.</summary>
-/// <param name="Account">The caller's account ID. The server refuses the request if another account has signed in meanwhile.</param>
+/// <param name="Account">
+/// The caller's account ID. The server refuses the request if another account has signed in meanwhile.
+/// </param>
 public sealed record Envelope(string Name, Guid Number, string? Account, JsonElement Body);
 
 /// <summary>A response: a result, or the reason why there is none.</summary>

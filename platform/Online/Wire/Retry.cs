@@ -11,25 +11,30 @@ public static class Retry
     /// </summary>
     /// <param name="attempts">The total number of attempts.</param>
     /// <param name="pause">The delay between attempts; null: one second.</param>
-    /// <param name="mayPass">Whether an exception is temporary; null: as <see cref="CloudException.IsTransient"/> says.</param>
-    public static async Task<T> Run<T>(Func<Task<T>> what, int attempts, TimeSpan? pause = null, Func<Exception, bool>? mayPass = null)
+    /// <param name="mayPass">
+    /// Whether an exception is temporary; null: as <see cref="CloudException.IsTransient"/> says.
+    /// </param>
+    public static async Task<T> Run<T>(Func<Task<T>> work, int attempts, TimeSpan? pause = null,
+        Func<Exception, bool>? mayPass = null)
     {
         mayPass ??= static exception => exception is CloudException { IsTransient: true };
         for (; ; attempts--)
-            try { return await what(); }
+            try { return await work(); }
             catch (Exception exception) when (attempts > 1 && mayPass(exception)) { await Task.Delay(pause ?? second); }
     }
 
-    public static Task Run(Func<Task> what, int attempts, TimeSpan? pause = null, Func<Exception, bool>? mayPass = null) => Run(async () =>
+    public static Task Run(Func<Task> work, int attempts, TimeSpan? pause = null,
+        Func<Exception, bool>? mayPass = null) => Run(async () =>
     {
-        await what();
+        await work();
         return true;
     }, attempts, pause, mayPass);
 
     /// <summary>Repeats work that has just failed, once a second, until it succeeds or is no longer wanted.</summary>
-    /// <param name="what">Returns false if it has failed again.</param>
+    /// <param name="work">Returns false if it has failed again.</param>
     /// <returns>False if the work is no longer wanted.</returns>
-    public static async Task<bool> RunUntilSuccess(Func<Task<bool>> what, Func<bool> isWanted, TimeProvider? clock = null)
+    public static async Task<bool> RunUntilSuccess(Func<Task<bool>> work, Func<bool> isWanted,
+        TimeProvider? clock = null)
     {
         while (true)
         {
@@ -37,7 +42,7 @@ public static class Retry
             if (!isWanted()) return false;
             try
             {
-                if (await what()) return true;
+                if (await work()) return true;
             }
             catch (CloudException) { }
         }

@@ -3,7 +3,10 @@ using System.Net.Sockets;
 
 namespace Velmora.Online;
 
-/// <summary>Server addresses as people write them: "192.168.1.5", "cats.local:27016" or "https://cats.example", separated by commas.</summary>
+/// <summary>
+/// Server addresses as people write them: "192.168.1.5", "cats.local:27016" or "https://cats.example", separated by
+/// commas.
+/// </summary>
 public static class ServerAddress
 {
     public const int Port = 27015;
@@ -14,10 +17,13 @@ public static class ServerAddress
     {
         bool isSecure = text.StartsWith("https://", StringComparison.OrdinalIgnoreCase);
         string full = text.Contains("://") ? text : "http://" + text;
-        if (!Uri.TryCreate(full, UriKind.Absolute, out var server) || server.Host.Length == 0 || (!isSecure && server.Scheme != Uri.UriSchemeHttp))
-            throw new FormatException($"\"{text}\" isn't a server address. Write it like 192.168.1.5 or https://cats.example");
+        if (!Uri.TryCreate(full, UriKind.Absolute, out var server) || server.Host.Length == 0
+            || (!isSecure && server.Scheme != Uri.UriSchemeHttp))
+            throw new FormatException(
+                $"\"{text}\" isn't a server address. Write it like 192.168.1.5 or https://cats.example");
         if (!isSecure && !IsLocal(server))
-            throw new FormatException($"{server.Host} is outside the local network, so its address must begin with https://");
+            throw new FormatException(
+                $"{server.Host} is outside the local network, so its address must begin with https://");
         bool namesPort = !server.IsDefaultPort || full.TrimEnd('/').EndsWith($":{server.Port}");
         return isSecure || namesPort ? server : new UriBuilder(server) { Port = Port }.Uri;
     }
@@ -26,7 +32,8 @@ public static class ServerAddress
     static bool IsLocal(Uri server)
     {
         if (!IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip))
-            return server.IsLoopback || !server.Host.Contains('.') || server.Host.EndsWith(".local", StringComparison.OrdinalIgnoreCase);
+            return server.IsLoopback || !server.Host.Contains('.')
+                || server.Host.EndsWith(".local", StringComparison.OrdinalIgnoreCase);
         if (IPAddress.IsLoopback(ip)) return true;
         if (ip.AddressFamily == AddressFamily.InterNetworkV6) return ip.IsIPv6LinkLocal || ip.IsIPv6UniqueLocal;
         return ip.GetAddressBytes() is [10, ..] or [192, 168, ..] or [169, 254, ..] or [172, >= 16 and < 32, ..];

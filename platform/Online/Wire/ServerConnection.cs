@@ -14,8 +14,9 @@ namespace Velmora.Online;
 sealed class ServerConnection : IAsyncDisposable
 {
     /// <summary>
-    /// A server sends something every second, so after eight silent seconds the connection is dead. After an outage the system retries on
-    /// old connections ever more rarely, up to half a minute apart. A new connection is faster, and so is a new connection attempt.
+    /// A server sends something every second, so after eight silent seconds the connection is dead. After an outage the
+    /// system retries on old connections ever more rarely, up to half a minute apart. A new connection is faster, and
+    /// so is a new connection attempt.
     /// </summary>
     static readonly TimeSpan serverTimeout = TimeSpan.FromSeconds(8), connectTimeout = TimeSpan.FromSeconds(3);
 
@@ -23,8 +24,8 @@ sealed class ServerConnection : IAsyncDisposable
     readonly ConcurrentDictionary<Guid, TaskCompletionSource<Response>> asked = [];
 
     /// <param name="from">See <see cref="Connection.ForwardedFor"/>.</param>
-    /// <param name="beat">Called for each message from the server, heartbeats included.</param>
-    public ServerConnection(Uri server, IPAddress? from, Action<Notification> hear, Action beat)
+    /// <param name="onMessage">Called for each message from the server, heartbeats included.</param>
+    public ServerConnection(Uri server, IPAddress? from, Action<Notification> onNotification, Action onMessage)
     {
         var builder = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
         {
@@ -33,30 +34,32 @@ sealed class ServerConnection : IAsyncDisposable
             o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
             o.WebSocketFactory = ConnectWebSocket;
         });
-        var language = new JsonHubProtocolOptions();
-        CloudJson.Configure(language.PayloadSerializerOptions);
-        builder.Services.AddSingleton<IHubProtocol>(new HeartbeatProtocol(new JsonHubProtocol(Options.Create(language)), beat));
+        var jsonOptions = new JsonHubProtocolOptions();
+        CloudJson.Configure(jsonOptions.PayloadSerializerOptions);
+        var protocol = new JsonHubProtocol(Options.Create(jsonOptions));
+        builder.Services.AddSingleton<IHubProtocol>(new HeartbeatProtocol(protocol, onMessage));
         hub = builder.Build();
         hub.ServerTimeout = serverTimeout;
-        hub.On("Tell", hear);
+        hub.On("Tell", onNotification);
         hub.On<Guid, Response>("Answer", (number, response) =>
         {
             if (asked.TryRemove(number, out var waiting)) waiting.TrySetResult(response);
         });
         hub.Closed += _ =>
         {
-            foreach (var (_, waiting) in asked) waiting.TrySetException(new IOException("the connection has been lost"));
+            foreach (var (_, waiting) in asked)
+                waiting.TrySetException(new IOException("the connection has been lost"));
             Closed?.Invoke();
             return Task.CompletedTask;
         };
     }
 
-    static async ValueTask<WebSocket> ConnectWebSocket(WebSocketConnectionContext wanted, CancellationToken end)
+    static async ValueTask<WebSocket> ConnectWebSocket(WebSocketConnectionContext context, CancellationToken end)
     {
         var socket = new ClientWebSocket();
-        foreach (var (name, value) in wanted.Options.Headers) socket.Options.SetRequestHeader(name, value);
-        using var way = new HttpMessageInvoker(new SocketsHttpHandler { ConnectTimeout = connectTimeout });
-        try { await socket.ConnectAsync(wanted.Uri, way, end).ConfigureAwait(false); }
+        foreach (var (name, value) in context.Options.Headers) socket.Options.SetRequestHeader(name, value);
+        using var invoker = new HttpMessageInvoker(new SocketsHttpHandler { ConnectTimeout = connectTimeout });
+        try { await socket.ConnectAsync(context.Uri, invoker, end).ConfigureAwait(false); }
         catch
         {
             socket.Dispose();

@@ -3,7 +3,9 @@ using System.Runtime.InteropServices;
 
 namespace Velmora.Online;
 
-/// <summary>A monotonic clock: it ignores changes to the system time, and it includes the time that the machine sleeps.</summary>
+/// <summary>
+/// A monotonic clock: it ignores changes to the system time, and it includes the time that the machine sleeps.
+/// </summary>
 public sealed class SteadyClock : TimeProvider
 {
     struct TimeSpec
@@ -13,13 +15,26 @@ public sealed class SteadyClock : TimeProvider
 
     [DllImport("libc")] static extern int clock_gettime(int clock, out TimeSpec passed);
 
-    /// <summary>The ID of the clock that includes sleep differs between systems. On Windows the usual one does.</summary>
-    static readonly int? sleepless = OperatingSystem.IsLinux() ? 7 : OperatingSystem.IsMacOS() ? 6 : null;
+    /// <summary>
+    /// The ID of the clock that includes sleep differs between systems. On Windows the usual one does.
+    /// </summary>
+    static readonly int? sleepless = FindSleeplessClock();
 
     public static SteadyClock Instance { get; } = new();
 
     public override long TimestampFrequency => TimeSpan.TicksPerSecond;
 
-    public override long GetTimestamp() => sleepless is { } clock && clock_gettime(clock, out var passed) == 0
-        ? passed.Seconds * TimeSpan.TicksPerSecond + passed.Nanoseconds / TimeSpan.NanosecondsPerTick : Stopwatch.GetElapsedTime(0).Ticks;
+    public override long GetTimestamp()
+    {
+        if (sleepless is not { } clock || clock_gettime(clock, out var passed) != 0)
+            return Stopwatch.GetElapsedTime(0).Ticks;
+        return passed.Seconds * TimeSpan.TicksPerSecond + passed.Nanoseconds / TimeSpan.NanosecondsPerTick;
+    }
+
+    static int? FindSleeplessClock()
+    {
+        if (OperatingSystem.IsLinux()) return 7;
+        if (OperatingSystem.IsMacOS()) return 6;
+        return null;
+    }
 }
