@@ -1,14 +1,17 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// The signed-in player's chat. It delivers each message once and in order, and fetches those that a broken connection lost.
-/// Use it only on the thread that created it.
+/// The signed-in player's chat. It delivers each message once and in order, and fetches those that a broken connection
+/// lost. Use it only on the thread that created it.
 /// </summary>
 public sealed class ChatClient
 {
     const int MessagesPerRequest = 100;
 
-    /// <summary>Message numbers of a conversation: the last one received, the last one that the listener has handled, and the newest known.</summary>
+    /// <summary>
+    /// Message numbers of a conversation: the last one received, the last one that the listener has handled, and the
+    /// newest known.
+    /// </summary>
     sealed class Inbox(Conversation conversation, long received)
     {
         public readonly Conversation Conversation = conversation;
@@ -47,21 +50,27 @@ public sealed class ChatClient
         {
             var inbox = GetOrAddInbox(conversation, read);
             long first = Math.Max(inbox.Received, read);
-            if (OnUnread != null && last > first) unread.Add((conversation, (int)Math.Min(last - first, MessagesPerRequest)));
-            inbox.Received = inbox.Newest = OnUnread != null ? Math.Max(inbox.Received, last) : first;
+            if (OnUnread != null && last > first)
+                unread.Add((conversation, (int)Math.Min(last - first, MessagesPerRequest)));
+            inbox.Newest = OnUnread != null ? Math.Max(inbox.Received, last) : first;
+            inbox.Received = inbox.Newest;
         }
         if (unread.Count > 0) await OnUnread!(unread);
         foreach (var inbox in inboxes.Values) inbox.Handled = inbox.Received;
     });
 
-    /// <summary>Runs the work and holds back messages that arrive meanwhile. Afterwards it delivers those that the work hasn't fetched.</summary>
+    /// <summary>
+    /// Runs the work and holds back messages that arrive meanwhile. Afterwards it delivers those that the work hasn't
+    /// fetched.
+    /// </summary>
     public async Task DeferMessagesDuring(Func<Task> work)
     {
         opening++;
         try { await work(); }
         finally
         {
-            if (--opening == 0)
+            opening--;
+            if (opening == 0)
             {
                 var waiting = deferred.ToArray();
                 deferred.Clear();
@@ -86,14 +95,16 @@ public sealed class ChatClient
         return room;
     }
 
-    internal Task<Conversation> GetOrCreateConversation(string with) => connection.Request(new CreateConversation(with));
+    internal Task<Conversation> GetOrCreateConversation(string player) =>
+        connection.Request(new CreateConversation(player));
 
     /// <returns>The number of the last message before the player joined.</returns>
     public async Task<long> Join(Conversation room)
     {
         long last = await connection.Request(new JoinChatRoom(room.Id));
         var inbox = GetOrAddInbox(room, last);
-        inbox.Received = inbox.Newest = Math.Max(inbox.Received, last);
+        inbox.Newest = Math.Max(inbox.Received, last);
+        inbox.Received = inbox.Newest;
         return last;
     }
 
@@ -116,25 +127,43 @@ public sealed class ChatClient
     public Task<ChatMessage[]> GetMessages(Conversation conversation, int limit, long before) =>
         connection.Request(new ListMessages(conversation.Id, limit, before));
 
-    /// <summary>Returns the messages that <see cref="OnUnread"/> has counted. Later ones are delivered as usual.</summary>
-    public Task<ChatMessage[]> GetUnread(Conversation conversation, int count) =>
-        connection.Request(new ListMessages(conversation.Id, count, Before: inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Received + 1 : null));
+    /// <summary>
+    /// Returns the messages that <see cref="OnUnread"/> has counted. Later ones are delivered as usual.
+    /// </summary>
+    public Task<ChatMessage[]> GetUnread(Conversation conversation, int count)
+    {
+        long? before = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Received + 1 : null;
+        return connection.Request(new ListMessages(conversation.Id, count, before));
+    }
 
-    /// <summary>Marks a message as seen, so that it can be marked as read while <see cref="OnMessage"/> is still running.</summary>
+    /// <summary>
+    /// Marks a message as seen, so that it can be marked as read while <see cref="OnMessage"/> is still running.
+    /// </summary>
     public void MarkSeen(ChatMessage message)
     {
-        if (inboxes.TryGetValue(message.Conversation.Id, out var inbox)) inbox.Handled = Math.Max(inbox.Handled, message.Number);
+        if (inboxes.TryGetValue(message.Conversation.Id, out var inbox))
+            inbox.Handled = Math.Max(inbox.Handled, message.Number);
     }
 
     /// <summary>Marks as read what the player has seen. Messages that are still on their way stay unread.</summary>
-    public Task MarkRead(Conversation conversation) =>
-        connection.Request(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Handled : null));
+    public Task MarkRead(Conversation conversation)
+    {
+        long? lastSeen = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Handled : null;
+        return connection.Request(new MarkRead(conversation.Id, lastSeen));
+    }
 
-    /// <summary>Returns where a new inbox begins: in a room just before this message, with a friend at the first message of all.</summary>
+    /// <summary>
+    /// Returns where a new inbox begins: in a room just before this message, with a friend at the first message of all.
+    /// </summary>
     static long GetStartOfInbox(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;
 
-    Inbox GetOrAddInbox(Conversation conversation, long received) =>
-        inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox : inboxes[conversation.Id] = new(conversation, received);
+    Inbox GetOrAddInbox(Conversation conversation, long received)
+    {
+        if (inboxes.TryGetValue(conversation.Id, out var inbox)) return inbox;
+        inbox = new(conversation, received);
+        inboxes[conversation.Id] = inbox;
+        return inbox;
+    }
 
     async Task HandleMessage(ChatMessage message)
     {
@@ -158,13 +187,14 @@ public sealed class ChatClient
         inbox.IsFetching = true;
         try
         {
-            while (isOpen && inbox.Received < inbox.Newest && OnMessage is { } hand)
+            while (isOpen && inbox.Received < inbox.Newest && OnMessage is { } handle)
             {
-                var missing = await connection.Request(new ListMessages(inbox.Conversation.Id, MessagesPerRequest, After: inbox.Received));
+                var request = new ListMessages(inbox.Conversation.Id, MessagesPerRequest, After: inbox.Received);
+                var missing = await connection.Request(request);
                 foreach (var message in missing)
                 {
                     inbox.Received = message.Number;
-                    if (message.From != connection.SignedIn?.User.Id) await hand(message);
+                    if (message.From != connection.SignedIn?.User.Id) await handle(message);
                     MarkSeen(message);
                 }
                 if (missing.Length == 0) inbox.Received = inbox.Newest;
@@ -177,17 +207,22 @@ public sealed class ChatClient
     {
         if (!isOpen) return;
         OnReconnected?.Invoke();
-        foreach (var (conversation, last, _) in await connection.Request(new OpenChat())) GetOrAddInbox(conversation, 0).Newest = last;
+        foreach (var (conversation, last, _) in await connection.Request(new OpenChat()))
+            GetOrAddInbox(conversation, 0).Newest = last;
         foreach (var inbox in inboxes.Values.ToArray())
             try
             {
                 if (inbox.Conversation.IsTransient)
                 {
                     inbox.Newest = await connection.Request(new JoinChatRoom(inbox.Conversation.Id));
-                    inbox.Received = Math.Max(inbox.Received, inbox.Newest - MessagesPerRequest);       // one page is enough: nobody reads an hour of room chat
+                    // One page is enough: nobody reads an hour of room chat.
+                    inbox.Received = Math.Max(inbox.Received, inbox.Newest - MessagesPerRequest);
                 }
                 await CatchUp(inbox);
             }
-            catch (CloudException refusal) when (!refusal.IsTransient) { inboxes.Remove(inbox.Conversation.Id); }      // closed to this player
+            catch (CloudException refusal) when (!refusal.IsTransient)
+            {
+                inboxes.Remove(inbox.Conversation.Id);      // closed to this player
+            }
     }
 }

@@ -7,7 +7,8 @@ public sealed record Conversation(string Id, string Name, bool IsTransient);
 /// <param name="Number">Counts the conversation's messages from 1, without gaps.</param>
 /// <param name="Time">Unix milliseconds.</param>
 /// <param name="Sender">The sender's profile, so that clients needn't request it.</param>
-public sealed record ChatMessage(Conversation Conversation, long Number, string From, long Time, string Text, User? Sender = null)
+public sealed record ChatMessage(Conversation Conversation, long Number, string From, long Time, string Text,
+    User? Sender = null)
 {
     /// <summary>Maximum characters of a message.</summary>
     public const int MaxLength = 200;
@@ -16,7 +17,9 @@ public sealed record ChatMessage(Conversation Conversation, long Number, string 
 /// <summary>The numbers of a conversation's last message and of the last one that the player has read.</summary>
 public sealed record ConversationState(Conversation Conversation, long LastNumber, long LastReadNumber);
 
-/// <summary>A request for the player's private conversations, and for all messages until they have signed out on every device.</summary>
+/// <summary>
+/// A request for the player's private conversations, and for all messages until they have signed out on every device.
+/// </summary>
 public sealed record OpenChat : IRequest<ConversationState[]>;
 
 public sealed record FindChatRooms([MaxSize(100)] string Name) : IRequest<Conversation[]>;
@@ -24,23 +27,29 @@ public sealed record FindChatRooms([MaxSize(100)] string Name) : IRequest<Conver
 /// <summary>A request for the public room of this name, which is created if necessary.</summary>
 public sealed record CreateChatRoom([MaxSize(100)] string Name) : IChange<Conversation>;
 
-/// <summary>A request for the conversation with another player, which is created if necessary. Each pair of players has one.</summary>
+/// <summary>
+/// A request for the conversation with another player, which is created if necessary. Each pair of players has one.
+/// </summary>
 public sealed record CreateConversation([MaxSize(MaxSize.Id)] string Player) : IChange<Conversation>;
 
 /// <summary>A request for a room's messages from now on. The response is the number of its last message.</summary>
 public sealed record JoinChatRoom([MaxSize(MaxSize.Id)] string Conversation) : IRequest<long>;
 
-public sealed record SendMessage([MaxSize(MaxSize.Id)] string Conversation, [MaxSize(ChatMessage.MaxLength)] string Text) : IChange<ChatMessage>;
+public sealed record SendMessage([MaxSize(MaxSize.Id)] string Conversation,
+    [MaxSize(ChatMessage.MaxLength)] string Text) : IChange<ChatMessage>;
 
 /// <summary>A message to a conversation whose ID the client doesn't know yet.</summary>
 /// <param name="To">A player's account ID, or a room's name.</param>
-public sealed record WriteTo([MaxSize(MaxSize.Id)] string To, bool IsRoom, [MaxSize(ChatMessage.MaxLength)] string Text) : IPosted<ChatMessage>;
+public sealed record WriteTo([MaxSize(MaxSize.Id)] string To, bool IsRoom, [MaxSize(ChatMessage.MaxLength)] string Text)
+    : IPosted<ChatMessage>;
 
 /// <summary>A request for the newest messages below a number, or the first ones above another; oldest first.</summary>
 public sealed record ListMessages([MaxSize(MaxSize.Id)] string Conversation, [MaxSize(1_000_000)] int Limit,
-    [MaxSize(MaxSize.Unlimited)] long? Before = null, [MaxSize(MaxSize.Unlimited)] long? After = null) : IRequest<ChatMessage[]>;
+    [MaxSize(MaxSize.Unlimited)] long? Before = null, [MaxSize(MaxSize.Unlimited)] long? After = null)
+    : IRequest<ChatMessage[]>;
 
 /// <param name="Number">The last message that the player has seen; null: all of them.</param>
-public sealed record MarkRead([MaxSize(MaxSize.Id)] string Conversation, [MaxSize(MaxSize.Unlimited)] long? Number = null) : IChange<bool>;
+public sealed record MarkRead([MaxSize(MaxSize.Id)] string Conversation,
+    [MaxSize(MaxSize.Unlimited)] long? Number = null) : IChange<bool>;
 
 public sealed record MessageNotification(ChatMessage Message);

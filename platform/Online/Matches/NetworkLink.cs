@@ -5,14 +5,17 @@ using Velmora.Engine;
 namespace Velmora.Online;
 
 /// <summary>
-/// A client's connection to the relay of its match. When it breaks, the client requests a new ticket: another server may continue
-/// the match, and may have to learn from the clients what has happened so far.
+/// A client's connection to the relay of its match. When it breaks, the client requests a new ticket: another server
+/// may continue the match, and may have to learn from the clients what has happened so far.
 /// </summary>
 public sealed class NetworkLink : IRelayLink, IDisposable
 {
     const int PingInterval = 250, DisconnectTimeout = 1000;
 
-    /// <summary>Milliseconds between requests for a connection, and their number. A relay that doesn't know the match never responds.</summary>
+    /// <summary>
+    /// Milliseconds between requests for a connection, and their number. A relay that doesn't know the match never
+    /// responds.
+    /// </summary>
     const int ConnectInterval = 200, MaxConnectAttempts = 10;
 
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
@@ -25,8 +28,13 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     LiteNetManager net;
     readonly NetDataWriter packet = new();
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
-    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> pendingEntries = [];   // commands and records that no closed tick contains yet
-    readonly List<(ToRelay, IWire, byte, int)> closedEntries = [];       // those that one does
+
+    /// <summary>Commands and records that no closed tick contains yet.</summary>
+    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> pendingEntries = [];
+
+    /// <summary>Commands and records that a closed tick contains.</summary>
+    readonly List<(ToRelay, IWire, byte, int)> closedEntries = [];
+
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
@@ -42,12 +50,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         this.address = address;
         this.rules = rules;
         Log = new(rules);
-        listener.NetworkReceiveEvent += (_, reader, way) =>
+        listener.NetworkReceiveEvent += (_, reader, method) =>
         {
-            if (way != DeliveryMethod.Unreliable) pace.SendNow();
+            if (method != DeliveryMethod.Unreliable) pace.SendNow();
             Handle(reader);
         };
-        listener.PeerDisconnectedEvent += (peer, why) =>
+        listener.PeerDisconnectedEvent += (peer, info) =>
         {
             if (peer == relay) _ = Reconnect();
         };
@@ -57,13 +65,18 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     LiteNetManager Open()
     {
-        var open = new LiteNetManager(listener, new PacketEncryption(Ticket))
+        var manager = new LiteNetManager(listener, new PacketEncryption(Ticket))
         {
-            AutoRecycle = true, UpdateTime = 5, PingInterval = PingInterval, DisconnectTimeout = DisconnectTimeout, DisconnectOnUnreachable = true,
-            ReconnectDelay = ConnectInterval, MaxConnectAttempts = MaxConnectAttempts
+            AutoRecycle = true,
+            UpdateTime = 5,
+            PingInterval = PingInterval,
+            DisconnectTimeout = DisconnectTimeout,
+            DisconnectOnUnreachable = true,
+            ReconnectDelay = ConnectInterval,
+            MaxConnectAttempts = MaxConnectAttempts
         };
-        open.Start();
-        return open;
+        manager.Start();
+        return manager;
     }
 
     public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules) =>
@@ -80,7 +93,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     public string? DisconnectReason { get; private set; }
 
-    public bool IsReconnecting => DisconnectReason == null && relay is not { ConnectionState: ConnectionState.Connected };
+    public bool IsReconnecting =>
+        DisconnectReason == null && relay is not { ConnectionState: ConnectionState.Connected };
 
     void Connect()
     {
@@ -88,24 +102,32 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         var hello = new NetDataWriter();
         hello.Put(Log.Count);
         hello.Put(signature);
-        (isNew, welcomeAt) = (true, int.MaxValue);
+        isNew = true;
+        welcomeAt = int.MaxValue;
         relay = net.Connect(host, Ticket.Port, hello);
     }
 
     async Task Reconnect()
     {
         relay = null;
-        try { await Retry.Run(EnterAgain, attempts: int.MaxValue, pause, exception => exception is CloudException refusal && !IsFinal(refusal)); }
+        try
+        {
+            await Retry.Run(EnterAgain, attempts: int.MaxValue, pause,
+                exception => exception is CloudException refusal && !IsFinal(refusal));
+        }
         catch (CloudException refusal) { DisconnectReason = refusal.Message; }
     }
 
     /// <summary>Whether the refusal is final: the match is over, or the player isn't in it.</summary>
-    bool IsFinal(CloudException refusal) => refusal.Code is CloudError.NotFound or CloudError.Forbidden || server.SignedIn == null;
+    bool IsFinal(CloudException refusal) =>
+        refusal.Code is CloudError.NotFound or CloudError.Forbidden || server.SignedIn == null;
 
     async Task EnterAgain()
     {
         if (isOver) return;
-        (Ticket, address) = (await server.Request(match with { KnownTicks = Math.Max(Log.Count, 1) }), await server.GetAddress());
+        var ticket = await server.Request(match with { KnownTicks = Math.Max(Log.Count, 1) });
+        address = await server.GetAddress();
+        Ticket = ticket;
         if (isOver) return;
         var broken = net;
         _ = Task.Run(broken.Stop);          // its thread could mistake the new connection for the old one and drop it
@@ -144,23 +166,28 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     {
         byte[] all = [.. signature, .. Log.Between(from, Log.Count)];
         int max = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
-        for (int at = 0; at < all.Length; at += max)
+        for (int offset = 0; offset < all.Length; offset += max)
         {
             packet.Reset();
             packet.Put((byte)ToRelay.History);
-            packet.Put(at + max < all.Length);
-            packet.Put(all.AsSpan(at, Math.Min(max, all.Length - at)));
+            packet.Put(offset + max < all.Length);
+            packet.Put(all.AsSpan(offset, Math.Min(max, all.Length - offset)));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
     }
 
-    /// <summary>Starts over with the relay's ticks, because this client's were wrong. Its commands wait again until a tick contains them.</summary>
+    /// <summary>
+    /// Starts over with the relay's ticks, because this client's were wrong. Its commands wait again until a tick
+    /// contains them.
+    /// </summary>
     void StartOver()
     {
         pendingEntries.InsertRange(0, closedEntries);
         sent += closedEntries.Count;
         closedEntries.Clear();
-        (Log, read, EarlyInputs) = (new(rules), 0, []);
+        Log = new(rules);
+        read = 0;
+        EarlyInputs = [];
     }
 
     void HandleTicks(NetPacketReader packet)
@@ -170,32 +197,40 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         var early = new EarlyInput[packet.GetByte()];
         for (int i = 0; i < early.Length; i++)
         {
-            int slot = packet.GetByte(), tick = packet.GetInt();
-            ulong low = packet.GetULong(), high = packet.GetULong();
+            int slot = packet.GetByte();
+            int tick = packet.GetInt();
+            ulong low = packet.GetULong();
+            ulong high = packet.GetULong();
             early[i] = new(slot, tick, new(high, low));
         }
-        var rest = packet.GetRemainingBytesSpan();
-        var ticks = rest[..^RelayPackets.SignatureBytes];
+        var signedTicks = packet.GetRemainingBytesSpan();
+        var ticks = signedTicks[..^RelayPackets.SignatureBytes];
         if (from > Log.Count) return;
         int known = Log.Between(from, Log.Count).Length;
         if (known >= ticks.Length) return;
         Log.Add(ticks[known..]);
         EarlyInputs = early;
-        rest[ticks.Length..].CopyTo(signature);
+        signedTicks[ticks.Length..].CopyTo(signature);
         while (inputs.TryPeek(out var first) && first.Tick <= Log.Count) inputs.Dequeue();
     }
 
     public bool Receive(TickInput tick)
     {
         if (read == Log.Count) return false;
-        Log.Read(Log[read++], tick);
+        var entry = Log[read];
+        read++;
+        Log.Read(entry, tick);
         if (Ticket.Slot < 0 || sent == 0) return true;
         if (tick.Slots[Ticket.Slot].Command is { } command) MarkClosed(ToRelay.Command, Log.CommandType(command));
-        if (tick.Slots[Ticket.Slot].Record != null && read > 1) MarkClosed(ToRelay.Record, type: 0);  // the server sent the first one
+        // The server sent the first record.
+        if (tick.Slots[Ticket.Slot].Record != null && read > 1) MarkClosed(ToRelay.Record, type: 0);
         return true;
     }
 
-    /// <summary>Notes that a tick contains a command. Finds it by type: others may overtake a raise, which the server checks first.</summary>
+    /// <summary>
+    /// Notes that a tick contains a command. Finds it by type: others may overtake a raise, which the server checks
+    /// first.
+    /// </summary>
     void MarkClosed(ToRelay kind, int type)
     {
         for (int i = 0; i < sent; i++)
@@ -214,10 +249,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         pace.Add(input);
     }
 
-    public void SendCommand(int slot, int tick, IWire command) => pendingEntries.Add((ToRelay.Command, command, (byte)Log.CommandType(command), tick));
+    public void SendCommand(int slot, int tick, IWire command) =>
+        pendingEntries.Add((ToRelay.Command, command, (byte)Log.CommandType(command), tick));
 
     public void SendRecord(int slot, IWire record) => pendingEntries.Add((ToRelay.Record, record, 0, 0));
-    public bool IsSendingRecord => pendingEntries.Exists(static one => one.Kind == ToRelay.Record);
+    public bool IsSendingRecord => pendingEntries.Exists(static entry => entry.Kind == ToRelay.Record);
 
     public void Flush()
     {
@@ -225,7 +261,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         if (pace.ShouldSend()) SendPending(relay);
         if (welcomeAt == int.MaxValue) return;
         if (read < welcomeAt) return;      // first read which commands have arrived
-        if (isNew) (isNew, sent) = (false, 0);
+        if (isNew)
+        {
+            isNew = false;
+            sent = 0;
+        }
         for (; sent < Math.Min(pendingEntries.Count, RelayPackets.MaxCommandsAhead); sent++)
         {
             packet.Reset();
@@ -252,7 +292,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         int left = RelayPackets.MaxInputsPerPacket;
         foreach (var (tick, input) in inputs)
         {
-            if (left-- == 0) break;
+            if (left == 0) break;
+            left--;
             packet.Put(tick);
             packet.Put((ulong)input);
             packet.Put((ulong)(input >> 64));

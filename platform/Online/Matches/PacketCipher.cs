@@ -4,12 +4,12 @@ using System.Security.Cryptography;
 namespace Velmora.Online;
 
 /// <summary>
-/// Encrypts the packets of one connection to a match, and drops those that somebody else has sent, changed or repeated. Any thread may send, and one
-/// may receive.
+/// Encrypts the packets of one connection to a match, and drops those that somebody else has sent, changed or repeated.
+/// Any thread may send, and one may receive.
 /// </summary>
 /// <remarks>
-/// A packet consists of its encrypted data, a tag that proves who has sent it, and its number. A client's first packets also contain its match pass,
-/// which tells the server whose they are.
+/// A packet consists of its encrypted data, a tag that proves who has sent it, and its number. A client's first packets
+/// also contain its match pass, which tells the server whose they are.
 /// </remarks>
 /// <param name="key">The first half encrypts packets to the relay, the second half packets from it.</param>
 public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
@@ -32,25 +32,30 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     readonly Lock sending = new();
 
     /// <summary>
-    /// The number of the last packet sent. The first one is random. Attackers can't guess it, and a server that restarts and gets the same pass again
-    /// doesn't repeat its numbers, which would reveal the data.
+    /// The number of the last packet sent. The first one is random. Attackers can't guess it, and a server that
+    /// restarts and gets the same pass again doesn't repeat its numbers, which would reveal the data.
     /// </summary>
     ulong sent = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(NumberBytes)) >> 2;
 
-    /// <summary>The highest number received, and which of the numbers up to it have arrived: the lowest bit is the highest number.</summary>
+    /// <summary>
+    /// The highest number received, and which of the numbers up to it have arrived: the lowest bit is the highest
+    /// number.
+    /// </summary>
     ulong highest, arrived;
 
     /// <summary>Encrypts a packet in place, and moves it to a larger array if it doesn't fit.</summary>
     public void Encrypt(ref byte[] data, int start, ref int length, ReadOnlySpan<byte> pass = default)
     {
-        int end = start + length, tagAt = end + pass.Length;
+        int end = start + length;
+        int tagAt = end + pass.Length;
         if (data.Length < tagAt + ExtraBytes) Array.Resize(ref data, tagAt + ExtraBytes);
         var text = data.AsSpan(start, length);
         pass.CopyTo(data.AsSpan(end));
         Span<byte> nonce = stackalloc byte[NonceBytes];
         lock (sending)
         {
-            BinaryPrimitives.WriteUInt64LittleEndian(nonce, ++sent | (pass.IsEmpty ? 0 : PassMark));
+            sent++;
+            BinaryPrimitives.WriteUInt64LittleEndian(nonce, sent | (pass.IsEmpty ? 0 : PassMark));
             outgoing.Encrypt(nonce, text, text, data.AsSpan(tagAt, TagBytes));
         }
         nonce[..NumberBytes].CopyTo(data.AsSpan(tagAt + TagBytes));
@@ -85,8 +90,13 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     }
 
     /// <summary>Whether a packet may have this number. Costs next to nothing, so it comes before the tag.</summary>
-    bool IsExpected(ulong number) => arrived == 0 || (number > highest ? number - highest <= MaxLostPackets
-        : highest - number < RememberedNumbers && (arrived >> (int)(highest - number) & 1) == 0);
+    bool IsExpected(ulong number)
+    {
+        if (arrived == 0) return true;
+        if (number > highest) return number - highest <= MaxLostPackets;
+        ulong age = highest - number;
+        return age < RememberedNumbers && (arrived >> (int)age & 1) == 0;
+    }
 
     void MarkArrived(ulong number)
     {

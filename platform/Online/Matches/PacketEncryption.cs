@@ -3,7 +3,10 @@ using LiteNetLib.Layers;
 
 namespace Velmora.Online;
 
-/// <summary>Encrypts all packets between a client and the relay of its match. Each connection needs a new one, with a new ticket.</summary>
+/// <summary>
+/// Encrypts all packets between a client and the relay of its match. Each connection needs a new one, with a new
+/// ticket.
+/// </summary>
 public class PacketEncryption(MatchTicket ticket) : PacketLayerBase(PacketCipher.ExtraBytes)
 {
     readonly PacketCipher cipher = new(ticket.PacketKey, isRelay: false);

@@ -1,6 +1,8 @@
 namespace Velmora.Online;
 
-/// <summary>The packets between a client and the relay of its match: a byte for the kind, then plain little-endian values.</summary>
+/// <summary>
+/// The packets between a client and the relay of its match: a byte for the kind, then plain little-endian values.
+/// </summary>
 public static class RelayPackets
 {
     public const int TicksPerSecond = 60, SignatureBytes = 16;
@@ -17,18 +19,24 @@ public static class RelayPackets
     /// <summary>Maximum inputs in a packet, so that it is never fragmented.</summary>
     public const int MaxInputsPerPacket = 48;
 
-    /// <summary>Maximum commands and records that a client sends ahead of their ticks. The others wait in the client, where none gets lost.</summary>
+    /// <summary>
+    /// Maximum commands and records that a client sends ahead of their ticks. The others wait in the client, where none
+    /// gets lost.
+    /// </summary>
     public const int MaxCommandsAhead = 20;
 
     /// <summary>The packet that a client repeats until the relay welcomes it.</summary>
     /// <param name="number">The number that the relay sent; any number before that.</param>
-    public static byte[] BuildAddressProof(ulong number) => [(byte)ToRelay.AddressProof, .. BitConverter.GetBytes(number)];
+    public static byte[] BuildAddressProof(ulong number) =>
+        [(byte)ToRelay.AddressProof, .. BitConverter.GetBytes(number)];
 }
 
 /// <summary>Packets from a client.</summary>
 public enum ToRelay : byte
 {
-    /// <summary>The number of closed ticks that the client has, then each input that isn't closed yet, with its tick.</summary>
+    /// <summary>
+    /// The number of closed ticks that the client has, then each input that isn't closed yet, with its tick.
+    /// </summary>
     Inputs,
 
     /// <summary>The number of the command's type and the first tick that may contain it, then the command.</summary>
@@ -38,30 +46,43 @@ public enum ToRelay : byte
     Record,
 
     /// <summary>
-    /// Answers <see cref="FromRelay.HistoryRequest"/> in packets that are never fragmented: whether more follow, then a part of the history.
-    /// The history is the signature of all ticks that the client has, then the ticks that the relay lacks.
+    /// Answers <see cref="FromRelay.HistoryRequest"/> in packets that are never fragmented: whether more follow, then a
+    /// part of the history. The history is the signature of all ticks that the client has, then the ticks that the
+    /// relay lacks.
     /// </summary>
     History,
 
-    /// <summary>Returns the number from <see cref="FromRelay.AddressChallenge"/>, which proves that the client's address isn't forged.</summary>
+    /// <summary>
+    /// Returns the number from <see cref="FromRelay.AddressChallenge"/>, which proves that the client's address isn't
+    /// forged.
+    /// </summary>
     AddressProof,
 }
 
 /// <summary>Packets to a client.</summary>
 public enum FromRelay : byte
 {
-    /// <summary>The first tick that the relay sends, and how many are closed. If the client has more than the former, its ticks are wrong.</summary>
+    /// <summary>
+    /// The first tick that the relay sends, and how many are closed. If the client has more than the former, its ticks
+    /// are wrong.
+    /// </summary>
     Welcome,
 
     /// <summary>
-    /// The number of earlier ticks, and how early the client's last input came. Then the number of known inputs for later ticks, and
-    /// those inputs. Then ticks, and the signature of all ticks so far.
+    /// The number of earlier ticks, and how early the client's last input came. Then the number of known inputs for
+    /// later ticks, and those inputs. Then ticks, and the signature of all ticks so far.
     /// </summary>
     Ticks,
 
-    /// <summary>The server that ran the match is gone. Tells how many ticks the new relay knows; a client must send the later ones.</summary>
+    /// <summary>
+    /// The server that ran the match is gone. Tells how many ticks the new relay knows; a client must send the later
+    /// ones.
+    /// </summary>
     HistoryRequest,
 
-    /// <summary>A number to send back. Until then the relay sends no more than it receives, so nobody can flood a forged address with it.</summary>
+    /// <summary>
+    /// A number to send back. Until then the relay sends no more than it receives, so nobody can flood a forged address
+    /// with it.
+    /// </summary>
     AddressChallenge,
 }

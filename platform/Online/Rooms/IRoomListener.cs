@@ -1,8 +1,8 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// Receives the events of a player's rooms. All methods are called from <see cref="RoomClient.DispatchEvents"/>, never from the method that sends a
-/// request.
+/// Receives the events of a player's rooms. All methods are called from <see cref="RoomClient.DispatchEvents"/>, never
+/// from the method that sends a request.
 /// </summary>
 public interface IRoomListener
 {
@@ -25,7 +25,9 @@ public interface IRoomListener
     void OnLeftRoom() { }
 
     void OnPlayerEnteredRoom(RoomPlayer player) { }
-    /// <summary>Called when a player has left or lost the connection. In the second case, they stay listed as inactive.</summary>
+    /// <summary>
+    /// Called when a player has left or lost the connection. In the second case, they stay listed as inactive.
+    /// </summary>
     void OnPlayerLeftRoom(RoomPlayer player) { }
     void OnMasterClientSwitched(RoomPlayer master) { }
     void OnRoomPropertiesUpdate(Properties changed) { }

@@ -4,11 +4,15 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Online;
 
-/// <summary>The properties of a room, or of a player in it, by name. The values are int, long, bool or string.</summary>
+/// <summary>
+/// The properties of a room, or of a player in it, by name. The values are int, long, bool or string.
+/// </summary>
 [JsonConverter(typeof(Json))]
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
-    /// <summary>The limit for <see cref="Size"/>. It is low because the whole room is stored and sent for each change.</summary>
+    /// <summary>
+    /// The limit for <see cref="Size"/>. It is low because the whole room is stored and sent for each change.
+    /// </summary>
     public const int MaxCharacters = 1000;
 
     readonly Dictionary<string, object> values = [];
@@ -31,8 +35,12 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public bool Has(string key) => values.ContainsKey(key);
 
-    public int Int(string key, int missing = 0) =>
-        values.GetValueOrDefault(key) switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing };
+    public int Int(string key, int missing = 0) => values.GetValueOrDefault(key) switch
+    {
+        int n => n,
+        long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue),
+        _ => missing
+    };
 
     public string Text(string key, string missing = "") => values.GetValueOrDefault(key) as string ?? missing;
 
@@ -53,7 +61,8 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public void Add(KeyValuePair<string, object> value) => this[value.Key] = value.Value;
 
-    public bool ContentEquals(Properties other) => Count == other.Count && values.All(v => v.Value.Equals(other[v.Key]));
+    public bool ContentEquals(Properties other) =>
+        Count == other.Count && values.All(v => v.Value.Equals(other[v.Key]));
 
     public int Size => values.Sum(v => v.Key.Length + (v.Value is string text ? text.Length : 10));
 
@@ -67,7 +76,8 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         public override Properties Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options)
         {
             var all = new Properties();
-            if (reader.TokenType != JsonTokenType.StartObject) throw new JsonException("properties must be a JSON object");
+            if (reader.TokenType != JsonTokenType.StartObject)
+                throw new JsonException("properties must be a JSON object");
             while (reader.Read() && reader.TokenType == JsonTokenType.PropertyName)
             {
                 string name = reader.GetString()!;
@@ -88,7 +98,9 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         {
             reader.Read();
             long value = reader.GetInt64();
-            return reader.Read() && reader.TokenType == JsonTokenType.EndArray ? value : throw new JsonException("brackets must contain one number");
+            if (!reader.Read() || reader.TokenType != JsonTokenType.EndArray)
+                throw new JsonException("brackets must contain one number");
+            return value;
         }
 
         public override void Write(Utf8JsonWriter writer, Properties all, JsonSerializerOptions options)

@@ -12,7 +12,9 @@ public sealed class Room
     public bool IsVisible { get; internal set; }
     public Properties Properties { get; } = [];
 
-    /// <summary>The players in the order in which they entered. Those who are offline for a moment stay in the list.</summary>
+    /// <summary>
+    /// The players in the order in which they entered. Those who are offline for a moment stay in the list.
+    /// </summary>
     public IReadOnlyList<RoomPlayer> Players => Members;
     internal List<RoomPlayer> Members { get; } = [];
 

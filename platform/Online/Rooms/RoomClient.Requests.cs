@@ -21,23 +21,32 @@ public sealed partial class RoomClient
         return true;
     }
 
-    /// <param name="listed">the room that the player has chosen in the list, so that the key of another room is rejected</param>
+    /// <param name="listed">
+    /// the room that the player has chosen in the list, so that the key of another room is rejected
+    /// </param>
     public bool JoinRoom(string name, string? listed = null) => RequestSeat(JoinMethod.Join, name, listed: listed);
     public bool RejoinRoom(string name) => RequestSeat(JoinMethod.Rejoin, name);
     public bool CreateRoom(string? name, RoomOptions options) => RequestSeat(JoinMethod.Create, name, null, options);
-    public bool JoinOrCreateRoom(string name, RoomOptions options) => RequestSeat(JoinMethod.JoinOrCreate, name, null, options);
+    public bool JoinOrCreateRoom(string name, RoomOptions options) =>
+        RequestSeat(JoinMethod.JoinOrCreate, name, null, options);
 
-    /// <summary>Joins a matching room or creates one. Both happen in one request, so that two players who search at the same moment meet.</summary>
-    public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => RequestSeat(JoinMethod.JoinRandomOrCreate, null, search, options);
+    /// <summary>
+    /// Joins a matching room or creates one. Both happen in one request, so that two players who search at the same
+    /// moment meet.
+    /// </summary>
+    public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) =>
+        RequestSeat(JoinMethod.JoinRandomOrCreate, null, search, options);
     public bool SearchMatch(MatchSearch match) => RequestSeat(JoinMethod.Match, null, match: match);
 
-    bool RequestSeat(JoinMethod how, string? name, RoomSearch? search = null, RoomOptions? options = null, MatchSearch? match = null, string? listed = null)
+    bool RequestSeat(JoinMethod method, string? name, RoomSearch? search = null, RoomOptions? options = null,
+        MatchSearch? match = null, string? listed = null)
     {
         if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
         var before = State;
         State = RoomClientState.Joining;
         early.Clear();
-        queue!.Send(new SeekRoom(queue.Guest, ++requestCount, how, name, search, options, match, listed),
+        requestCount++;
+        queue!.Send(new SeekRoom(queue.Guest, requestCount, method, name, search, options, match, listed),
             room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
         {
             if (IsConnectionLost(refusal))
@@ -47,7 +56,7 @@ public sealed partial class RoomClient
             }
             State = before;
             var reason = (JoinFailure)refusal.Code;                // other codes are passed on unchanged
-            if (how == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, refusal.Message);
+            if (method == JoinMethod.Create) listener.OnCreateRoomFailed((int)reason, refusal.Message);
             else if (search != null || match != null) listener.OnJoinRandomFailed((int)reason, refusal.Message);
             else listener.OnJoinRoomFailed(reason, refusal.Message);
         });
@@ -62,7 +71,10 @@ public sealed partial class RoomClient
         State = RoomClientState.Leaving;
         queue!.Send(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, goesHome), isExpected =>
         {
-            (State, CurrentRoom, LocalPlayer, IsAwaitedInMatch) = (RoomClientState.Master, null, new(this, 0), isExpected);
+            State = RoomClientState.Master;
+            CurrentRoom = null;
+            LocalPlayer = new(this, 0);
+            IsAwaitedInMatch = isExpected;
             listener.OnLeftRoom();
         }, refusal => End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout)));
         return true;
@@ -70,8 +82,10 @@ public sealed partial class RoomClient
 
     internal bool Write(Room? room, RoomPlayer? player, Properties changed)
     {
-        if (State != RoomClientState.InRoom || room != CurrentRoom || changed.Size > Properties.MaxCharacters || player is { IsLocal: false }) return false;
-        var write = new RoomUpdate(++requestCount, changed.Copy(), IsAboutPlayer: player != null);
+        if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
+        if (changed.Size > Properties.MaxCharacters || player is { IsLocal: false }) return false;
+        requestCount++;
+        var write = new RoomUpdate(requestCount, changed.Copy(), IsAboutPlayer: player != null);
         if (player != null)
         {
             player.Properties.Merge(changed);
@@ -84,7 +98,8 @@ public sealed partial class RoomClient
     internal bool Show(Room room, bool visible)
     {
         if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
-        Send(new(++requestCount, null, visible));
+        requestCount++;
+        Send(new(requestCount, null, visible));
         return true;
     }
 

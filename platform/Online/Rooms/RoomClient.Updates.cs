@@ -1,12 +1,17 @@
 namespace Velmora.Online;
 
-/// <summary>Handles updates from the server. Each room state replaces the previous one, and the listener is told the differences.</summary>
+/// <summary>
+/// Handles updates from the server. Each room state replaces the previous one, and the listener is told the
+/// differences.
+/// </summary>
 public sealed partial class RoomClient
 {
     /// <summary>Room states that arrived before the response that lets the player in, by the room's name.</summary>
     readonly Dictionary<string, RoomState> early = [];
 
-    /// <summary>The player's changes to their own properties that the room hasn't confirmed yet. They override the room's state.</summary>
+    /// <summary>
+    /// The player's changes to their own properties that the room hasn't confirmed yet. They override the room's state.
+    /// </summary>
     readonly List<RoomUpdate> unconfirmed = [];
 
     readonly Dictionary<string, RoomEntry> entries = [];
@@ -21,26 +26,26 @@ public sealed partial class RoomClient
         _ => new(client)
     };
 
-    void HandlePollError(HearRooms question, CloudException refusal)
+    void HandlePollError(HearRooms poll, CloudException refusal)
     {
-        bool isOut = refusal.Code == CloudError.Gone && InRoom && question.Room == CurrentRoom!.Name;
+        bool isOut = refusal.Code == CloudError.Gone && InRoom && poll.Room == CurrentRoom!.Name;
         if (isOut || IsConnectionLost(refusal)) End(ToDisconnectCause(refusal, DisconnectCause.ClientTimeout));
     }
 
-    void Apply(HearRooms question, RoomPollResult news)
+    void Apply(HearRooms poll, RoomPollResult news)
     {
-        int heard = connectionNumber;
+        int started = connectionNumber;
         Apply(news.Lobbies);
-        if (connectionNumber != heard) return;
+        if (connectionNumber != started) return;
         if (news.Room is { } room) Apply(room);
-        if (InLobby && news.Rooms is { } rooms && question.List == listNumber) Apply(rooms, news.List);
+        if (InLobby && news.Rooms is { } rooms && poll.List == listNumber) Apply(rooms, news.List);
     }
 
-    void Apply(LobbyStatistics[] now)
+    void Apply(LobbyStatistics[] statistics)
     {
-        if (now.AsSpan().SequenceEqual(lobbies)) return;
-        lobbies = now;
-        listener.OnLobbyStatisticsUpdate(now);
+        if (statistics.AsSpan().SequenceEqual(lobbies)) return;
+        lobbies = statistics;
+        listener.OnLobbyStatisticsUpdate(statistics);
     }
 
     void Apply(RoomEntry[] rooms, long number)
@@ -60,7 +65,8 @@ public sealed partial class RoomClient
         entries.Clear();
         listNumber = 0;
         unconfirmed.Clear();
-        (State, CurrentRoom) = (RoomClientState.InRoom, new(this, state.Name));
+        State = RoomClientState.InRoom;
+        CurrentRoom = new(this, state.Name);
         Show(state);
         LocalPlayer = CurrentRoom.FindPlayer(UserId)!;
         if (wasListing) listener.OnLeftLobby();
@@ -74,40 +80,58 @@ public sealed partial class RoomClient
         if (State == RoomClientState.Joining) early[state.Name] = state;
         if (!InRoom || state.Name != CurrentRoom!.Name || state.StateNumber <= CurrentRoom.StateNumber) return;
         var room = CurrentRoom;
-        foreach (var tell in Show(state))
-            if (InRoom && room == CurrentRoom) tell();
+        foreach (var notify in Show(state))
+            if (InRoom && room == CurrentRoom) notify();
     }
 
     /// <summary>Applies a state of the current room.</summary>
     /// <returns>the notifications for the listener</returns>
     List<Action> Show(RoomState state)
     {
-        var (room, news) = (CurrentRoom!, new List<Action>());
-        var (master, last) = (room.MasterNumber, room.RecentMessages.LastOrDefault());
-        (room.StateNumber, room.MaxPlayers, room.IsVisible, room.MasterNumber, room.RecentMessages) =
-            (state.StateNumber, state.MaxPlayers, state.IsVisible, state.Master, state.RecentMessages);
-        foreach (var gone in room.Members.Where(player => !Array.Exists(state.Players, now => now.Number == player.Number)).ToArray())
+        var room = CurrentRoom!;
+        var news = new List<Action>();
+        int lastMaster = room.MasterNumber;
+        var lastMessage = room.RecentMessages.LastOrDefault();
+        room.StateNumber = state.StateNumber;
+        room.MaxPlayers = state.MaxPlayers;
+        room.IsVisible = state.IsVisible;
+        room.MasterNumber = state.Master;
+        room.RecentMessages = state.RecentMessages;
+        bool IsGone(RoomPlayer player) => !Array.Exists(state.Players, member => member.Number == player.Number);
+        foreach (var gone in room.Members.Where(IsGone).ToArray())
         {
             room.Members.Remove(gone);
             gone.IsInactive = true;
             news.Add(() => listener.OnPlayerLeftRoom(gone));
         }
-        foreach (var now in state.Players)
+        foreach (var member in state.Players)
         {
-            var player = room.Members.Find(player => player.Number == now.Number);
-            bool wasThere = player is { IsInactive: false }, isOwn = now.UserId == UserId;
-            if (player == null) room.Members.Add(player = new(this, now.Number));
-            (player.UserId, player.NickName, player.IsInactive) = (now.UserId, now.NickName, now.IsAway);
-            if (!isOwn && wasThere && now.IsAway) news.Add(() => listener.OnPlayerLeftRoom(player));
-            if (!isOwn && !wasThere && !now.IsAway) news.Add(() => listener.OnPlayerEnteredRoom(player));
-            if (isOwn) unconfirmed.RemoveAll(write => write.Number <= now.LastUpdate);
-            foreach (var write in isOwn ? unconfirmed : []) now.Properties.Merge(write.Properties!);
-            if (player.Properties.MergeDifferences(now.Properties) is { Count: > 0 } changed)
-                news.Add(() => listener.OnPlayerPropertiesUpdate(player, changed));
+            var player = room.Members.Find(player => player.Number == member.Number);
+            bool wasThere = player is { IsInactive: false };
+            bool isOwn = member.UserId == UserId;
+            if (player == null)
+            {
+                player = new(this, member.Number);
+                room.Members.Add(player);
+            }
+            player.UserId = member.UserId;
+            player.NickName = member.NickName;
+            player.IsInactive = member.IsAway;
+            if (!isOwn && wasThere && member.IsAway) news.Add(() => listener.OnPlayerLeftRoom(player));
+            if (!isOwn && !wasThere && !member.IsAway) news.Add(() => listener.OnPlayerEnteredRoom(player));
+            if (isOwn)
+            {
+                unconfirmed.RemoveAll(write => write.Number <= member.LastUpdate);
+                foreach (var write in unconfirmed) member.Properties.Merge(write.Properties!);
+            }
+            var playerChanges = player.Properties.MergeDifferences(member.Properties);
+            if (playerChanges.Count > 0) news.Add(() => listener.OnPlayerPropertiesUpdate(player, playerChanges));
         }
-        if (room.Properties.MergeDifferences(state.Properties) is { Count: > 0 } set) news.Add(() => listener.OnRoomPropertiesUpdate(set));
-        if (room.MasterNumber != master && room.Master is { } leader) news.Add(() => listener.OnMasterClientSwitched(leader));
-        if (room.RecentMessages.LastOrDefault()?.Number != last?.Number) news.Add(listener.OnMessagesChanged);
+        var roomChanges = room.Properties.MergeDifferences(state.Properties);
+        if (roomChanges.Count > 0) news.Add(() => listener.OnRoomPropertiesUpdate(roomChanges));
+        if (room.MasterNumber != lastMaster && room.Master is { } master)
+            news.Add(() => listener.OnMasterClientSwitched(master));
+        if (room.RecentMessages.LastOrDefault()?.Number != lastMessage?.Number) news.Add(listener.OnMessagesChanged);
         return news;
     }
 }

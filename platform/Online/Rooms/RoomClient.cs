@@ -6,8 +6,8 @@ namespace Velmora.Online;
 public enum RoomClientState { Disconnected, Connecting, Master, InLobby, Joining, InRoom, Leaving, Disconnecting }
 
 /// <summary>
-/// A player's connection to the room service. Each method returns true if its request is being sent. The listener receives the results, and what
-/// other players do, in <see cref="DispatchEvents"/>.
+/// A player's connection to the room service. Each method returns true if its request is being sent. The listener
+/// receives the results, and what other players do, in <see cref="DispatchEvents"/>.
 /// </summary>
 public sealed partial class RoomClient
 {
@@ -31,7 +31,8 @@ public sealed partial class RoomClient
     }
 
     public RoomClientState State { get; private set; }
-    public bool IsConnected => State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
+    public bool IsConnected =>
+        State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
     /// <summary>Identifies this client to the server; null until it is connected.</summary>
     public RoomClientIdentity? Guest => queue?.Guest;
 
@@ -39,15 +40,18 @@ public sealed partial class RoomClient
     public bool InLobby => State == RoomClientState.InLobby;
 
     /// <summary>
-    /// The ID of the signed-in account. Must be set after <see cref="Connect"/> and before the next <see cref="DispatchEvents"/>. Without it, the
-    /// client only receives the list of regions.
+    /// The ID of the signed-in account. Must be set after <see cref="Connect"/> and before the next
+    /// <see cref="DispatchEvents"/>. Without it, the client only receives the list of regions.
     /// </summary>
     public string UserId { get; set; } = "";
     public string CurrentRegion { get; private set; } = "";
     public Room? CurrentRoom { get; private set; }
     public RoomPlayer LocalPlayer { get; private set; }
 
-    /// <summary>Whether others wait for the player, because a match had started in the last room, perhaps before the client knew.</summary>
+    /// <summary>
+    /// Whether others wait for the player, because a match had started in the last room, perhaps before the client
+    /// knew.
+    /// </summary>
     public bool IsAwaitedInMatch { get; private set; }
 
     /// <summary>Passes everything that has arrived to the listener. Must be called for each rendered frame.</summary>
@@ -56,7 +60,8 @@ public sealed partial class RoomClient
         if (isNew)
         {
             isNew = false;
-            var (started, wanted) = (connectionNumber, settings!);
+            int started = connectionNumber;
+            var wanted = settings!;
             Task.Run(() => FindRegion(started, wanted));
         }
         for (int n = callbacks.Count; n > 0 && callbacks.TryDequeue(out var next); n--)
@@ -69,7 +74,8 @@ public sealed partial class RoomClient
         this.settings = settings;
         State = RoomClientState.Connecting;
         connectionNumber = Interlocked.Increment(ref connectionCount);
-        return isNew = true;
+        isNew = true;
+        return true;
     }
 
     public void Disconnect(DisconnectCause cause = DisconnectCause.DisconnectByClientLogic)
@@ -92,27 +98,33 @@ public sealed partial class RoomClient
     /// <summary>Leaves the room, so that others see it at once. Messages that still arrive here are ignored.</summary>
     Task LeaveCurrentRoom()
     {
-        if (CurrentRoom is { } room) queue?.Send(new LeaveRoom(queue.Guest, room.Name, KeepsSeat: true), _ => { }, _ => { });
+        if (CurrentRoom is { } room)
+            queue?.Send(new LeaveRoom(queue.Guest, room.Name, KeepsSeat: true), _ => { }, _ => { });
         var farewell = queue?.Close() ?? Task.CompletedTask;
-        (queue, isNew, connectionNumber) = (null, false, Interlocked.Increment(ref connectionCount));
+        queue = null;
+        isNew = false;
+        connectionNumber = Interlocked.Increment(ref connectionCount);
         return farewell;
     }
 
     void Reset()
     {
-        (State, CurrentRoom, LocalPlayer) = (RoomClientState.Disconnected, null, new(this, 0));
+        State = RoomClientState.Disconnected;
+        CurrentRoom = null;
+        LocalPlayer = new(this, 0);
         entries.Clear();
     }
 
     void End(DisconnectCause cause)
     {
         queue?.Close();
-        (queue, connectionNumber) = (null, 0);
+        queue = null;
+        connectionNumber = 0;
         Reset();
         listener.OnDisconnected(cause);
     }
 
-    void EnqueueCallback(int to, Action call) => callbacks.Enqueue((to, call));
+    void EnqueueCallback(int run, Action call) => callbacks.Enqueue((run, call));
 
     async Task FindRegion(int started, RoomSettings wanted)
     {
@@ -126,7 +138,8 @@ public sealed partial class RoomClient
         }
         catch (CloudException)
         {
-            var cause = await CanResolveHost().ConfigureAwait(false) ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
+            bool canResolve = await CanResolveHost().ConfigureAwait(false);
+            var cause = canResolve ? DisconnectCause.ExceptionOnConnect : DisconnectCause.DnsExceptionOnConnect;
             EnqueueCallback(started, () => End(cause));
         }
         catch (OperationCanceledException) { }          // the connection was closed
@@ -134,8 +147,12 @@ public sealed partial class RoomClient
 
     async Task<bool> CanResolveHost()
     {
-        try { return (await System.Net.Dns.GetHostAddressesAsync((await connection.GetAddress().ConfigureAwait(false)).Host)
-            .ConfigureAwait(false)).Length > 0; }
+        try
+        {
+            var server = await connection.GetAddress().ConfigureAwait(false);
+            var addresses = await System.Net.Dns.GetHostAddressesAsync(server.Host).ConfigureAwait(false);
+            return addresses.Length > 0;
+        }
         catch (System.Net.Sockets.SocketException) { return false; }
     }
 
@@ -171,7 +188,8 @@ public sealed partial class RoomClient
 
     /// <summary>Returns whether further requests would fail, too.</summary>
     static bool IsConnectionLost(CloudException exception) =>
-        exception.Code is CloudError.NoResponse or CloudError.NotSignedIn or CloudError.InternalError or CloudError.TryLater;
+        exception.Code is CloudError.NoResponse or CloudError.NotSignedIn or CloudError.InternalError
+            or CloudError.TryLater;
 
     static DisconnectCause ToDisconnectCause(CloudException exception, DisconnectCause silence) => exception.Code switch
     {

@@ -1,6 +1,9 @@
 namespace Velmora.Online;
 
-/// <summary>Sends the requests of a room client one after the other, so that they arrive in order. Also polls regularly for changes.</summary>
+/// <summary>
+/// Sends the requests of a room client one after the other, so that they arrive in order. Also polls regularly for
+/// changes.
+/// </summary>
 /// <param name="deliver">runs a callback on the client's own thread</param>
 sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, Action<Action> deliver)
 {
@@ -15,7 +18,8 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
 
     public RoomClientIdentity Guest => client;
 
-    public void Send<T>(IRequest<T> request, Action<T> then, Action<CloudException> refused) => Enqueue(() => SendAndHandle(request, then, refused));
+    public void Send<T>(IRequest<T> request, Action<T> then, Action<CloudException> refused) =>
+        Enqueue(() => SendAndHandle(request, then, refused));
 
     async Task SendAndHandle<T>(IRequest<T> request, Action<T> then, Action<CloudException> refused)
     {
@@ -49,7 +53,8 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         Enqueue(async () =>
         {
             while (TakeWrites() is { Length: > 0 } all)
-                await SendAndHandle(new UpdateRoom(client, room, all), _ => { }, refusal => refused(all, refusal)).ConfigureAwait(false);
+                await SendAndHandle(new UpdateRoom(client, room, all), _ => { }, refusal => refused(all, refusal))
+                    .ConfigureAwait(false);
         });
     }
 
@@ -63,17 +68,21 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         }
     }
 
-    public void StartPolling(Func<HearRooms> question, Action<HearRooms, RoomPollResult> heard, Action<HearRooms, CloudException> refused)
+    public void StartPolling(Func<HearRooms> createPoll, Action<HearRooms, RoomPollResult> then,
+        Action<HearRooms, CloudException> refused)
     {
         connection.Reconnected += PollNow;
         Task.Run(async () =>
         {
             while (!isOver)
             {
-                await pollSignal.WaitAsync(question().List == null ? idleInterval : listInterval).ConfigureAwait(false);
+                var interval = createPoll().List == null ? idleInterval : listInterval;
+                await pollSignal.WaitAsync(interval).ConfigureAwait(false);
                 while (pollSignal.Wait(0)) { }
-                var asked = question();
-                if (!isOver) await SendAndHandle(asked, news => heard(asked, news), refusal => refused(asked, refusal)).ConfigureAwait(false);
+                var poll = createPoll();
+                if (isOver) return;
+                await SendAndHandle(poll, news => then(poll, news), refusal => refused(poll, refusal))
+                    .ConfigureAwait(false);
             }
         });
     }

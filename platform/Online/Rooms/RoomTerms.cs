@@ -22,15 +22,24 @@ public sealed record Region(string Code, int Ping);
 
 public enum DisconnectCause
 {
-    None, ExceptionOnConnect, DnsExceptionOnConnect, Exception, ServerTimeout, ClientTimeout, DisconnectByServerLogic, DisconnectByServerReasonUnknown,
-    DisconnectByClientLogic, InvalidAuthentication, InvalidRegion, MaxCcuReached, ApplicationQuit,
+    None, ExceptionOnConnect, DnsExceptionOnConnect, Exception, ServerTimeout, ClientTimeout, DisconnectByServerLogic,
+    DisconnectByServerReasonUnknown, DisconnectByClientLogic, InvalidAuthentication, InvalidRegion, MaxCcuReached,
+    ApplicationQuit,
 }
 
 /// <summary>The reason why a player can't enter a room.</summary>
 public enum JoinFailure
 {
-    InvalidOperation = -2, GameIdAlreadyExists = 32766, GameFull = 32765, GameClosed = 32764, GameDoesNotExist = 32758, PluginReportedError = 32752,
-    JoinFailedFoundActiveJoiner = 32746, JoinFailedFoundInactiveJoiner = 32749, JoinFailedWithRejoinerNotFound = 32748, AlreadyJoined = 32750,
+    InvalidOperation = -2,
+    GameIdAlreadyExists = 32766,
+    GameFull = 32765,
+    GameClosed = 32764,
+    GameDoesNotExist = 32758,
+    PluginReportedError = 32752,
+    JoinFailedFoundActiveJoiner = 32746,
+    JoinFailedFoundInactiveJoiner = 32749,
+    JoinFailedWithRejoinerNotFound = 32748,
+    AlreadyJoined = 32750,
 }
 
 public sealed record RoomOptions([MaxSize(1_000_000)] int MaxPlayers)
@@ -45,7 +54,8 @@ public sealed record RoomOptions([MaxSize(1_000_000)] int MaxPlayers)
 
 /// <summary>Describes the rooms that a player would enter.</summary>
 /// <param name="MaxPlayers">0 for any number</param>
-public sealed record RoomSearch([MaxSize(1_000_000)] int MaxPlayers, [MaxSize(Properties.MaxCharacters)] Properties Expected);
+public sealed record RoomSearch([MaxSize(1_000_000)] int MaxPlayers,
+    [MaxSize(Properties.MaxCharacters)] Properties Expected);
 
 /// <summary>A search for a match. The server decides who plays together and when the match starts.</summary>
 /// <param name="TeamRoom">the team room from which friends search together; empty for a player without a team</param>
@@ -54,7 +64,8 @@ public sealed record MatchSearch([MaxSize(1_000_000)] int Mode, [MaxSize(MaxSize
 /// <summary>A room in the list of open rooms.</summary>
 public sealed record RoomEntry(string Name, int PlayerCount, int MaxPlayers, bool IsRemoved, Properties Properties)
 {
-    public bool IsSame(RoomEntry other) => this with { Properties = other.Properties } == other && Properties.ContentEquals(other.Properties);
+    public bool IsSame(RoomEntry other) =>
+        this with { Properties = other.Properties } == other && Properties.ContentEquals(other.Properties);
 }
 
 public sealed record LobbyStatistics(string Lobby, int PlayerCount, int RoomCount);
