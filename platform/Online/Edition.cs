@@ -18,8 +18,12 @@ namespace Velmora.Online;
 /// <param name="GiftCodes">The service that redeems gift codes.</param>
 /// <param name="Rooms">Settings of the room service.</param>
 /// <param name="UpdatePage">Web page with the newest version.</param>
-/// <param name="UsePlatformSdk">Players choose how to sign in. Otherwise the device's own account signs in automatically.</param>
-/// <param name="IsTestUser">A build for testers: each device has an account, and the checks before sign-in are skipped.</param>
+/// <param name="UsePlatformSdk">
+/// Players choose how to sign in. Otherwise the device's own account signs in automatically.
+/// </param>
+/// <param name="IsTestUser">
+/// A build for testers: each device has an account, and the checks before sign-in are skipped.
+/// </param>
 /// <param name="PrivacyPage">Web page with the privacy policy; empty: the game shows no link.</param>
 /// <param name="Stores">The store platform's settings for this game, by region: "cn" and "global".</param>
 /// <param name="Oru">Settings of the publisher "oru".</param>
@@ -29,12 +33,12 @@ namespace Velmora.Online;
 /// <param name="PictureHosts">The only hosts from which players' avatars are loaded.</param>
 /// <param name="Server">The server to play on, written as for --server; empty: the game starts its own.</param>
 /// <param name="Translator">Web address of the service that translates mail; empty: mail isn't translated.</param>
-public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages,
-    string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
-    string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "",
-    Dictionary<string, StorePlatformSettings>? Stores = null,
-        OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null,
-        string Server = "", string Translator = "")
+public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers,
+    string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes,
+    RoomSettings Rooms, string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false,
+    string PrivacyPage = "", Dictionary<string, StorePlatformSettings>? Stores = null, OruChannel? Oru = null,
+    bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null,
+    string Server = "", string Translator = "")
 {
     public bool IsRegionCN => Region == "cn";
 
@@ -43,49 +47,64 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     /// <summary>Null if the game starts its own server.</summary>
     public Uri[]? Servers => Server.Length == 0 ? null : ServerAddress.ParseAll(Server);
 
-    public static JsonSerializerOptions JsonOptions { get; } =
-        new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
+    public static JsonSerializerOptions JsonOptions { get; } = new(CloudJson.Options)
+    {
+        ReadCommentHandling = JsonCommentHandling.Skip,
+        AllowTrailingCommas = true,
+        RespectRequiredConstructorParameters = true
+    };
 
     /// <summary>Accepts incomplete files, because operators write only what differs.</summary>
     static readonly JsonSerializerOptions part = new(JsonOptions) { RespectRequiredConstructorParameters = false };
 
-    static readonly string[] names = [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
+    static readonly string[] names =
+        [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
 
     /// <summary>Reads the edition that came with the game and replaces what is set on this machine.</summary>
     public static Edition Read(string data)
     {
         const string File = "edition.json";
         var all = Parse(Path.Combine(data, "online", File), "data/online/" + File);
-        if (UserFolder.FindSettings(File) is { } own) Replace(all, Parse(own, own));
+        if (UserFolder.FindSettings(File) is { } path) Replace(all, Parse(path, path));
         return all.Deserialize<Edition>(JsonOptions)!;
     }
 
     /// <summary>Replaces what the other object names, in groups too, and keeps the rest.</summary>
-    static void Replace(JsonObject all, JsonObject own)
+    static void Replace(JsonObject all, JsonObject changes)
     {
-        foreach (var (name, value) in own)
+        foreach (var (name, value) in changes)
             if (value is JsonObject group && all[name] is JsonObject known) Replace(known, group);
             else if (value != null) all[name] = value.DeepClone();
     }
 
-    /// <param name="called">for who has to mend it</param>
-    static JsonObject Parse(string file, string called)
+    /// <param name="displayName">The file's name in error messages.</param>
+    static JsonObject Parse(string file, string displayName)
     {
         string text = File.ReadAllText(file);
         try
         {
-            var all = JsonNode.Parse(text, null, new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true }) as JsonObject
+            var options = new JsonDocumentOptions
+            {
+                CommentHandling = JsonCommentHandling.Skip,
+                AllowTrailingCommas = true
+            };
+            var all = JsonNode.Parse(text, null, options) as JsonObject
                 ?? throw new JsonException("the file must begin with { and end with }");
             if (all.Select(static field => field.Key).Except(names).FirstOrDefault() is { } odd)
             {
                 int line = text.Split($"\"{odd}\"")[0].Count(static c => c == '\n');
-                throw new JsonException($"unknown setting {odd}. Known settings: {string.Join(", ", names)}", null, line, 0);
+                string known = string.Join(", ", names);
+                throw new JsonException($"unknown setting {odd}. Known settings: {known}", null, line, 0);
             }
             _ = JsonSerializer.Deserialize<Edition>(text, part)!.Servers;
             return all;
         }
-        catch (JsonException exception) { throw new DataException($"{called}:{exception.LineNumber + 1 ?? 1}: {exception.Message.Split(" Path:")[0]}"); }
-        catch (FormatException exception) { throw new DataException($"{called}:1: {exception.Message}"); }
+        catch (JsonException exception)
+        {
+            string reason = exception.Message.Split(" Path:")[0];
+            throw new DataException($"{displayName}:{exception.LineNumber + 1 ?? 1}: {reason}");
+        }
+        catch (FormatException exception) { throw new DataException($"{displayName}:1: {exception.Message}"); }
     }
 }
 

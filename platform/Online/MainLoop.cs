@@ -4,8 +4,8 @@ using Velmora.Running;
 namespace Velmora.Online;
 
 /// <summary>
-/// A synchronization context that runs continuations on the thread that awaits them. They queue up until that thread calls <see cref="Update"/>, so a
-/// response never arrives inside the call that requested it.
+/// A synchronization context that runs continuations on the thread that awaits them. They queue up until that thread
+/// calls <see cref="Update"/>, so a response never arrives inside the call that requested it.
 /// </summary>
 public sealed class MainLoop : SynchronizationContext
 {
@@ -14,18 +14,23 @@ public sealed class MainLoop : SynchronizationContext
     readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> waiting = new();
     readonly AutoResetEvent arrived = new(false);
 
-    /// <summary>Receives exceptions of continuations, so that the others still run. If it is null, as in tests, they are thrown.</summary>
+    /// <summary>
+    /// Receives exceptions of continuations, so that the others still run. If it is null, as in tests, they are thrown.
+    /// </summary>
     public static Action<Exception>? ExceptionHandler { get => own.Value; set => own.Value = value; }
 
     /// <summary>Installs a loop on the current thread, or returns the one that is there.</summary>
     public static MainLoop Install()
     {
         if (Current is MainLoop loop) return loop;
-        SetSynchronizationContext(loop = new());
+        loop = new();
+        SetSynchronizationContext(loop);
         return loop;
     }
 
-    /// <summary>Queues a call. It runs in the <see cref="GameInstance"/> of the caller, not of the thread that runs the loop.</summary>
+    /// <summary>
+    /// Queues a call. It runs in the <see cref="GameInstance"/> of the caller, not of the thread that runs the loop.
+    /// </summary>
     public override void Post(SendOrPostCallback call, object? state)
     {
         waiting.Enqueue((call, state, ExecutionContext.Capture()));
@@ -57,7 +62,8 @@ public sealed class MainLoop : SynchronizationContext
         try
         {
             var task = work();
-            _ = task.ContinueWith(_ => loop.arrived.Set(), TaskContinuationOptions.ExecuteSynchronously);       // may run on another thread
+            // The continuation may run on another thread.
+            _ = task.ContinueWith(_ => loop.arrived.Set(), TaskContinuationOptions.ExecuteSynchronously);
             while (!task.IsCompleted)
             {
                 loop.Update();

@@ -12,15 +12,21 @@ public readonly record struct CloudResult(int code, string msg, string page = ""
 /// <summary>A purchase in the trial shop, which takes no money, if the server has one.</summary>
 /// <param name="Key">The product, such as "Product1" or "MonthlyCard".</param>
 /// <param name="Order">The order that this pays for; empty for stores without orders.</param>
-public sealed record BuyInTestShop([MaxSize(MaxSize.Id)] string Key, [MaxSize(MaxSize.Id)] string Order = "") : IChange<string>;
+public sealed record BuyInTestShop([MaxSize(MaxSize.Id)] string Key, [MaxSize(MaxSize.Id)] string Order = "")
+    : IChange<string>;
 
 /// <summary>A request for the keys of products that were paid for but not delivered yet.</summary>
 public sealed record ListUndeliveredPurchases : IRequest<string[]>;
 
-/// <summary>A request for the address of the player's avatar in the store, with the tokens of their sign-in there.</summary>
-public sealed record GetPlatformAvatar([MaxSize(4000)] string AccessToken, [MaxSize(4000)] string MacKey) : IRequest<string>;
+/// <summary>
+/// A request for the address of the player's avatar in the store, with the tokens of their sign-in there.
+/// </summary>
+public sealed record GetPlatformAvatar([MaxSize(4000)] string AccessToken, [MaxSize(4000)] string MacKey)
+    : IRequest<string>;
 
-/// <summary>The message that a publisher's server sends when an order was paid. In trials the client sends it.</summary>
+/// <summary>
+/// The message that a publisher's server sends when an order was paid. In trials the client sends it.
+/// </summary>
 /// <param name="Product">The product's ID with the publisher.</param>
 /// <param name="Transaction">The publisher's ID of the payment.</param>
 public sealed record PayOrderInTestShop([MaxSize(MaxSize.Id)] string Order, [MaxSize(MaxSize.Id)] string Product,

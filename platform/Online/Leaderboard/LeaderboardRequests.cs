@@ -1,7 +1,8 @@
 namespace Velmora.Online;
 
 /// <summary>A request for the leaderboard, from the top.</summary>
-public sealed record ListLeaderboard([MaxSize(1_000_000)] int Skip, [MaxSize(1_000_000)] int Limit) : IRequest<RankingRow[]>
+public sealed record ListLeaderboard([MaxSize(1_000_000)] int Skip, [MaxSize(1_000_000)] int Limit)
+    : IRequest<RankingRow[]>
 {
     /// <summary>Maximum entries per response, and of the whole list.</summary>
     public const int MaxEntries = 200;

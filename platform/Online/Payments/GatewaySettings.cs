@@ -17,15 +17,16 @@ public sealed record GatewaySettings(string Submit, string Merchant, string Noti
 
     /// <summary>Settings for trials, where our own server acts as the gateway and takes no money.</summary>
     public static GatewaySettings ForTests(Uri server) =>
-        new(new Uri(server, Page).ToString(), "1", new Uri(server, Notice).ToString(), new Uri(server, Callback).ToString(),
-            "trialtrialtrialtrialtrialtrialtr");
+        new(new Uri(server, Page).ToString(), "1", new Uri(server, Notice).ToString(),
+            new Uri(server, Callback).ToString(), "trialtrialtrialtrialtrialtrialtr");
 
     /// <summary>Signs an order. The gateway ignores empty values and the signature's own fields.</summary>
     public static string GetSign(IEnumerable<KeyValuePair<string, string>> parameters, string key)
     {
-        var signed = parameters.Where(static pair => pair.Key is not ("sign" or "sign_type") && pair.Value != "").OrderBy(static pair => pair.Key,
-            StringComparer.Ordinal);
-        return Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(string.Join('&', signed.Select(static pair => $"{pair.Key}={pair.Value}")) + key)));
+        var signed = parameters.Where(static pair => pair.Key is not ("sign" or "sign_type") && pair.Value != "")
+            .OrderBy(static pair => pair.Key, StringComparer.Ordinal);
+        string text = string.Join('&', signed.Select(static pair => $"{pair.Key}={pair.Value}")) + key;
+        return Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(text)));
     }
 
     public override string ToString() => Submit == "" ? "no gateway" : "a gateway";

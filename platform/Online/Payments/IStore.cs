@@ -1,15 +1,17 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// The purchasing service of the store that sold the game. Each run delivers paid purchases again until <see cref="Complete"/> is
-/// called for them.
+/// The purchasing service of the store that sold the game. Each run delivers paid purchases again until
+/// <see cref="Complete"/> is called for them.
 /// </summary>
 public interface IStore
 {
     /// <summary>Purchases that were paid in an earlier run and aren't complete.</summary>
     IReadOnlyList<StorePurchase> Undelivered { get; }
 
-    /// <summary>Reports a paid purchase. It may come twice or late, or for another product than the last one requested.</summary>
+    /// <summary>
+    /// Reports a paid purchase. It may come twice or late, or for another product than the last one requested.
+    /// </summary>
     event Action<StorePurchase> Purchased;
 
     /// <summary>Reports the product's ID if nothing was paid.</summary>

@@ -11,8 +11,9 @@ public sealed class Fields : Dictionary<string, JsonElement>
 
     /// <summary>Returns all fields of a new row. A field that is null isn't stored.</summary>
     public static Fields FromRow(IRow all) =>
-        new(CloudJson.Write<object>(all).EnumerateObject().Where(static field => field.Value.ValueKind != JsonValueKind.Null)
-        .Select(static field => KeyValuePair.Create(field.Name, field.Value)));
+        new(CloudJson.Write<object>(all).EnumerateObject()
+            .Where(static field => field.Value.ValueKind != JsonValueKind.Null)
+            .Select(static field => KeyValuePair.Create(field.Name, field.Value)));
 
     public new object? this[string field] { set => base[field] = CloudJson.Write(value); }
 }

@@ -9,19 +9,20 @@ public sealed record FindRows(RowQuery Search) : IRequest<RowData[]>;
 public sealed record CountRows(RowQuery Search) : IRequest<int>;
 
 /// <summary>
-/// Saves all changes or, if one of them fails, none. The response has the changed rows in the same order, with null where there was no row to change.
+/// Saves all changes or, if one of them fails, none. The response has the changed rows in the same order, with null
+/// where there was no row to change.
 /// </summary>
 public sealed record SaveRows([MaxSize(30)] params RowChange[] Changes) : IChange<RowData?[]>;
 
 /// <summary>
-/// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If it was a request, they arrive
-/// before its response.
+/// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If it
+/// was a request, they arrive before its response.
 /// </summary>
 public sealed record RowsNotice(string Player, RowData[] Rows);
 
 /// <summary>
-/// A change of one row. Without an ID, it applies to the caller's row of this class, or to that of <paramref name="Owner"/>. The names in JSON are
-/// fixed: older clients send them.
+/// A change of one row. Without an ID, it applies to the caller's row of this class, or to that of
+/// <paramref name="Owner"/>. The names in JSON are fixed: older clients send them.
 /// </summary>
 public sealed record RowChange([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize.Id)] string? Id = null,
     [MaxSize(MaxSize.Id)][property: JsonPropertyName("Of")] string? Owner = null)
@@ -30,7 +31,8 @@ public sealed record RowChange([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxS
     [MaxSize(500, Each = 64 << 10)] public Dictionary<string, JsonElement>? Set { get; init; }
 
     /// <summary>If set, a missing row is created with these fields as well. An existing row doesn't get them.</summary>
-    [MaxSize(500, Each = 64 << 10), JsonPropertyName("First")] public Dictionary<string, JsonElement>? InitialFields { get; init; }
+    [MaxSize(500, Each = 64 << 10), JsonPropertyName("First")]
+    public Dictionary<string, JsonElement>? InitialFields { get; init; }
 }
 
 /// <summary>A search for rows of one class.</summary>

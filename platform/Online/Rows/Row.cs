@@ -4,8 +4,8 @@ using System.Text.Json.Serialization.Metadata;
 namespace Velmora.Online;
 
 /// <summary>
-/// The fields of a class of rows, as plain C# fields with the same names. If a row lacks one, or holds a value of another type, the C# field
-/// keeps its default. See <see cref="Row.As{T}()"/>.
+/// The fields of a class of rows, as plain C# fields with the same names. If a row lacks one, or holds a value of
+/// another type, the C# field keeps its default. See <see cref="Row.As{T}()"/>.
 /// </summary>
 public interface IRow
 {
@@ -39,7 +39,8 @@ public sealed class Row
     public string Id { get; }
 
     /// <summary>The account ID of the owner; empty if the row belongs to nobody.</summary>
-    public string Owner => fields.TryGetValue("userId", out var whose) && whose.ValueKind == JsonValueKind.String ? whose.GetString()! : "";
+    public string Owner => fields.TryGetValue("userId", out var owner) && owner.ValueKind == JsonValueKind.String
+        ? owner.GetString()! : "";
 
     /// <summary>By the server's clock, UTC.</summary>
     public DateTime CreatedAt { get; }
@@ -54,15 +55,22 @@ public sealed class Row
         }
     }
 
-    /// <summary>Returns the fields as an object of this type. Changing the object changes the row, field by field.</summary>
+    /// <summary>
+    /// Returns the fields as an object of this type. Changing the object changes the row, field by field.
+    /// </summary>
     public T As<T>() where T : class, IRow, new()
     {
-        if (Class != T.Class) throw new InvalidOperationException($"a row of {Class} can't be read as {typeof(T).Name}");
-        if (typed.OfType<T>().FirstOrDefault() is not { } all) typed.Add(all = (T)Read(typeof(T)));
+        if (Class != T.Class)
+            throw new InvalidOperationException($"a row of {Class} can't be read as {typeof(T).Name}");
+        if (typed.OfType<T>().FirstOrDefault() is { } known) return known;
+        var all = (T)Read(typeof(T));
+        typed.Add(all);
         return all;
     }
 
-    /// <summary>Marks all fields as changed, so that saving creates the row even if all of them have their defaults.</summary>
+    /// <summary>
+    /// Marks all fields as changed, so that saving creates the row even if all of them have their defaults.
+    /// </summary>
     public void MarkAllChanged<T>() where T : class, IRow, new()
     {
         object all = As<T>();
@@ -70,34 +78,39 @@ public sealed class Row
     }
 
     /// <summary>
-    /// Returns the value that a <see cref="RowChange"/> of this field would replace, or null. "field/key" stands for an entry of a map or a list.
+    /// Returns the value that a <see cref="RowChange"/> of this field would replace, or null. "field/key" stands for an
+    /// entry of a map or a list.
     /// </summary>
     public JsonElement? GetValue(string field)
     {
         if (field.Split('/', 2) is not [var all, var key]) return Has(field) ? fields[field] : null;
         if (!Has(all)) return null;
         var entries = fields[all];
-        if (entries.ValueKind == JsonValueKind.Array) return int.TryParse(key, out int place) && place < entries.GetArrayLength() ? entries[place] : null;
+        if (entries.ValueKind == JsonValueKind.Array)
+            return int.TryParse(key, out int index) && index < entries.GetArrayLength() ? entries[index] : null;
         return entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var entry) ? entry : null;
     }
 
     /// <summary>Sets a value. The names are those of <see cref="GetValue"/>.</summary>
     public void SetValue(string field, JsonElement value)
     {
-        string all = field.Split('/', 2)[0], key = field[Math.Min(all.Length + 1, field.Length)..];
+        string all = field.Split('/', 2)[0];
+        string key = field[Math.Min(all.Length + 1, field.Length)..];
         if (typed.Find(kind => FieldsOf(kind).Any(known => known.Name == all)) is { } owner)
             throw new InvalidOperationException($"{all} can only be changed in {owner.GetType().Name}");
         if (all == field) Write(field, value);
-        else if (int.TryParse(key, out int place))
+        else if (int.TryParse(key, out int index))
         {
-            if (!Has(all) || fields[all].ValueKind != JsonValueKind.Array || place >= fields[all].GetArrayLength()) return;
+            if (!Has(all) || fields[all].ValueKind != JsonValueKind.Array) return;
+            if (index >= fields[all].GetArrayLength()) return;
             var list = CloudJson.Read<List<JsonElement>>(fields[all]);
-            list[place] = value;
+            list[index] = value;
             Write(all, list);
         }
         else
         {
-            var map = Has(all) && fields[all].ValueKind == JsonValueKind.Object ? CloudJson.Read<Dictionary<string, JsonElement>>(fields[all]) : [];
+            bool isMap = Has(all) && fields[all].ValueKind == JsonValueKind.Object;
+            var map = isMap ? CloudJson.Read<Dictionary<string, JsonElement>>(fields[all]) : [];
             map[key] = value;
             Write(all, map);
         }
@@ -113,8 +126,11 @@ public sealed class Row
     /// <summary>Returns a row for players who have none of this class yet.</summary>
     public static Row Empty(string className) => new(new(className, "", 0, 0, []));
 
-    public override string ToString() =>
-        $"{Class} {string.Join(", ", fields.OrderBy(static field => field.Key, StringComparer.Ordinal).Select(static field => $"{field.Key}: {field.Value}"))}";
+    public override string ToString()
+    {
+        var sorted = fields.OrderBy(static field => field.Key, StringComparer.Ordinal);
+        return $"{Class} {string.Join(", ", sorted.Select(static field => $"{field.Key}: {field.Value}"))}";
+    }
 
     object Read(Type type)
     {
@@ -137,18 +153,22 @@ public sealed class Row
     }
 
     /// <summary>
-    /// Copies changed fields from the typed objects into the row. A row that doesn't exist yet gets all fields, because searches compare them.
+    /// Copies changed fields from the typed objects into the row. A row that doesn't exist yet gets all fields, because
+    /// searches compare them.
     /// </summary>
     void CollectChanges() => typed.ForEach(CollectChanges);
 
     void CollectChanges(object all)
     {
         object before = Read(all.GetType());
-        var others = FieldsOf(all).Where(field => !IsSame(field.Get!(all), field.Get(before))).ToArray();
+        var differing = FieldsOf(all).Where(field => !IsSame(field.Get!(all), field.Get(before))).ToArray();
         // A map with an invalid entry can't be read. Adding an entry would therefore delete all others.
-        if (Array.Find(others, field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null) is { } odd)
-            throw new InvalidDataException($"{Class} {Id} can't be saved: {odd.Name} contains an invalid value");
-        foreach (var field in others.Length > 0 && Id.Length == 0 ? StoredFieldsOf(all) : others) Write(field.Name, field.Get!(all));
+        var invalid = Array.Find(differing,
+            field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null);
+        if (invalid != null)
+            throw new InvalidDataException($"{Class} {Id} can't be saved: {invalid.Name} contains an invalid value");
+        var written = differing.Length > 0 && Id.Length == 0 ? StoredFieldsOf(all) : differing;
+        foreach (var field in written) Write(field.Name, field.Get!(all));
     }
 
     void Write<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
@@ -157,7 +177,8 @@ public sealed class Row
         CloudJson.Options.GetTypeInfo(all.GetType()).Properties.Where(static field => field.Get != null);
 
     /// <summary>Returns the fields that a new row stores: all that aren't null.</summary>
-    static IEnumerable<JsonPropertyInfo> StoredFieldsOf(object all) => FieldsOf(all).Where(field => field.Get!(all) != null);
+    static IEnumerable<JsonPropertyInfo> StoredFieldsOf(object all) =>
+        FieldsOf(all).Where(field => field.Get!(all) != null);
 
     static bool IsSame(object? one, object? other) =>
         Equals(one, other) || one != null && !IsPlain(one.GetType()) && Text(one).AsSpan().SequenceEqual(Text(other));
@@ -174,4 +195,5 @@ public sealed class Row
 }
 
 /// <summary>A row as it is sent. Times are in Unix milliseconds.</summary>
-public sealed record RowData(string Class, string Id, long Created, long Updated, Dictionary<string, JsonElement> Fields);
+public sealed record RowData(string Class, string Id, long Created, long Updated,
+    Dictionary<string, JsonElement> Fields);
