@@ -28,7 +28,8 @@ public static class SignInExtensions
                 try
                 {
                     string challenge = await connection.Request(new AskChallenge());
-                    byte[] signature = key.Sign(challenge, await connection.GetAddress());
+                    var address = await connection.GetAddress();
+                    byte[] signature = key.Sign(challenge, address);
                     var signed = await connection.Request(createRequest(signature));
                     connection.SignedIn = signed;
                     connection.Key = DeviceKey.Parse(key.PrivateKey);   // a copy: the caller may dispose of its own

@@ -46,7 +46,8 @@ public sealed class ChatClient
     {
         isOpen = true;
         var unread = new List<(Conversation, int)>();
-        foreach (var (conversation, last, read) in await connection.Request(new OpenChat()))
+        var conversations = await connection.Request(new OpenChat());
+        foreach (var (conversation, last, read) in conversations)
         {
             var inbox = GetOrAddInbox(conversation, read);
             long first = Math.Max(inbox.Received, read);
@@ -207,8 +208,8 @@ public sealed class ChatClient
     {
         if (!isOpen) return;
         OnReconnected?.Invoke();
-        foreach (var (conversation, last, _) in await connection.Request(new OpenChat()))
-            GetOrAddInbox(conversation, 0).Newest = last;
+        var conversations = await connection.Request(new OpenChat());
+        foreach (var (conversation, last, _) in conversations) GetOrAddInbox(conversation, 0).Newest = last;
         foreach (var inbox in inboxes.Values.ToArray())
             try
             {

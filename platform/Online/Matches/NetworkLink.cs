@@ -79,8 +79,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         return manager;
     }
 
-    public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules) =>
-        new(server, match, await server.Request(match), await server.GetAddress(), rules);
+    public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules)
+    {
+        var ticket = await server.Request(match);
+        var address = await server.GetAddress();
+        return new(server, match, ticket, address, rules);
+    }
 
     public MatchTicket Ticket { get; private set; }
 

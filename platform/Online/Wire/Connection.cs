@@ -286,7 +286,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             if (response.Code == 0)
             {
                 string challenge = CloudJson.Read<string>(response.Result);
-                byte[] signature = key.Sign(challenge, await GetAddress().ConfigureAwait(false));
+                var address = await GetAddress().ConfigureAwait(false);
+                byte[] signature = key.Sign(challenge, address);
                 response = await Call(new SignInWithKey(key.PublicKey, signature, IsNew: false)).ConfigureAwait(false);
             }
             if (response.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(response.Result);
