@@ -6,7 +6,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Validates all data files. <c>velmora check</c> prints the errors, and so does the client if it can't start.</summary>
+/// <summary>
+/// Validates all data files. <c>velmora check</c> prints the errors, and so does the client if it can't start.
+/// </summary>
 public static class DataCheck
 {
     /// <param name="root">the data folder; null for the client's own</param>
@@ -18,11 +20,22 @@ public static class DataCheck
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
             .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
         var screens = new ScreenCheck(data.Root, static (art, looks) => new LookRenderer(art, looks));
-        return [.. ContentCheck.Run(data.Root), .. screens.Run(), .. RuleNumbers.Check(data.Root), .. PetHomeCheck.Run(data.Root), .. lessons,
-            .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
+        return
+        [
+            .. ContentCheck.Run(data.Root),
+            .. screens.Run(),
+            .. RuleNumbers.Check(data.Root),
+            .. PetHomeCheck.Run(data.Root),
+            .. lessons,
+            .. CheckTasks(data),
+            .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))
+        ];
     }
 
-    /// <summary>Finds daily tasks whose action no match reports: nobody could complete them. The monthly card's task needs no match.</summary>
+    /// <summary>
+    /// Finds daily tasks whose action no match reports: nobody could complete them. The monthly card's task needs no
+    /// match.
+    /// </summary>
     static List<string> CheckTasks(DataFolder data)
     {
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
@@ -41,7 +54,10 @@ public static class DataCheck
     static IEnumerable<string> Try(string file, Action read)
     {
         try { read(); }
-        catch (JsonException error) { return [$"data/{file}:{error.LineNumber + 1 ?? 1}: {error.Message.Split(" Path:")[0]}"]; }
+        catch (JsonException error)
+        {
+            return [$"data/{file}:{error.LineNumber + 1 ?? 1}: {error.Message.Split(" Path:")[0]}"];
+        }
         catch (DataException error) { return [error.Message]; }
         return [];
     }

@@ -3,7 +3,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Heroes, equipment, map and bots from the data files. They are read once, for the menu and all matches.</summary>
+/// <summary>
+/// Heroes, equipment, map and bots from the data files. They are read once, for the menu and all matches.
+/// </summary>
 public static class GameData
 {
     static readonly Lazy<Task<Content>> content = new(static () => Task.Run(static () => Content.Load(DataPath.Root)));

@@ -44,13 +44,15 @@ public partial class MenuManager : Component
     }
 
     /// <summary>
-    /// Translates a Chinese text into the current language if a translation service is available. Otherwise the text stays as it is.
+    /// Translates a Chinese text into the current language if a translation service is available. Otherwise the text
+    /// stays as it is.
     /// </summary>
     /// <returns>whether the widget's text has changed</returns>
     public static async Task<bool> TranslateText(Widget widget, string content)
     {
         string language = LocalizationUtil.Table?.Language ?? Chinese;
-        if (await Translator.Translate(content, Chinese, language) is not { } translation || widget.IsDestroyed || widget.Text != content) return false;
+        string? translation = await Translator.Translate(content, Chinese, language);
+        if (translation == null || widget.IsDestroyed || widget.Text != content) return false;
         widget.Text = translation;
         return true;
     }
@@ -58,8 +60,12 @@ public partial class MenuManager : Component
     /// <summary>Returns a text in the current language. Works with or without a lobby.</summary>
     public static string Localization(string term) => LocalizationUtil.Find(term, Key(term));
 
-    internal static string Key(string term) => string.IsNullOrEmpty(term) ? ""
-        : term.Contains('《') || term.Contains('》') || term.Contains('！') ? term.Replace('《', ' ').Replace('》', ' ').Replace("！", "")
-        : term.Contains('+') || term.Contains('{') ? term
-        : LocalizationUtil.Marks().Replace(term, " ");
+    internal static string Key(string term)
+    {
+        if (string.IsNullOrEmpty(term)) return "";
+        if (term.Contains('《') || term.Contains('》') || term.Contains('！'))
+            return term.Replace('《', ' ').Replace('》', ' ').Replace("！", "");
+        if (term.Contains('+') || term.Contains('{')) return term;
+        return LocalizationUtil.Marks().Replace(term, " ");
+    }
 }

@@ -16,7 +16,8 @@ public static class Cloud
 
     public static Connection Connection
     {
-        get => connection.Value ?? throw new InvalidOperationException("There is no connection yet: call Cloud.Open or set Cloud.Connection.");
+        get => connection.Value
+            ?? throw new InvalidOperationException("There is no connection yet: call Cloud.Open or set Cloud.Connection.");
         set => connection.Value = value;
     }
 
@@ -32,8 +33,9 @@ public static class Cloud
     public static double UnansweredSeconds => connection.Value?.TimeWithoutResponse.TotalSeconds ?? 0;
 
     /// <summary>
-    /// Connects to the given servers or, without any, to those of this edition. If the edition has none either, a server starts in this process and
-    /// stores everything in a file. Returns at once: requests wait until a server can respond.
+    /// Connects to the given servers or, without any, to those of this edition. If the edition has none either, a
+    /// server starts in this process and stores everything in a file. Returns at once: requests wait until a server can
+    /// respond.
     /// </summary>
     /// <param name="quiet">completes when the processor has time to start a server</param>
     public static void Open(Uri[]? servers, Task quiet)
@@ -51,7 +53,9 @@ public static class Cloud
         {
             return await Task.Run(() => VelmoraServer.Start(new()
             {
-                Database = UserFolder.Combine("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading,
+                Database = UserFolder.Combine("velmora.db"),
+                HasStandIns = Edition.HasStandIns,
+                Content = static () => GameData.Reading,
                 OnListening = address => found.SetResult([address])
             }));
         }
@@ -62,10 +66,16 @@ public static class Cloud
         }
     }
 
-    /// <summary>Delivers the last changes, if that is possible quickly, and disconnects. Called when the client exits.</summary>
+    /// <summary>
+    /// Delivers the last changes, if that is possible quickly, and disconnects. Called when the client exits.
+    /// </summary>
     public static void Close()
     {
-        MainLoop.Run(() => Task.WhenAny(Task.WhenAll(TapDataStorage.Instance.WaitForWrites(), Outbox.Instance.Deliver()), Task.Delay(closeTimeout)));
+        MainLoop.Run(() =>
+        {
+            var delivery = Task.WhenAll(TapDataStorage.Instance.WaitForWrites(), Outbox.Instance.Deliver());
+            return Task.WhenAny(delivery, Task.Delay(closeTimeout));
+        });
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();
@@ -73,7 +83,9 @@ public static class Cloud
         }).Wait();
     }
 
-    /// <summary>Returns how the local server's database file was damaged; null if it wasn't, or if this was reported before.</summary>
+    /// <summary>
+    /// Returns how the local server's database file was damaged; null if it wasn't, or if this was reported before.
+    /// </summary>
     public static async Task<Damage?> Damage()
     {
         if (own.Value == null || isDamageReported.Value) return null;
@@ -101,7 +113,8 @@ public static class Cloud
     }
 
     /// <summary>
-    /// Sends a request. If the server refuses it, the refusal is logged and the result is null; the caller decides what that means.
+    /// Sends a request. If the server refuses it, the refusal is logged and the result is null; the caller decides what
+    /// that means.
     /// </summary>
     public static async Task<T?> OrDefault<T>(Func<Task<T>> request)
     {
@@ -111,7 +124,8 @@ public static class Cloud
             Log(refusal);
             return default;
         }
-        catch (OperationCanceledException) { return default; }          // the connection was closed because the client exits
+        // The connection was closed because the client exits.
+        catch (OperationCanceledException) { return default; }
     }
 
     public static void Log(CloudException refusal) => Engine.Log.Error($"{refusal.Code}, {refusal.Message}");

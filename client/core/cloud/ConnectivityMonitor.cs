@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Detects within three seconds that the client is offline, on every screen. The server sends a heartbeat each second; if none arrives, the client
-/// sends a request. A match has a connection of its own, which is monitored as well.
+/// Detects within three seconds that the client is offline, on every screen. The server sends a heartbeat each second;
+/// if none arrives, the client sends a request. A match has a connection of its own, which is monitored as well.
 /// </summary>
 public sealed class ConnectivityMonitor
 {
@@ -30,19 +30,32 @@ public sealed class ConnectivityMonitor
     {
         if (watched == app) return;
         watched?.Scheduler.Cancel(this);
-        (watched = app).Scheduler.Every(this, 0, () => Step(app.FrameTime));
+        watched = app;
+        app.Scheduler.Every(this, 0, () => Step(app.FrameTime));
     }
 
     /// <summary>Updates the state for each rendered frame.</summary>
     void Step(float time)
     {
-        matchSilence = RunningMatches.Current is RelaySession { IsStalled: true, Verified.Global.Status: not GamePlayStatus.Finished }
-            ? matchSilence + time : 0;
+        bool isStalled = RunningMatches.Current is RelaySession
+        {
+            IsStalled: true,
+            Verified.Global.Status: not GamePlayStatus.Finished
+        };
+        matchSilence = isStalled ? matchSilence + time : 0;
         if (Cloud.ConnectionOrNull is not { } connection) return;
-        bool isQuiet = connection.TimeSinceLastMessage.TotalSeconds > ProbeAfter || connection.TimeWithoutResponse.TotalSeconds > ProbeAfter;
+        bool isQuiet = connection.TimeSinceLastMessage.TotalSeconds > ProbeAfter
+            || connection.TimeWithoutResponse.TotalSeconds > ProbeAfter;
         if (connection.SignedIn == null || !isQuiet || probe is { IsCompleted: true, Result: true })
-            (probe, unanswered, lastProbe) = (null, 0, 0);
-        else if (probe == null || probe.IsCompleted && unanswered > lastProbe + ProbeInterval) (probe, lastProbe) = (SendProbe(connection), unanswered);
+        {
+            probe = null;
+            unanswered = lastProbe = 0;
+        }
+        else if (probe == null || probe.IsCompleted && unanswered > lastProbe + ProbeInterval)
+        {
+            probe = SendProbe(connection);
+            lastProbe = unanswered;
+        }
         else unanswered += time;
     }
 

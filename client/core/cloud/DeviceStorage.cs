@@ -5,7 +5,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A collection for the player who is signed in, stored on this device because the server doesn't have it yet. It survives a restart.
+/// A collection for the player who is signed in, stored on this device because the server doesn't have it yet. It
+/// survives a restart.
 /// </summary>
 sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
 {
@@ -18,8 +19,10 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         get
         {
             string current = $"{name}-{UserManager.Instance.ObjectId}";
-            if (value == null || key != current)
-                (key, value) = (current, DeviceStorage.Device?.GetText(current) is { Length: > 0 } text ? JsonSerializer.Deserialize<T>(text)! : new());
+            if (value != null && key == current) return value;
+            string? stored = DeviceStorage.Device?.GetText(current);
+            value = stored is { Length: > 0 } ? JsonSerializer.Deserialize<T>(stored)! : new();
+            key = current;
             return value;
         }
     }
@@ -29,7 +32,8 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         if (DeviceStorage.Device is not { } preferences) return;
         if (Value.Count == 0) preferences.Delete(key);
         else preferences.SetText(key, JsonSerializer.Serialize(value));
-        preferences.Save();                                                      // at once, because the client may exit at any moment
+        // At once, because the client may exit at any moment.
+        preferences.Save();
     }
 
     public void Clear() => value = null;

@@ -1,8 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The messages that players read when the server refuses their action. A test checks that every refusal has one. Purchases, rewards and other things
-/// that a player asked for have more specific messages in <see cref="FailureTexts"/>.
+/// The messages that players read when the server refuses their action. A test checks that every refusal has one.
+/// Purchases, rewards and other things that a player asked for have more specific messages in
+/// <see cref="FailureTexts"/>.
 /// </summary>
 public static class ErrorTexts
 {
@@ -10,7 +11,9 @@ public static class ErrorTexts
         IsBusy = "服务器繁忙，请稍后再试", TooMuch = "一下子太多了，请稍等一会儿", IsFull = "已经到上限了",
         OtherName = "服务器不认这个地址，问问开服务器的人";
 
-    /// <summary>Editions without payments give vouchers only as rewards, so their message mentions the daily tasks.</summary>
+    /// <summary>
+    /// Editions without payments give vouchers only as rewards, so their message mentions the daily tasks.
+    /// </summary>
     public static string TooFewVouchers => UserManager.Instance.MayPay ? FailureTexts.FewVouchers : "点券不足，每日任务会送点券";
 
     internal static readonly IReadOnlyDictionary<int, string> Messages = new Dictionary<int, string>
@@ -20,7 +23,8 @@ public static class ErrorTexts
         [CloudError.Outdated] = Outdated,
         [CloudError.WrongHostName] = OtherName,
         // What the player saw on the screen was out of date.
-        [CloudError.NotAvailable] = HasChanged, [CloudError.NotFound] = HasChanged, [CloudError.Gone] = HasChanged, [CloudError.Changed] = HasChanged,
+        [CloudError.NotAvailable] = HasChanged, [CloudError.NotFound] = HasChanged,
+        [CloudError.Gone] = HasChanged, [CloudError.Changed] = HasChanged,
         [CloudError.AlreadyDone] = HasChanged, [CloudError.InsufficientBalance] = HasChanged,
         [CloudError.StaleChallenge] = IsBusy, [CloudError.BadRequest] = IsBusy, [CloudError.Forbidden] = IsBusy,
         [CloudError.TryOtherServer] = IsBusy, [CloudError.TryLater] = IsBusy, [CloudError.InternalError] = IsBusy,
@@ -35,19 +39,22 @@ public static class ErrorTexts
         Outcome.Failed => NoConnection,
         Outcome.Outdated => Outdated,
         Outcome.AlreadyDone => what.AlreadyDone ?? HasChanged,
-        Outcome.InsufficientBalance => what.InsufficientBalance == FailureTexts.FewVouchers ? TooFewVouchers : what.InsufficientBalance ?? HasChanged,
+        Outcome.InsufficientBalance when what.InsufficientBalance == FailureTexts.FewVouchers => TooFewVouchers,
+        Outcome.InsufficientBalance => what.InsufficientBalance ?? HasChanged,
         Outcome.Changed => what.Changed ?? HasChanged,
         _ => what.Refused
     };
 }
 
 /// <summary>
-/// Something that players ask for, with a message for each way in which it can fail. Null stands for a message that the situation has changed.
+/// Something that players ask for, with a message for each way in which it can fail. Null stands for a message that the
+/// situation has changed.
 /// </summary>
 /// <param name="Refused">for all reasons that players can't influence</param>
 /// <param name="AlreadyDone">the player already has it</param>
 /// <param name="InsufficientBalance">the player can't pay for it</param>
-public sealed record FailureTexts(string Refused, string? AlreadyDone = null, string? InsufficientBalance = null, string? Changed = null)
+public sealed record FailureTexts(string Refused, string? AlreadyDone = null, string? InsufficientBalance = null,
+    string? Changed = null)
 {
     internal const string FewVouchers = "点券不足";
     const string FewTickets = "竞技券不足";
@@ -56,7 +63,8 @@ public sealed record FailureTexts(string Refused, string? AlreadyDone = null, st
         Reward = new("领取失败", "已领取", FewVouchers), Chest = new("领取失败"),
         Pass = new("购买失败", "已购买精英战令", FewVouchers),
         Name = new("修改失败", "名字重复，换一个试试", FewVouchers),
-        GearForVouchers = new("购买失败", InsufficientBalance: FewVouchers), GearForTickets = new("购买失败", InsufficientBalance: FewTickets),
+        GearForVouchers = new("购买失败", InsufficientBalance: FewVouchers),
+        GearForTickets = new("购买失败", InsufficientBalance: FewTickets),
         Raise = new("追加失败", InsufficientBalance: FewTickets),
         AtHome = new(ErrorTexts.IsBusy, "家里刚变过样，再看看", "银鱼干不足"), Book = AtHome with { InsufficientBalance = "金鱼干不足" },
         StarterPack = new("充值失败", "已拥有", Changed: "上一次付款可能还会到账，请过十分钟再试"),

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Holds the newest version of the player's row of one class, or of a row that all players share. The server sends it after sign-in and whenever it
-/// changes.
+/// Holds the newest version of the player's row of one class, or of a row that all players share. The server sends it
+/// after sign-in and whenever it changes.
 /// </summary>
 sealed class HeldRow(string className)
 {
@@ -59,8 +59,8 @@ sealed class HeldRow(string className)
     }
 
     /// <summary>
-    /// Applies the response to a request for this row, unless another version has arrived since the request. The response may be older than the
-    /// current version if the server's database was restored from a backup.
+    /// Applies the response to a request for this row, unless another version has arrived since the request. The
+    /// response may be older than the current version if the server's database was restored from a backup.
     /// </summary>
     /// <param name="before">the version that was held at the request</param>
     public void Take(Row? row, Row? before)
@@ -77,13 +77,18 @@ sealed class HeldRow(string className)
         if (row != null) Changed?.Invoke(row);
     }
 
-    /// <summary>Requests the row. That is only necessary before all rows have been loaded, or if a change may have been missed.</summary>
+    /// <summary>
+    /// Requests the row. That is only necessary before all rows have been loaded, or if a change may have been missed.
+    /// </summary>
     public async Task<Row?> Ask()
     {
-        var (player, before) = (UserManager.Instance.CurrentUser, Mine);
+        var player = UserManager.Instance.CurrentUser;
+        var before = Mine;
         var search = new RowQuery(className) { Limit = 1 };
-        var found = await Cloud.Connection.Request(new FindRows(IsGlobal ? search : search.Where("userId", UserManager.Instance.ObjectId)));
-        if (ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(found.Length > 0 ? new(found[0]) : null, before);
+        if (!IsGlobal) search = search.Where("userId", UserManager.Instance.ObjectId);
+        var found = await Cloud.Connection.Request(new FindRows(search));
+        if (ReferenceEquals(player, UserManager.Instance.CurrentUser))
+            Take(found.Length > 0 ? new(found[0]) : null, before);
         return Mine;
     }
 
@@ -91,7 +96,8 @@ sealed class HeldRow(string className)
     public async Task<Row?> Write(Fields set)
     {
         var player = UserManager.Instance.CurrentUser;
-        var saved = await Cloud.Connection.Request(new SaveRows(new RowChange(className) { Set = set, InitialFields = [] }));
+        var change = new RowChange(className) { Set = set, InitialFields = [] };
+        var saved = await Cloud.Connection.Request(new SaveRows(change));
         if (saved[0] is { } row && ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(new(row));
         return Mine;
     }
@@ -102,13 +108,16 @@ sealed class HeldRow(string className)
     /// <summary>Runs the changes of a class one after the other, in the order of the calls.</summary>
     public async Task<T> InLine<T>(Func<Task<T>> change)
     {
-        var (before, player) = (lastChange, UserManager.Instance.ObjectId);
+        var before = lastChange;
+        string accountId = UserManager.Instance.ObjectId;
         var mine = new TaskCompletionSource(TaskCreationOptions.RunContinuationsAsynchronously);
         lastChange = mine.Task;
         try
         {
             await before;
-            return player == UserManager.Instance.ObjectId ? await change() : throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
+            if (accountId != UserManager.Instance.ObjectId)
+                throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
+            return await change();
         }
         finally { mine.SetResult(); }
     }
@@ -116,7 +125,9 @@ sealed class HeldRow(string className)
     /// <summary>Clears the row, because the player has signed out.</summary>
     public void Clear()
     {
-        (Mine, IsKnown, cached) = (null, false, null);
+        Mine = null;
+        IsKnown = false;
+        cached = null;
         Others.Clear();
         Choices.Clear();
     }

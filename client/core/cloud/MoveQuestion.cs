@@ -1,10 +1,12 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Asks players whether their server has moved to this address. This server doesn't know the device, which has accounts at other servers. Until the
-/// player answers, no key is tried and no account is created.
+/// Asks players whether their server has moved to this address. This server doesn't know the device, which has accounts
+/// at other servers. Until the player answers, no key is tried and no account is created.
 /// </summary>
-/// <param name="elsewhere">the addresses of those servers; empty if the account should be at this server, which doesn't know it</param>
+/// <param name="elsewhere">
+/// the addresses of those servers; empty if the account should be at this server, which doesn't know it
+/// </param>
 public sealed class MoveQuestion(string[] elsewhere)
 {
     readonly TaskCompletionSource<bool> answer = new();
@@ -19,7 +21,8 @@ public sealed class MoveQuestion(string[] elsewhere)
         if (elsewhere.Length == 0 || Cloud.HasOwnServer)
         {
             // The other account stays where it is, so starting here loses nothing.
-            var question = elsewhere.Length == 0 ? "这个服务器不认识你的账号，要从头开始吗" : new LocalizedText("你的账号在{0}，这个游戏现在不连那里。要在这里从头开始吗", Places);
+            var question = elsewhere.Length == 0 ? "这个服务器不认识你的账号，要从头开始吗"
+                : new LocalizedText("你的账号在{0}，这个游戏现在不连那里。要在这里从头开始吗", Places);
             popUp.ShowPopUp("提示", question, fresh, "退出游戏", () => answer.TrySetResult(false), quit);
             popUp.MayClose(closed);
             return;
@@ -30,17 +33,19 @@ public sealed class MoveQuestion(string[] elsewhere)
     }
 
     /// <summary>
-    /// Asks for confirmation, because players who start from scratch here can't return to the old account. If they cancel, the first question appears
-    /// again.
+    /// Asks for confirmation, because players who start from scratch here can't return to the old account. If they
+    /// cancel, the first question appears again.
     /// </summary>
     void Confirm(PopUpUI popUp, string fresh)
     {
-        popUp.ShowPopUp("提示", new("你的猫咪和金币会留在{0}，以后不再问。真的从头开始吗", Places), fresh, "返回", () => answer.TrySetResult(false));
+        popUp.ShowPopUp("提示", new("你的猫咪和金币会留在{0}，以后不再问。真的从头开始吗", Places), fresh, "返回",
+            () => answer.TrySetResult(false));
         popUp.HighlightCancel();
     }
 
     string Places => string.Join(", ", elsewhere.Select(static home => home.Replace($":{ServerAddress.Port}", "")));
 
     /// <summary>Withdraws the question, because the player has signed out or signs in another way.</summary>
-    public void Drop() => answer.TrySetException(new CloudException(CloudError.NotSignedIn, "the question was withdrawn"));
+    public void Drop() =>
+        answer.TrySetException(new CloudException(CloudError.NotSignedIn, "the question was withdrawn"));
 }

@@ -93,14 +93,16 @@ public sealed class Outbox
 
     static async Task<Response> Send(PostedChange posted)
     {
-        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, CloudError.Gone, "the change is too old to be sent");
+        if (DateTimeUtil.GetTimestamp() > posted.Until)
+            return new(default, CloudError.Gone, "the change is too old to be sent");
         try { return new(await Cloud.Connection.Send(posted)); }
         catch (CloudException refusal) { return new(default, refusal.Code, refusal.Message); }
     }
 
     void End(PostedChange posted, Response response)
     {
-        if (kept.Value.RemoveAll(waiting => waiting.Number == posted.Number) == 0) return;  // it stays in the outbox of the player who has signed out
+        int removed = kept.Value.RemoveAll(waiting => waiting.Number == posted.Number);
+        if (removed == 0) return;               // it stays in the outbox of the player who has signed out
         kept.Save();
         Completed?.Invoke(posted, response);
         if (arrivals.Remove(posted.Number, out var arrived) && response.Code == 0) arrived();

@@ -22,7 +22,8 @@ sealed class PlayersRows(string className)
     {
         if (next is not { } batch)
         {
-            next = batch = new();
+            batch = new();
+            next = batch;
             batch.Rows = Ask(batch);
         }
         batch.Players.Add(player);
@@ -36,8 +37,9 @@ sealed class PlayersRows(string className)
     {
         await Task.Yield();
         if (next == batch) next = null;
-        var found = await Task.WhenAll(
-            batch.Players.Chunk(MaxPerRequest).Select(some => Cloud.Connection.Request(new FindRows(new RowQuery(className).OneOf("userId", some)))));
-        return found.SelectMany(rows => rows).Select(data => new Row(data)).DistinctBy(static row => row.Owner).ToDictionary(static row => row.Owner);
+        var responses = await Task.WhenAll(batch.Players.Chunk(MaxPerRequest).Select(players =>
+            Cloud.Connection.Request(new FindRows(new RowQuery(className).OneOf("userId", players)))));
+        return responses.SelectMany(rows => rows).Select(data => new Row(data))
+            .DistinctBy(static row => row.Owner).ToDictionary(static row => row.Owner);
     }
 }

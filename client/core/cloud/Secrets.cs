@@ -2,7 +2,10 @@ using System.Text.Json;
 
 namespace Velmora.Client.Core;
 
-/// <summary>The secrets of this device, such as account keys and platform tokens. On Unix, only the current user can read the file.</summary>
+/// <summary>
+/// The secrets of this device, such as account keys and platform tokens. On Unix, only the current user can read the
+/// file.
+/// </summary>
 public sealed class Secrets(string? file = null)
 {
     readonly string file = file ?? UserFolder.Combine("secrets.json");
@@ -27,7 +30,11 @@ public sealed class Secrets(string? file = null)
 
     Dictionary<string, string> Read()
     {
-        try { return File.Exists(file) ? JsonSerializer.Deserialize<Dictionary<string, string>>(File.ReadAllText(file)) ?? [] : []; }
+        try
+        {
+            if (!File.Exists(file)) return [];
+            return JsonSerializer.Deserialize<Dictionary<string, string>>(File.ReadAllText(file)) ?? [];
+        }
         catch (JsonException)
         {
             File.Move(file, file + ".broken", true);

@@ -1,8 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Signs in and out. The device has a key for each account that it has used, and tries the last one first. A key is only used at the server where it
-/// was created, because another server could pass the signature on to that one. For accounts on this machine, see <see cref="IsOfThisMachine"/>.
+/// Signs in and out. The device has a key for each account that it has used, and tries the last one first. A key is
+/// only used at the server where it was created, because another server could pass the signature on to that one. For
+/// accounts on this machine, see <see cref="IsOfThisMachine"/>.
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
@@ -21,27 +22,38 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>The longest wait at sign-out for the player's last changes.</summary>
     public TimeSpan SignOutTimeout { get; set; } = TimeSpan.FromSeconds(3);
 
-    /// <summary>Whether the player has signed out. The client then doesn't sign in by itself until its next start.</summary>
+    /// <summary>
+    /// Whether the player has signed out. The client then doesn't sign in by itself until its next start.
+    /// </summary>
     public bool IsSignedOut { get; private set; }
 
-    /// <summary>The question that the player must answer before they get a new account; null if there is none.</summary>
+    /// <summary>
+    /// The question that the player must answer before they get a new account; null if there is none.
+    /// </summary>
     public MoveQuestion? MoveQuestion { get; private set; }
 
-    /// <summary>The answer to that question: whether the player keeps their account. Stored until they are signed in.</summary>
+    /// <summary>
+    /// The answer to that question: whether the player keeps their account. Stored until they are signed in.
+    /// </summary>
     bool? keepsAccount;
 
     /// <summary>
-    /// Signs in with an account of this device, or with a new one. If the device has accounts at other servers, the player is asked first.
+    /// Signs in with an account of this device, or with a new one. If the device has accounts at other servers, the
+    /// player is asked first.
     /// </summary>
     /// <param name="isOwn">whether to ignore platform accounts, even if the last one was such an account</param>
     public async Task WithDeviceAccount(bool isTestUser = false, bool isOwn = false)
     {
         if (await Resume(isTestUser, isOwn)) return;
-        string[] here = await GetServerNames(), known = Accounts(isTestUser, isOwn);
-        string[] elsewhere = [.. known.Where(account => !IsAt(account, here) && !IsOfThisMachine(account)).SelectMany(HomesOf).Distinct()];
+        string[] servers = await GetServerNames();
+        string[] known = Accounts(isTestUser, isOwn);
+        string[] elsewhere = [.. known.Where(account => !IsAt(account, servers) && !IsOfThisMachine(account))
+            .SelectMany(HomesOf).Distinct()];
         // A server on this machine may be a different one each time, so it needn't know the account.
-        bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != LocalServerName);
-        if (keepsAccount == null && (isForgotten || elsewhere.Length > 0)) keepsAccount = await AskPlayer(isForgotten ? [] : elsewhere);
+        bool isForgotten = known.Any(account => IsAt(account, servers))
+            && servers.Any(static server => server != LocalServerName);
+        if (keepsAccount == null && (isForgotten || elsewhere.Length > 0))
+            keepsAccount = await AskPlayer(isForgotten ? [] : elsewhere);
         if (keepsAccount == true)
         {
             if (await Resume(isTestUser, isOwn, hasMoved: true)) return;
@@ -53,28 +65,32 @@ public sealed class SignIn(Secrets secrets)
     async Task<bool> AskPlayer(string[] elsewhere)
     {
         MoveQuestion?.Drop();
-        var own = MoveQuestion = new(elsewhere);
-        try { return await own.Answer; }
+        var question = new MoveQuestion(elsewhere);
+        MoveQuestion = question;
+        try { return await question.Answer; }
         finally
         {
-            if (MoveQuestion == own) MoveQuestion = null;
+            if (MoveQuestion == question) MoveQuestion = null;
         }
     }
 
     /// <summary>Signs in with an account of this device. Returns false if this server knows none of them.</summary>
     /// <param name="isTestUser">whether to use the account of a build for testers, which other builds ignore</param>
-    /// <param name="hasMoved">whether to try accounts of other servers, too, because the player has said that one of those has moved here</param>
+    /// <param name="hasMoved">
+    /// whether to try accounts of other servers, too, because the player has said that one of those has moved here
+    /// </param>
     public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false, bool hasMoved = false)
     {
-        string[] here = await GetServerNames();
-        foreach (string account in Accounts(isTestUser, isOwn).OrderByDescending(account => IsAt(account, here)))
+        string[] servers = await GetServerNames();
+        foreach (string account in Accounts(isTestUser, isOwn).OrderByDescending(account => IsAt(account, servers)))
         {
-            if (!hasMoved && !IsAt(account, here) && !IsOfThisMachine(account)) continue;
+            if (!hasMoved && !IsAt(account, servers) && !IsOfThisMachine(account)) continue;
             if (DeviceKey.Parse(secrets[KeyOf + account]!) is not { } key) continue;
             using (key)
                 try
                 {
-                    await Adopt(await RunSignIn(() => Cloud.Connection.SignIn(key)), key);
+                    var user = await RunSignIn(() => Cloud.Connection.SignIn(key));
+                    await Adopt(user, key);
                     return true;
                 }
                 catch (CloudException refusal) when (refusal.Code == CloudError.NotFound) { }
@@ -83,20 +99,36 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>Returns the accounts for which this device has a key, the last one first.</summary>
-    string[] Accounts(bool isTestUser, bool isOwn) => [.. secrets.Names.Where(static name => name.StartsWith(KeyOf)).Select(static name => name[KeyOf.Length..])
-        .Where(account => secrets[Platform + account] is var platform && platform == Test == isTestUser && (!isOwn || platform is null or Test))
-        .OrderByDescending(account => account == secrets[Last])];
+    string[] Accounts(bool isTestUser, bool isOwn)
+    {
+        return [.. secrets.Names.Where(static name => name.StartsWith(KeyOf))
+            .Select(static name => name[KeyOf.Length..])
+            .Where(IsWanted).OrderByDescending(account => account == secrets[Last])];
+
+        bool IsWanted(string account)
+        {
+            string? platform = secrets[Platform + account];
+            if (platform == Test != isTestUser) return false;
+            return !isOwn || platform is null or Test;
+        }
+    }
 
     /// <summary>
-    /// Returns the names of the account's server at the last sign-in. If they weren't stored, the result is empty, and it may be any server.
+    /// Returns the names of the account's server at the last sign-in. If they weren't stored, the result is empty, and
+    /// it may be any server.
     /// </summary>
     string[] HomesOf(string account) => secrets[At + account]?.Split(',') ?? [];
 
-    bool IsAt(string account, string[] here) => HomesOf(account) is var homes && (homes.Length == 0 || homes.Intersect(here).Any());
+    bool IsAt(string account, string[] servers)
+    {
+        string[] homes = HomesOf(account);
+        return homes.Length == 0 || homes.Intersect(servers).Any();
+    }
 
     /// <summary>
-    /// Returns whether the account belongs to a server on this machine. That may be the connected one, if its operator has used "localhost" before.
-    /// Its key can safely be tried at any server: the signature includes the server's address, so it is invalid at "localhost".
+    /// Returns whether the account belongs to a server on this machine. That may be the connected one, if its operator
+    /// has used "localhost" before. Its key can safely be tried at any server: the signature includes the server's
+    /// address, so it is invalid at "localhost".
     /// </summary>
     bool IsOfThisMachine(string account) => HomesOf(account).Contains(LocalServerName);
 
@@ -123,7 +155,8 @@ public sealed class SignIn(Secrets secrets)
 
     /// <summary>Returns the names of the connected servers.</summary>
     static async Task<string[]> GetServerNames() =>
-        [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? LocalServerName : server.Authority)];
+        [.. (await Cloud.Connection.Servers).Select(static server =>
+            server.IsLoopback ? LocalServerName : server.Authority)];
 
     /// <summary>Runs one sign-in after the other. Players who sign out before the response stay signed out.</summary>
     async Task<T> RunSignIn<T>(Func<Task<T>> signIn)
@@ -140,32 +173,48 @@ public sealed class SignIn(Secrets secrets)
         finally { entering.Release(); }
     }
 
-    /// <summary>Repeats the request while the server refuses it because too many players at this IP address are signing in.</summary>
+    /// <summary>
+    /// Repeats the request while the server refuses it because too many players at this IP address are signing in.
+    /// </summary>
     async Task<T> RetryWhileBusy<T>(Func<Task<T>> signIn)
     {
         try
         {
-            return await Retry.Run(signIn, int.MaxValue,
-                mayPass: refusal => Cloud.Connectivity.IsInLoginQueue = refusal is CloudException { Code: CloudError.RateLimited } && !IsSignedOut);
+            return await Retry.Run(signIn, int.MaxValue, mayPass: refusal =>
+            {
+                bool isBusy = refusal is CloudException { Code: CloudError.RateLimited } && !IsSignedOut;
+                Cloud.Connectivity.IsInLoginQueue = isBusy;
+                return isBusy;
+            });
         }
         finally { Cloud.Connectivity.IsInLoginQueue = false; }
     }
 
     /// <summary>Saves the tokens that the store requires to return the player's avatar.</summary>
-    /// <param name="openid">the account to which the tokens belong. Other accounts on this device don't get them</param>
+    /// <param name="openid">
+    /// the account to which the tokens belong. Other accounts on this device don't get them
+    /// </param>
     public void SaveStoreTokens(string accessToken, string macKey, string openid)
     {
-        (secrets[AccessToken], secrets[MacKey], secrets[Openid]) = (accessToken, macKey, openid);
+        secrets[AccessToken] = accessToken;
+        secrets[MacKey] = macKey;
+        secrets[Openid] = openid;
         TakeTokens();
     }
 
-    void TakeTokens() => (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid) =
-        secrets[Openid] is { } owner && owner == Player.ObjectId ? (secrets[AccessToken] ?? "", secrets[MacKey] ?? "", owner) : ("", "", "");
+    void TakeTokens()
+    {
+        bool areOfPlayer = secrets[Openid] is { } owner && owner == Player.ObjectId;
+        Player.TapAuthAccessToken = areOfPlayer ? secrets[AccessToken] ?? "" : "";
+        Player.TapAuthMacKey = areOfPlayer ? secrets[MacKey] ?? "" : "";
+        Player.TapAuthOpenid = areOfPlayer ? Player.ObjectId : "";
+    }
 
     async Task Adopt(User user, DeviceKey key)
     {
         secrets[KeyOf + user.Id] = key.PrivateKey;
-        secrets[At + user.Id] = string.Join(',', (await GetServerNames()).Union(IsOfThisMachine(user.Id) ? [LocalServerName] : []));
+        string[] servers = await GetServerNames();
+        secrets[At + user.Id] = string.Join(',', servers.Union(IsOfThisMachine(user.Id) ? [LocalServerName] : []));
         secrets[Last] = user.Id;
         keepsAccount = null;
         TapFriendsAPI.Instance.ForgetRichPresence();
@@ -186,7 +235,8 @@ public sealed class SignIn(Secrets secrets)
     {
         IsSignedOut = true;
         MoveQuestion?.Drop();
-        return !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave(farewell ?? Task.CompletedTask);
+        if (leaving.IsCompleted && Player.ObjectId.Length > 0) leaving = Leave(farewell ?? Task.CompletedTask);
+        return leaving;
     }
 
     async Task Leave(Task farewell)
@@ -202,9 +252,11 @@ public sealed class SignIn(Secrets secrets)
         Player.friendRequests.Clear();
         Player.recentlyInfos.Clear();
         Player.avatarSprites.Clear();
-        (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid) = ("", "", "");
+        Player.TapAuthAccessToken = Player.TapAuthMacKey = Player.TapAuthOpenid = "";
         Player.isTestUsers = false;
         TapDataStorage.Instance.ClearMemoryData();                  // also what has arrived while signing out
-        (Player.Chat, Player.CurrentUser, Player.ObjectId) = (null, null, "");
+        Player.Chat = null;
+        Player.CurrentUser = null;
+        Player.ObjectId = "";
     }
 }

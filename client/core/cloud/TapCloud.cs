@@ -11,7 +11,12 @@ public sealed partial class TapCloud
 
     public async Task<CloudResult?> VerifyVersion(string gameVersion, string appChannel)
     {
-        try { return await Cloud.Connection.Request(new VerifyVersion(gameVersion, appChannel, (await GameData.Reading).Fingerprint)); }
+        try
+        {
+            var connection = Cloud.Connection;
+            var data = await GameData.Reading;
+            return await connection.Request(new VerifyVersion(gameVersion, appChannel, data.Fingerprint));
+        }
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);
@@ -20,6 +25,10 @@ public sealed partial class TapCloud
     }
 
     /// <summary>Returns the URL of the player's current avatar at the store, or null if it is unknown.</summary>
-    public Task<string?> FindStoreAvatar() => Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "" ? Task.FromResult<string?>(null)
-        : Cloud.OrDefault(() => Cloud.Connection.Request(new GetPlatformAvatar(Player.TapAuthAccessToken, Player.TapAuthMacKey))!);
+    public Task<string?> FindStoreAvatar()
+    {
+        if (Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "") return Task.FromResult<string?>(null);
+        return Cloud.OrDefault(() =>
+            Cloud.Connection.Request(new GetPlatformAvatar(Player.TapAuthAccessToken, Player.TapAuthMacKey))!);
+    }
 }

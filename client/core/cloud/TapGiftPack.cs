@@ -4,13 +4,15 @@ namespace Velmora.Client.Core;
 public sealed class TapGiftPack : Component
 {
     /// <summary>
-    /// Redeems a code and passes the result to one of the callbacks. <paramref name="onSuccess"/> is called even if the component has been destroyed
-    /// in the meantime, because the code is used up. <paramref name="onFail"/> isn't.
+    /// Redeems a code and passes the result to one of the callbacks. <paramref name="onSuccess"/> is called even if the
+    /// component has been destroyed in the meantime, because the code is used up. <paramref name="onFail"/> isn't.
     /// </summary>
-    public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess, Action<GiftPackageFailData>? onFail)
+    public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess,
+        Action<GiftPackageFailData>? onFail)
     {
         string accountId = UserManager.Instance.ObjectId;
-        var (response, refusal) = (new GiftCodeResult(0, []), "");
+        var response = new GiftCodeResult(0, []);
+        string refusal = "";
         try { response = await TapDataStorage.Instance.Exchange(giftCode); }
         catch (CloudException exception)
         {
@@ -20,8 +22,11 @@ public sealed class TapGiftPack : Component
         catch (OperationCanceledException) { return; }          // the connection was closed because the client exits
         if (accountId != UserManager.Instance.ObjectId) return;
         if (refusal == "" && response.Error == 0)
-            onSuccess?.Invoke(new()
-                { success = true, content_obj = [.. response.Prizes.Select(static prize => new PrizeInfo { name = prize.name, number = prize.number })] });
+        {
+            var prizes = response.Prizes.Select(static prize =>
+                new PrizeInfo { name = prize.name, number = prize.number });
+            onSuccess?.Invoke(new() { success = true, content_obj = [.. prizes] });
+        }
         else if (!IsDestroyed) onFail?.Invoke(new() { error = response.Error, message = refusal });
     }
 }

@@ -15,11 +15,14 @@ public sealed class TapLeaderboard
     public Task<RankingRow[]?> GetLeaderboard() => Read(new ListLeaderboard(0, ListLeaderboard.MaxEntries));
     public async Task<RankingRow[]?> GetGroupLeaderboard(IEnumerable<string> ids)
     {
-        var some = await Task.WhenAll(ids.Chunk(ListLeaderboard.MaxEntries).Select(static some => Read(new ListGroupLeaderboard(some))));
-        return some.Contains(null) ? null
-            : [.. some.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value).Select(static (row, place) => row with { Rank = place })];
+        var responses = await Task.WhenAll(ids.Chunk(ListLeaderboard.MaxEntries)
+            .Select(static players => Read(new ListGroupLeaderboard(players))));
+        if (responses.Contains(null)) return null;
+        return [.. responses.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value)
+            .Select(static (row, place) => row with { Rank = place })];
     }
     public Task<RankingRow[]?> GetOwnerLeaderboard(string userId) => Read(new FindOnLeaderboard(userId));
 
-    static async Task<RankingRow[]?> Read(IRequest<RankingRow[]> request) => IsSignedIn ? await Cloud.OrDefault(() => Cloud.Connection.Request(request)) : null;
+    static async Task<RankingRow[]?> Read(IRequest<RankingRow[]> request) =>
+        IsSignedIn ? await Cloud.OrDefault(() => Cloud.Connection.Request(request)) : null;
 }

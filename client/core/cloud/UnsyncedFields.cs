@@ -3,8 +3,8 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Settings in one of the player's rows that the server hasn't received yet. They apply at once, and this device stores them until they have been
-/// sent. If another device has changed the same field in the meantime, its value wins.
+/// Settings in one of the player's rows that the server hasn't received yet. They apply at once, and this device stores
+/// them until they have been sent. If another device has changed the same field in the meantime, its value wins.
 /// </summary>
 sealed class UnsyncedFields(HeldRow row)
 {
@@ -37,7 +37,8 @@ sealed class UnsyncedFields(HeldRow row)
     /// <param name="fields">as in <see cref="RowChange.Set"/></param>
     public Task Set(Fields fields)
     {
-        foreach (var (field, wanted) in fields) Unsynced[field] = new(row.Mine?.GetValue(field), wanted, IsBlind: !row.IsKnown);
+        foreach (var (field, wanted) in fields)
+            Unsynced[field] = new(row.Mine?.GetValue(field), wanted, IsBlind: !row.IsKnown);
         row.Renew();
         if (!IsSignedIn) return Task.CompletedTask;
         kept.Save();
@@ -74,7 +75,11 @@ sealed class UnsyncedFields(HeldRow row)
         catch (CloudException refusal)
         {
             if (!refusal.IsTransient) Forget();
-            else if (mine == Unsynced && mine != repeated) _ = Repeat(repeated = mine);
+            else if (mine == Unsynced && mine != repeated)
+            {
+                repeated = mine;
+                _ = Repeat(mine);
+            }
             throw;
         }
         Forget();
@@ -83,9 +88,12 @@ sealed class UnsyncedFields(HeldRow row)
         {
             if (mine != Unsynced) return;
             foreach (var (field, sent) in fields)
-                if (mine.TryGetValue(field, out var choice))
-                    if (IsSame(choice.Wanted, sent)) mine.Remove(field);
-                    else mine[field] = choice with { Had = sent };          // the player has changed it again in the meantime
+            {
+                if (!mine.TryGetValue(field, out var choice)) continue;
+                // If it isn't the same, the player has changed it again in the meantime.
+                if (IsSame(choice.Wanted, sent)) mine.Remove(field);
+                else mine[field] = choice with { Had = sent };
+            }
             row.Renew();
             kept.Save();
         }
@@ -95,12 +103,14 @@ sealed class UnsyncedFields(HeldRow row)
     {
         await Retry.RunUntilSuccess(async () =>
         {
-            await row.Ask();                                            // another device may have changed the same field
+            // Another device may have changed the same field.
+            await row.Ask();
             if (mine == Unsynced) await Sync();
             return mine.Count == 0;
         }, () => mine == Unsynced && mine.Count > 0);
         if (repeated == mine) repeated = null;
     }
 
-    static bool IsSame(JsonElement? one, JsonElement? other) => one is { } a && other is { } b ? JsonElement.DeepEquals(a, b) : one is null && other is null;
+    static bool IsSame(JsonElement? one, JsonElement? other) =>
+        one is { } a && other is { } b ? JsonElement.DeepEquals(a, b) : one is null && other is null;
 }

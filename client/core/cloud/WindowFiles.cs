@@ -3,8 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The files of this window. Windows that are open at the same time belong to different players, each with their own account and settings. When a
-/// window is opened again, it continues as the same player.
+/// The files of this window. Windows that are open at the same time belong to different players, each with their own
+/// account and settings. When a window is opened again, it continues as the same player.
 /// </summary>
 public sealed class WindowFiles : IDisposable
 {
@@ -23,13 +23,16 @@ public sealed class WindowFiles : IDisposable
         for (int number = 1; lockFile == null && number <= MaxWindows; number++)
             try
             {
-                lockFile = File.Open(Path.Combine(folder, $"window-{number}.lock"), FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
+                string path = Path.Combine(folder, $"window-{number}.lock");
+                lockFile = File.Open(path, FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
                 suffix = number == 1 ? "" : $"-{number}";
             }
             catch (IOException) { }     // another window uses this number
     }
 
-    /// <summary>Whether another window was open before this one. This device's usual player is signed in there.</summary>
+    /// <summary>
+    /// Whether another window was open before this one. This device's usual player is signed in there.
+    /// </summary>
     public bool IsBesideAnother => suffix != "";
 
     public void Dispose() => lockFile?.Dispose();
@@ -38,10 +41,13 @@ public sealed class WindowFiles : IDisposable
 
     public Secrets Secrets() => new(FileOf("secrets"));
 
-    /// <summary>Returns the settings of this window. A new player starts with a copy of the first window's settings.</summary>
+    /// <summary>
+    /// Returns the settings of this window. A new player starts with a copy of the first window's settings.
+    /// </summary>
     public Preferences Preferences()
     {
-        string first = Path.Combine(folder, "preferences.json"), file = FileOf("preferences");
+        string first = Path.Combine(folder, "preferences.json");
+        string file = FileOf("preferences");
         if (!File.Exists(file) && File.Exists(first)) File.Copy(first, file);
         return new(file);
     }

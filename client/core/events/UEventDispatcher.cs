@@ -28,7 +28,8 @@ public sealed class UEventListener
 }
 
 /// <summary>
-/// Calls the handlers of an event synchronously, in the order in which they were added. Main thread only. Callers must remove their handlers.
+/// Calls the handlers of an event synchronously, in the order in which they were added. Main thread only. Callers must
+/// remove their handlers.
 /// </summary>
 public sealed class UEventDispatcher
 {
@@ -36,7 +37,11 @@ public sealed class UEventDispatcher
 
     public void AddEventListener(string eventType, UEventListener.EventListenerDelegate callback)
     {
-        if (!eventListenerDict.TryGetValue(eventType, out var listener)) eventListenerDict[eventType] = listener = new();
+        if (!eventListenerDict.TryGetValue(eventType, out var listener))
+        {
+            listener = new();
+            eventListenerDict[eventType] = listener;
+        }
         listener.OnEvent += callback;
     }
 

@@ -1,12 +1,16 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A set of effects that start together, such as sounds, fades and motions. Each effect has its own probability and delay.</summary>
+/// <summary>
+/// A set of effects that start together, such as sounds, fades and motions. Each effect has its own probability and
+/// delay.
+/// </summary>
 public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
 {
     static readonly Random chance = Random.Shared;
 
     /// <summary>Creates a set that plays one of the clips.</summary>
-    public static FeedbackPlayer OfSound(App app, params string[] clips) => new(app, new SoundFeedback { Clips = clips });
+    public static FeedbackPlayer OfSound(App app, params string[] clips) =>
+        new(app, new SoundFeedback { Clips = clips });
 
     public List<Feedback> Feedbacks => feedbacks;
     public bool IsPlaying => feedbacks.Exists(static f => f.IsPlaying);

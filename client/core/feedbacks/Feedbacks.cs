@@ -34,8 +34,11 @@ public sealed class SoundFeedback : Feedback
             playing = app.Sound.Play(Last, Volume * intensity, position, pitch, Kind);
             return;
         }
-        (Source.Clip, Source.Volume) = (Last, Volume * intensity);
-        (Source.Place, Source.Pitch, Source.Kind) = (position, pitch, Kind);
+        Source.Clip = Last;
+        Source.Volume = Volume * intensity;
+        Source.Place = position;
+        Source.Pitch = pitch;
+        Source.Kind = Kind;
         playing = Source;
         Source.Play();
     }
@@ -59,7 +62,8 @@ public class MotionFeedback(float seconds, Action<float> step, Ease ease = Ease.
 
     public float Duration => seconds;
     protected override bool IsRunning => tween is { IsRunning: true };
-    protected override void Start(App app, Vector2? position, float intensity) => tween = app.Tweens.Run(this, seconds, step, ease);
+    protected override void Start(App app, Vector2? position, float intensity) =>
+        tween = app.Tweens.Run(this, seconds, step, ease);
     protected override void End(App app) => tween?.Kill();
 }
 

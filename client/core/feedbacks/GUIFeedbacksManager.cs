@@ -10,7 +10,9 @@ public sealed class GUIFeedbacksManager : Component
 
     const float SlideTime = .2f;
 
-    /// <summary>The home screen. Its widgets at the screen edges are the main buttons. All of it is hidden while a page is open.</summary>
+    /// <summary>
+    /// The home screen. Its widgets at the screen edges are the main buttons. All of it is hidden while a page is open.
+    /// </summary>
     public Node? Home { get; init; }
 
     /// <summary>The panels that hide the main buttons while they are shown.</summary>
@@ -52,7 +54,9 @@ public sealed class GUIFeedbacksManager : Component
         Closed?.Invoke();
     }
 
-    /// <summary>Returns whether a match covers the menu. The main buttons stay hidden then, whatever panels open or close.</summary>
+    /// <summary>
+    /// Returns whether a match covers the menu. The main buttons stay hidden then, whatever panels open or close.
+    /// </summary>
     bool IsAway(Panel panel) => panel.Node.Scene != Node.Scene || RunningMatches.Current != null;
 
     protected override void OnCreate()
@@ -60,13 +64,22 @@ public sealed class GUIFeedbacksManager : Component
         Instance = this;
         if (Home is not { } home) return;
         var edges = new Edges(home.Children);
-        ShowMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t => { home.Visible = true; edges.Shift(1 - t); }, Ease.OutBack));
-        HideMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t => { edges.Shift(t); home.Visible = t < 1; }));
+        ShowMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t =>
+        {
+            home.Visible = true;
+            edges.Shift(1 - t);
+        }, Ease.OutBack));
+        HideMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t =>
+        {
+            edges.Shift(t);
+            home.Visible = t < 1;
+        }));
     }
 
     protected override void OnStart()
     {
-        if (MenuManager.Instance?.matchingRoomView is { IsShown: true }) PlayHideMainButtonFeedbacks(); else PlayShowMainButtonFeedbacks();
+        if (MenuManager.Instance?.matchingRoomView is { IsShown: true }) PlayHideMainButtonFeedbacks();
+        else PlayShowMainButtonFeedbacks();
     }
 
     static bool Play(FeedbackPlayer? set)

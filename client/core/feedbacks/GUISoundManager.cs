@@ -73,7 +73,8 @@ public sealed class GUISoundManager : Component
         Instance = this;
         App.Stage.Clicked += OnButtonClicked;
         foreach (var sound in typeof(GUISoundManager).GetFields())
-            if (App.Sound.Has("ui/" + sound.Name)) sound.SetValue(this, FeedbackPlayer.OfSound(App, "ui/" + sound.Name));
+            if (App.Sound.Has("ui/" + sound.Name))
+                sound.SetValue(this, FeedbackPlayer.OfSound(App, "ui/" + sound.Name));
     }
 
     protected override void OnDestroy() => App.Stage.Clicked -= OnButtonClicked;

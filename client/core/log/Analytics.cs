@@ -15,5 +15,6 @@ public static class Analytics
     public static Action<string, Dictionary<string, object>> Track { get => own.Value; set => own.Value = value; }
 
     /// <summary>Assigns all later events to this player. An empty ID means that nobody is signed in any more.</summary>
-    public static void SetPlayer(string id, string name) => Track("#user", new() { ["#user_id"] = id, ["#user_name"] = name });
+    public static void SetPlayer(string id, string name) =>
+        Track("#user", new() { ["#user_id"] = id, ["#user_name"] = name });
 }

@@ -7,7 +7,8 @@ namespace DunmoTools;
 public sealed class DunmoLog : IDisposable
 {
     public const int SaveDays = 30;
-    const string LogFileName = "Log{0:_yyyy_MM_dd}.txt", LogContent = "--------------------------{0}--------------------------\n{1}\n{2}";
+    const string LogFileName = "Log{0:_yyyy_MM_dd}.txt";
+    const string LogContent = "--------------------------{0}--------------------------\n{1}\n{2}";
 
     public DunmoLog(string? path = null)
     {
@@ -22,12 +23,15 @@ public sealed class DunmoLog : IDisposable
 
     public void LogMessage(string condition, string stackTrace, LogKind type)
     {
-        if (type != LogKind.Warning) FileLogger?.Write(string.Format(CultureInfo.InvariantCulture, LogContent, Time, condition, stackTrace));
+        if (type == LogKind.Warning) return;
+        FileLogger?.Write(string.Format(CultureInfo.InvariantCulture, LogContent, Time, condition, stackTrace));
     }
 
-    void LogMessage(LogKind type, string text) => LogMessage(text, type == LogKind.Error ? Environment.StackTrace : "", type);
+    void LogMessage(LogKind type, string text) =>
+        LogMessage(text, type == LogKind.Error ? Environment.StackTrace : "", type);
 
-    void LogUnhandledException(object sender, UnhandledExceptionEventArgs args) => LogMessage(args.ExceptionObject.ToString()!, "", LogKind.Error);
+    void LogUnhandledException(object sender, UnhandledExceptionEventArgs args) =>
+        LogMessage(args.ExceptionObject.ToString()!, "", LogKind.Error);
 
     public void Dispose()
     {

@@ -3,7 +3,10 @@ using System.Text;
 
 namespace DunmoTools;
 
-/// <summary>Writes one text file per day and deletes the oldest. Errors in here are ignored, because logging must never stop the client.</summary>
+/// <summary>
+/// Writes one text file per day and deletes the oldest. Errors in here are ignored, because logging must never stop the
+/// client.
+/// </summary>
 public sealed class FileLogger
 {
     static readonly string line = new('*', 57);
@@ -55,8 +58,10 @@ public sealed class FileLogger
         Safely(() =>
         {
             Directory.CreateDirectory(filePath);
-            // Another client may write to the same file. AutoFlush keeps the entries just before a crash, which matter most.
-            fileWriter = new(new FileStream(PathOf(Now), FileMode.Append, FileAccess.Write, FileShare.ReadWrite), new UTF8Encoding(false)) { AutoFlush = true };
+            // Another client may write to the same file. AutoFlush keeps the entries just before a crash, which matter
+            // most.
+            var file = new FileStream(PathOf(Now), FileMode.Append, FileAccess.Write, FileShare.ReadWrite);
+            fileWriter = new(file, new UTF8Encoding(false)) { AutoFlush = true };
             DeleteOldFile();
         });
     }
@@ -82,7 +87,8 @@ public sealed class FileLogger
 
     string PathOf(DateTime day) => filePath + string.Format(CultureInfo.InvariantCulture, filename, day);
 
-    static string Banner(string what) => $"{line}\nSystem {what} at {Now.ToString("HH:mm:ss", CultureInfo.InvariantCulture)}\n{line}\n";
+    static string Banner(string change) =>
+        $"{line}\nSystem {change} at {Now.ToString("HH:mm:ss", CultureInfo.InvariantCulture)}\n{line}\n";
 
     static void Safely(Action work)
     {

@@ -2,7 +2,9 @@ using Velmora.Screen.Sound;
 
 namespace Velmora.Client.Core;
 
-/// <summary>A background sound that loops while its page is shown, so that the page isn't silent when the music is.</summary>
+/// <summary>
+/// A background sound that loops while its page is shown, so that the page isn't silent when the music is.
+/// </summary>
 public sealed class Ambience(string clip) : Component
 {
     /// <summary>Seconds of the fade-out when the page closes.</summary>

@@ -3,14 +3,16 @@ using Velmora.Screen.Sound;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The music: one playlist in the lobby, another one once the fight begins, silence in between. It is controlled by events alone. The menu and its
-/// music player stay below a match, so only the newest player handles the battle music.
+/// The music: one playlist in the lobby, another one once the fight begins, silence in between. It is controlled by
+/// events alone. The menu and its music player stay below a match, so only the newest player handles the battle music.
 /// </summary>
 public sealed class LoopPlaybackClip : Component
 {
     const float MaxVolume = .3f;
 
-    /// <summary>Seconds of the fade-out when a track is interrupted. The fade continues even if the scene has ended.</summary>
+    /// <summary>
+    /// Seconds of the fade-out when a track is interrupted. The fade continues even if the scene has ended.
+    /// </summary>
     const float FadeTime = 1.5f;
 
     static readonly PerGame<List<LoopPlaybackClip>> all = new(static () => []);
@@ -29,7 +31,8 @@ public sealed class LoopPlaybackClip : Component
         audioSource = CreateSource();
         clips = LobbyBgmClips;
         all.Value.Add(this);
-        App.Scheduler.Every(this, 0, PlayOn);                       // unlike OnUpdate, this also runs while a match hides the menu
+        // Unlike OnUpdate, this also runs while a match hides the menu.
+        App.Scheduler.Every(this, 0, PlayOn);
         Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));
         Node.Attach(new Listener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle));
         Node.Attach(new Listener(EventTypeName.MUSIC_STOP, OnStop));
@@ -54,11 +57,14 @@ public sealed class LoopPlaybackClip : Component
     {
         if (playIndex >= 0 && playIndex < clips.Count && audioSource.Volume > 0)
         {
-            (audioSource.Volume, audioSource.Clip) = (musicValue, clips[playIndex]);
+            audioSource.Volume = musicValue;
+            audioSource.Clip = clips[playIndex];
             audioSource.Play();
-            (playAfter, playIndex) = (playIndex, -1);
+            playAfter = playIndex;
+            playIndex = -1;
         }
-        if (!isBgmStop && playIndex < 0 && !audioSource.IsPlaying) playIndex = playAfter + 1 < clips.Count ? playAfter + 1 : 0;
+        if (!isBgmStop && playIndex < 0 && !audioSource.IsPlaying)
+            playIndex = playAfter + 1 < clips.Count ? playAfter + 1 : 0;
     }
 
     void OnMusicValue(UEvent evt)
@@ -69,12 +75,16 @@ public sealed class LoopPlaybackClip : Component
     void OnBattle(UEvent evt)
     {
         OnStop(evt);
-        if (all.Value[^1] == this) (clips, playIndex, isBgmStop) = (BattleBgmClips, 0, false);
+        if (all.Value[^1] != this) return;
+        clips = BattleBgmClips;
+        playIndex = 0;
+        isBgmStop = false;
     }
 
     void OnStop(UEvent evt)
     {
-        (playIndex, isBgmStop) = (-1, true);
+        playIndex = -1;
+        isBgmStop = true;
         FadeOut();
     }
 }

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A switch whose state is stored on the server. It is the same on all of the player's devices and follows a change on any of them.
+/// A switch whose state is stored on the server. It is the same on all of the player's devices and follows a change on
+/// any of them.
 /// </summary>
 /// <param name="picture">the widget, inside the one that is tapped, that shows whether the switch is on</param>
 /// <param name="isOn">returns the current state; called for each rendered frame</param>

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's balances at the top right of a page. Income plays a sound and is counted up. A tap on the vouchers opens the page that sells them.
+/// The player's balances at the top right of a page. Income plays a sound and is counted up. A tap on the vouchers
+/// opens the page that sells them.
 /// </summary>
 public sealed class BalanceBar : Component
 {
@@ -13,7 +14,9 @@ public sealed class BalanceBar : Component
 
     readonly List<(Widget Label, CountingLabel Balance)> shown = [];
 
-    /// <summary>Whether the player's account has loaded. The home screen may appear earlier, and the first balance isn't income.</summary>
+    /// <summary>
+    /// Whether the player's account has loaded. The home screen may appear earlier, and the first balance isn't income.
+    /// </summary>
     bool isLoaded;
 
     /// <summary>Adds the balances to a screen that has labels for them.</summary>
@@ -28,7 +31,8 @@ public sealed class BalanceBar : Component
         for (var node = label; node != null; node = node.Parent)
             if (node.GetComponent<BalanceBar>() is { } purse)
             {
-                foreach (var (own, balance) in purse.shown) if (own == label) balance.Wait = seconds;
+                foreach (var (widget, balance) in purse.shown)
+                    if (widget == label) balance.Wait = seconds;
                 return;
             }
     }

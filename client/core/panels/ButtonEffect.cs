@@ -12,7 +12,8 @@ public sealed class ButtonEffect : Component
     protected override void OnCreate()
     {
         btn = (Widget)Node;
-        (scale, btn.PressedScale) = (btn.Scale, 1);
+        scale = btn.Scale;
+        btn.PressedScale = 1;
         btn.Touched += OnTouch;
     }
 

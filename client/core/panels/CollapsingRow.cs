@@ -5,7 +5,8 @@ namespace Velmora.Client.Core;
 /// <param name="buttons">the buttons in order; two of them may share a place</param>
 public sealed class CollapsingRow(Vector2 step, params Node[] buttons) : Component
 {
-    readonly int[] places = [.. buttons.Select(button => (int)MathF.Round(Vector2.Dot(button.Position - buttons[0].Position, step) / step.LengthSquared()))];
+    readonly int[] places = [.. buttons.Select(button =>
+        (int)MathF.Round(Vector2.Dot(button.Position - buttons[0].Position, step) / step.LengthSquared()))];
 
     protected override void OnUpdate(float time)
     {

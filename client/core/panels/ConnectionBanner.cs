@@ -30,17 +30,25 @@ public sealed class ConnectionBanner : Component
     {
         band = (Widget)Scene.Root.Add(App.Screens.Part("dialogs", "lineBand"));
         offlineText = band.Text;
-        (band.Anchor, band.Pivot, band.Position) = (new(.5f, 0), new(.5f, 0), default);
+        band.Anchor = band.Pivot = new(.5f, 0);
+        band.Position = default;
     }
 
     protected override void OnUpdate(float time)
     {
-        band.Visible = (Cloud.Connectivity.IsOffline || Cloud.Connectivity.IsInLoginQueue) && App.Scenes.All[^1] == Scene;
+        band.Visible = (Cloud.Connectivity.IsOffline || Cloud.Connectivity.IsInLoginQueue)
+            && App.Scenes.All[^1] == Scene;
         if (!band.Visible) return;
         band.Position.Y = Top;
-        int waiting = Outbox.Instance.Pending.Count;
-        band.Text = Cloud.Connectivity.IsInLoginQueue ? MenuManager.Localization("现在人很多，马上轮到你")
-            : waiting == 0 ? offlineText : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
+        band.Text = ChooseText();
         band.ToFront();
+    }
+
+    string ChooseText()
+    {
+        int waiting = Outbox.Instance.Pending.Count;
+        if (Cloud.Connectivity.IsInLoginQueue) return MenuManager.Localization("现在人很多，马上轮到你");
+        if (waiting == 0) return offlineText;
+        return string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
     }
 }

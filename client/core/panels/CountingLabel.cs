@@ -15,17 +15,25 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
     /// <summary>Shows the balance without counting, for example when its screen opens.</summary>
     public void Jump()
     {
-        (to, passed, Wait) = (amount(), seconds, 0);
+        to = amount();
+        passed = seconds;
+        Wait = 0;
         label.Show(to);
     }
 
     /// <returns>whether the label is counting up</returns>
     public bool Update(float time)
     {
-        int now = amount();
-        if ((Wait -= time) > 0 || now == to && passed >= seconds) return false;
-        bool isMore = now > to;
-        if (now != to) (from, to, passed) = (Shown, now, 0);
+        int balance = amount();
+        Wait -= time;
+        if (Wait > 0 || balance == to && passed >= seconds) return false;
+        bool isMore = balance > to;
+        if (balance != to)
+        {
+            from = Shown;
+            to = balance;
+            passed = 0;
+        }
         passed += time;
         label.Show(Shown);
         return isMore;

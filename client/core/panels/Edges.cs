@@ -1,22 +1,32 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Slides widgets at the edges of the screen in and out. Widgets in the middle, and those that fill the screen, don't move.</summary>
+/// <summary>
+/// Slides widgets at the edges of the screen in and out. Widgets in the middle, and those that fill the screen, don't
+/// move.
+/// </summary>
 public sealed class Edges(IReadOnlyList<Node> nodes)
 {
-    readonly (Node Node, Vector2 Way)[] moving = [.. nodes.Select(static node => (node, OffsetToOutside(node))).Where(static way => way.Item2 != Vector2.Zero)];
+    readonly (Node Node, Vector2 Offset)[] moving = [.. nodes
+        .Select(static node => (Node: node, Offset: OffsetToOutside(node)))
+        .Where(static moved => moved.Offset != Vector2.Zero)];
     float shifted;
 
-    /// <param name="share">0 for the normal position, 1 for outside the screen. Other code may move the widgets in between.</param>
+    /// <param name="share">
+    /// 0 for the normal position, 1 for outside the screen. Other code may move the widgets in between.
+    /// </param>
     public void Shift(float share)
     {
-        foreach (var (node, way) in moving) node.Position += way * (share - shifted);
+        foreach (var (node, offset) in moving) node.Position += offset * (share - shifted);
         shifted = share;
     }
 
     static Vector2 OffsetToOutside(Node node)
     {
         if (node.Grow == Vector2.One) return default;
-        if (node.Anchor.X != .5f && node.Grow.X == 0) return new((node.Size.X + Math.Abs(node.Position.X)) * (node.Anchor.X * 2 - 1), 0);
-        return node.Anchor.Y != .5f && node.Grow.Y == 0 ? new(0, (node.Size.Y + Math.Abs(node.Position.Y)) * (node.Anchor.Y * 2 - 1)) : default;
+        if (node.Anchor.X != .5f && node.Grow.X == 0)
+            return new((node.Size.X + Math.Abs(node.Position.X)) * (node.Anchor.X * 2 - 1), 0);
+        if (node.Anchor.Y != .5f && node.Grow.Y == 0)
+            return new(0, (node.Size.Y + Math.Abs(node.Position.Y)) * (node.Anchor.Y * 2 - 1));
+        return default;
     }
 }

@@ -16,7 +16,9 @@ public sealed class GameObjectPoolData
     /// <param name="template">creates a row</param>
     public void Init(Func<Node> template, Node parent, int count)
     {
-        (isInit, this.template, this.parent) = (true, template, parent);
+        isInit = true;
+        this.template = template;
+        this.parent = parent;
         for (int i = 0; i < count; i++) CreateRow();
     }
 

@@ -13,26 +13,30 @@ public sealed class IdAttribute(string? id = null) : Attribute
 
     static readonly MethodInfo findAll = typeof(Node).GetMethod(nameof(Node.FindAll))!;
 
-    /// <summary>Fills the fields of an object with widgets from this node and below. Throws if one is missing.</summary>
+    /// <summary>
+    /// Fills the fields of an object with widgets from this node and below. Throws if one is missing.
+    /// </summary>
     public static void Bind(object owner, Node node)
     {
         for (var type = owner.GetType(); type != null; type = type.BaseType)
             foreach (var field in type.GetFields(DeclaredFields))
-                if (field.GetCustomAttribute<IdAttribute>() is { } wanted) field.SetValue(owner, wanted.Find(node, field));
+                if (field.GetCustomAttribute<IdAttribute>() is { } wanted)
+                    field.SetValue(owner, wanted.Find(node, field));
     }
 
     object Find(Node node, FieldInfo field)
     {
         string name = id ?? field.Name;
         // Better no panel than half a panel: it might cover the screen and never close.
-        var found = node.FindOrNull(name) ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{name}\"");
+        var found = node.FindOrNull(name)
+            ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{name}\"");
         if (field.FieldType.GetElementType() is { } kind)
         {
             var all = (System.Collections.IEnumerable)findAll.MakeGenericMethod(kind).Invoke(node, [name])!;
             return all.GetType().GetMethod("ToArray")!.Invoke(all, null)!;
         }
-        return field.FieldType.IsInstanceOfType(found)
-            ? found
-            : throw new InvalidCastException($"{node.SourceFile}: \"{name}\" must be a {field.FieldType.Name}, as {field.DeclaringType!.Name} declares it");
+        if (field.FieldType.IsInstanceOfType(found)) return found;
+        throw new InvalidCastException(
+            $"{node.SourceFile}: \"{name}\" must be a {field.FieldType.Name}, as {field.DeclaringType!.Name} declares it");
     }
 }

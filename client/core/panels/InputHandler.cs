@@ -14,7 +14,12 @@ public sealed class InputHandler : Component
 
     void Touch(Touch touch)
     {
-        if (touch.Phase == TouchPhase.Down) (pressStartTime, isPointerDown, isLongPressing) = (App.Time, true, false);
+        if (touch.Phase == TouchPhase.Down)
+        {
+            pressStartTime = App.Time;
+            isPointerDown = true;
+            isLongPressing = false;
+        }
         if (touch.Phase is not (TouchPhase.Up or TouchPhase.Cancel)) return;
         isPointerDown = false;
         if (!isLongPressing && touch.Phase == TouchPhase.Up) onClick?.Invoke();

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Subscribes to an event of the bus for as long as its node exists: <c>Node.Attach(new Listener(EventTypeName.LEVEL_UP, _ => Refresh()))</c>.
+/// Subscribes to an event of the bus for as long as its node exists: <c>Node.Attach(new
+/// Listener(EventTypeName.LEVEL_UP, _ => Refresh()))</c>.
 /// </summary>
 public sealed class Listener(string name, UEventListener.EventListenerDelegate handler) : Component
 {

@@ -6,8 +6,8 @@ public static class LoadingOverlay
     const float ShowDelay = .3f;
 
     /// <summary>
-    /// Waits for an answer that the panel needs. After a moment a shade with a walking cat covers the panel. It blocks all touches except those that
-    /// close something, because the answer may take long if the client is offline.
+    /// Waits for an answer that the panel needs. After a moment a shade with a walking cat covers the panel. It blocks
+    /// all touches except those that close something, because the answer may take long if the client is offline.
     /// </summary>
     public static Task<T> For<T>(Node panel, Task<T> answer) => For(panel, answer, isVeiled: true);
 
@@ -16,7 +16,8 @@ public static class LoadingOverlay
 
     static async Task<T> For<T>(Node panel, Task<T> answer, bool isVeiled)
     {
-        if (panel.Scene?.App is not { } app) return await answer;                          // the scene has closed in the meantime
+        // The scene has closed in the meantime.
+        if (panel.Scene?.App is not { } app) return await answer;
         var veil = new LoadingShade(isVeiled) { Size = Stage.DesignSize, DesignSize = Stage.DesignSize, Grow = Vector2.One };
         app.Scheduler.After(veil, ShowDelay, () =>
         {
@@ -36,8 +37,8 @@ public static class LoadingOverlay
     public static Task For(Node panel, Task answer) => For(panel, Then(answer));
 
     /// <summary>
-    /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches) Fill(matches);</c>
-    /// If there is no answer, the page says so, and a tap tries again.
+    /// Loads the content of a page: <c>if (await LoadingOverlay.Load(Node, LoadMatches) is { } matches)
+    /// Fill(matches);</c> If there is no answer, the page says so, and a tap tries again.
     /// </summary>
     /// <returns>null if the page has closed in the meantime</returns>
     public static async Task<T?> Load<T>(Node panel, Func<Task<T?>> question) where T : class
@@ -57,19 +58,24 @@ public static class LoadingOverlay
         return true;
     }
 
-    /// <summary>Returns the node that takes a touch at this position, ignoring the shade that covers the panel while it waits.</summary>
+    /// <summary>
+    /// Returns the node that takes a touch at this position, ignoring the shade that covers the panel while it waits.
+    /// </summary>
     public static Node? FindBelowShade(Node? touched, Vector2 at)
     {
-        for (var node = touched; node != null; node = node.Parent) if (node is LoadingShade veil) return veil.Beneath(at);
+        for (var node = touched; node != null; node = node.Parent)
+            if (node is LoadingShade veil) return veil.Beneath(at);
         return touched;
     }
 
     sealed class LoadingShade(bool takesTouches) : Node
     {
         public Node? Beneath(Vector2 at) =>
-            Parent!.Children.TakeWhile(child => child != this).Select(child => child.HitTest(at)).LastOrDefault(static hit => hit != null);
+            Parent!.Children.TakeWhile(child => child != this).Select(child => child.HitTest(at))
+                .LastOrDefault(static hit => hit != null);
 
-        public override Node? HitTest(Vector2 at) => !takesTouches || Panel.ClosesPanel(Beneath(at)) ? null : base.HitTest(at);
+        public override Node? HitTest(Vector2 at) =>
+            !takesTouches || Panel.ClosesPanel(Beneath(at)) ? null : base.HitTest(at);
     }
 
     /// <summary>Covers the page with an error message until the player tries again or the page closes.</summary>

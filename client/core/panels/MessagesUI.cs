@@ -11,7 +11,10 @@ public sealed class MessagesUI : Component
 {
     const int First = 10, Step = 40;
 
-    /// <summary>Minimum width of a row. Rows are only as wide as their text, so that the player's balances stay visible next to them.</summary>
+    /// <summary>
+    /// Minimum width of a row. Rows are only as wide as their text, so that the player's balances stay visible next to
+    /// them.
+    /// </summary>
     const float Narrowest = 240;
 
     readonly List<MessageData> _messages = [];
@@ -38,7 +41,8 @@ public sealed class MessagesUI : Component
     /// column is drawn at double size, its rows at normal size.
     /// </summary>
     /// <param name="top">
-    /// distance from the top, chosen so that the first message covers neither the title of a window nor the button that was tapped
+    /// distance from the top, chosen so that the first message covers neither the title of a window nor the button that
+    /// was tapped
     /// </param>
     public static MessagesUI AddTo(Scene scene, float top = 26)
     {
@@ -46,15 +50,30 @@ public sealed class MessagesUI : Component
         Func<Widget> Row(string? colour) => () =>
         {
             var row = (Widget)scene.App.Screens.Part("dialogs", "toast");
-            (row.Zoom, row.Anchor, row.Pivot) = (.5f, new(.5f, 0), new(.5f));
+            row.Zoom = .5f;
+            row.Anchor = new(.5f, 0);
+            row.Pivot = new(.5f);
             row.Padding = new(24, 19, 24, 19);
             row.Attach(new ContentFitter { FitsWidth = false, FitsHeight = true });
             if (colour != null) row.Style = row.Style with { Colour = Colours.Parse(colour) };
             return row;
         };
-        var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), Position = new(0, top), Zoom = 2 });
+        var column = scene.Root.Add(new Node
+        {
+            Ids = ["messages"],
+            Anchor = new(.5f, 0),
+            Pivot = new(.5f, 0),
+            Position = new(0, top),
+            Zoom = 2
+        });
         return column.Attach(new MessagesUI
-            { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
+        {
+            MessageTemplate = Row(null),
+            BadMessageTemplate = Row("#B01E3A"),
+            GoodMessageTemplate = Row("#1E7A3C"),
+            LerpMessages = true,
+            LerpSpeed = 14
+        });
     }
 
     /// <summary>Shows a message on the current scene, whichever that is.</summary>
@@ -88,29 +107,37 @@ public sealed class MessagesUI : Component
     protected override void OnUpdate(float time)
     {
         for (int i = LastMessageCount; i < _messages.Count; i++) Show(_messages[i]);
-        int _toRemove = 0;
-        while (_toRemove < _messages.Count && (float)App.Time - _messages[_toRemove].Time >= MessageTimeout) _toRemove++;
-        for (int i = 0; i < _toRemove; i++) _messageBoxes[i].Destroy();
-        _messages.RemoveRange(0, _toRemove);
-        _messageBoxes.RemoveRange(0, _toRemove);
+        int expired = 0;
+        while (expired < _messages.Count && (float)App.Time - _messages[expired].Time >= MessageTimeout)
+            expired++;
+        for (int i = 0; i < expired; i++) _messageBoxes[i].Destroy();
+        _messages.RemoveRange(0, expired);
+        _messageBoxes.RemoveRange(0, expired);
         float part = LerpMessages ? Math.Clamp(time * LerpSpeed, 0, 1) : 1;
-        float at = First;
+        float top = First;
         foreach (var row in _messageBoxes)
         {
             float more = (row.Size.Y - row.DesignSize.Y) * row.Zoom;             // the text has made the row higher
-            row.Position = Vector2.Lerp(row.Position, new(0, at + more / 2), part);
-            at += Step + more;
+            row.Position = Vector2.Lerp(row.Position, new(0, top + more / 2), part);
+            top += Step + more;
         }
         LastMessageCount = _messages.Count;
     }
 
     void Show(in MessageData data)
     {
-        var template = data.Level switch { MessageLevel.Bad => BadMessageTemplate, MessageLevel.Good =>
-            GoodMessageTemplate, MessageLevel.Local => LocalMessageTemplate, _ => null } ?? MessageTemplate;
+        var template = data.Level switch
+        {
+            MessageLevel.Bad => BadMessageTemplate,
+            MessageLevel.Good => GoodMessageTemplate,
+            MessageLevel.Local => LocalMessageTemplate,
+            _ => null
+        } ?? MessageTemplate;
         var row = template();
         row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
-        (row.Visible, row.Position, row.DesignSize) = (true, new(0, 260), row.Size);
+        row.DesignSize = row.Size;
+        row.Position = new(0, 260);
+        row.Visible = true;
         row.Size.X = Math.Min(row.Size.X, Math.Max(Narrowest, MathF.Ceiling(row.SizeFor(row.Size).X) + 1));
         row.GetComponent<ContentFitter>()?.Fit();
         _messageBoxes.Add(Node.Add(row));

@@ -15,14 +15,23 @@ public sealed class NewNameView : Component, IQuestion
     {
         if (scene.Root.GetComponentInChildren<NewNameView>() is { } known) return known;
         var screen = scene.App.Screens.Build("dialogs");
-        var layer = new Node { Ids = ["newNameLayer"], Size = Stage.DesignSize, DesignSize = Stage.DesignSize, Grow = Vector2.One, Visible = false };
+        var layer = new Node
+        {
+            Ids = ["newNameLayer"],
+            Size = Stage.DesignSize,
+            DesignSize = Stage.DesignSize,
+            Grow = Vector2.One,
+            Visible = false
+        };
         foreach (var id in (string[])["shade", "newNameView"]) layer.Add(screen.Find(id)).Visible = true;
         return scene.Root.Add(layer).Attach(new NewNameView());
     }
 
     protected override void OnCreate()
     {
-        (title, confirmBtn, cancelBtn) = (Node.Find<Widget>("nameTitle"), Node.Find<Widget>("nameConfirm"), Node.Find<Widget>("nameCancel"));
+        title = Node.Find<Widget>("nameTitle");
+        confirmBtn = Node.Find<Widget>("nameConfirm");
+        cancelBtn = Node.Find<Widget>("nameCancel");
         var field = Node.Find<Widget>("nameInput");
         field.Text = "";                                        // the sample text in the table is not a placeholder
         input = new(field);
@@ -47,7 +56,8 @@ public sealed class NewNameView : Component, IQuestion
     public bool IsShown => Node.Visible;
 
     /// <summary>
-    /// Returns a function that tells whether the same question is still open. The player may have closed it, and another one may be open by now.
+    /// Returns a function that tells whether the same question is still open. The player may have closed it, and
+    /// another one may be open by now.
     /// </summary>
     public Func<bool> TrackQuestion()
     {
@@ -57,7 +67,8 @@ public sealed class NewNameView : Component, IQuestion
 
     /// <summary>Opens the dialog. Either button closes it. The text is passed on as it was typed.</summary>
     /// <param name="filter">returns the part of the text to keep; called at each change</param>
-    public void Show(string title, string content, Action<string> onConfirm, Action? onCancel = null, Func<string, string>? filter = null) =>
+    public void Show(string title, string content, Action<string> onConfirm, Action? onCancel = null,
+        Func<string, string>? filter = null) =>
         Ask(title, content, name =>
         {
             onConfirm(name);
@@ -69,9 +80,13 @@ public sealed class NewNameView : Component, IQuestion
     public void Ask(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null,
         string confirm = "确定", Func<string, string>? filter = null)
     {
-        (this.title.Text, confirmBtn.Text) = (MenuManager.Localization(title), MenuManager.Localization(confirm));
-        (onConfirm, this.onCancel, this.filter) = (accepts, onCancel, filter);
-        (question, confirmBtn.Busy) = (question + 1, false);
+        this.title.Text = MenuManager.Localization(title);
+        confirmBtn.Text = MenuManager.Localization(confirm);
+        onConfirm = accepts;
+        this.onCancel = onCancel;
+        this.filter = filter;
+        question++;
+        confirmBtn.Busy = false;
         input.Set(content);
         Node.Visible = true;
         Node.ToFront();
@@ -83,7 +98,9 @@ public sealed class NewNameView : Component, IQuestion
     /// <summary>Disables the button until the text has been accepted or rejected.</summary>
     async Task Confirm()
     {
-        var (isAsked, asked, isDone) = (TrackQuestion(), question, false);
+        var isAsked = TrackQuestion();
+        int asked = question;
+        bool isDone = false;
         confirmBtn.Busy = true;
         try { isDone = onConfirm != null && await onConfirm(input.Text); }
         finally { confirmBtn.Busy &= question != asked; }

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The news, shown once on each device. New players don't see it automatically, because they start with the tutorial.</summary>
+/// <summary>
+/// The news, shown once on each device. New players don't see it automatically, because they start with the tutorial.
+/// </summary>
 public sealed class NoticeView : Component
 {
     internal const string Key = "last-readNotice_1_3_0";            // a new notice needs a new key

@@ -9,13 +9,19 @@ interface IQuestion;
 sealed class Celebration : Component;
 
 /// <summary>
-/// A screen that opens and closes: a page that replaces the home screen, a window above it, or a drawer at an edge. Its node is the whole screen from
-/// its table, and its life cycle is that of every component. client/README.md has an example.
+/// A screen that opens and closes: a page that replaces the home screen, a window above it, or a drawer at an edge. Its
+/// node is the whole screen from its table, and its life cycle is that of every component. client/README.md has an
+/// example.
 /// </summary>
-/// <param name="table">name of its table in data/screens; "" for a window in the table of another panel, see <see cref="AddWindow"/></param>
+/// <param name="table">
+/// name of its table in data/screens; "" for a window in the table of another panel, see <see cref="AddWindow"/>
+/// </param>
 /// <param name="popUp">ID of the widget that pops up; "" for a page</param>
-/// <param name="opens">plays the opening sound; null for the default, which is a click for windows in another panel's table</param>
-public abstract class Panel(string table, string popUp = "", Action<GUISoundManager>? opens = null, Action<GUISoundManager>? closes = null) : Component
+/// <param name="opens">
+/// plays the opening sound; null for the default, which is a click for windows in another panel's table
+/// </param>
+public abstract class Panel(string table, string popUp = "", Action<GUISoundManager>? opens = null,
+    Action<GUISoundManager>? closes = null) : Component
 {
     const float FadeTime = .12f, MoveTime = .2f;
 
@@ -39,18 +45,31 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     // ---- creation
 
-    /// <summary>Returns the scene's panel of this type. The first call creates it; it stays hidden until it is opened.</summary>
-    public static T GetOrCreate<T>(Scene scene) where T : Panel, new() => scene.Root.GetComponentInChildren<T>() ?? AddTo(scene, new T());
+    /// <summary>
+    /// Returns the scene's panel of this type. The first call creates it; it stays hidden until it is opened.
+    /// </summary>
+    public static T GetOrCreate<T>(Scene scene) where T : Panel, new() =>
+        scene.Root.GetComponentInChildren<T>() ?? AddTo(scene, new T());
 
-    /// <summary>Returns a panel of this type that isn't open. Several may be open at once, such as the pages of several players.</summary>
+    /// <summary>
+    /// Returns a panel of this type that isn't open. Several may be open at once, such as the pages of several players.
+    /// </summary>
     protected T Free<T>() where T : Panel, new() =>
-        Scene.Root.Children.Select(static child => child.GetComponent<T>()).FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
+        Scene.Root.Children.Select(static child => child.GetComponent<T>())
+            .FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
 
-    /// <summary>Returns the scene's panel for this table and creates it if necessary; null if the table has no panel.</summary>
-    public static Panel? GetOrCreate(Scene scene, string table) => FindOrNull(scene, table) ?? (CreateFor(table) is { } made ? AddTo(scene, made) : null);
+    /// <summary>
+    /// Returns the scene's panel for this table and creates it if necessary; null if the table has no panel.
+    /// </summary>
+    public static Panel? GetOrCreate(Scene scene, string table)
+    {
+        if (FindOrNull(scene, table) is { } known) return known;
+        return CreateFor(table) is { } created ? AddTo(scene, created) : null;
+    }
 
     /// <param name="host">the node to attach the panel to, if it must also work while it is closed</param>
-    public static T AddTo<T>(Scene scene, T panel, Node? host = null) where T : Panel => Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
+    public static T AddTo<T>(Scene scene, T panel, Node? host = null) where T : Panel =>
+        Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
 
     /// <summary>Adds a window whose widgets are hidden in this panel's own table.</summary>
     protected T AddWindow<T>(string id, T window) where T : Panel => Put(window, Widgets.Find(id));
@@ -58,21 +77,28 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>All tables that have a panel.</summary>
     public static IEnumerable<string> Tables => panelTypes.Value.Keys.Order();
 
-    /// <summary>Creates the panel for this table without adding it to a scene; null if the table has no panel.</summary>
-    public static Panel? CreateFor(string table) => panelTypes.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
+    /// <summary>
+    /// Creates the panel for this table without adding it to a scene; null if the table has no panel.
+    /// </summary>
+    public static Panel? CreateFor(string table) =>
+        panelTypes.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
 
     static Dictionary<string, Type> FindKinds() => typeof(Panel).Assembly.GetTypes()
-        .Where(static kind => kind.IsSubclassOf(typeof(Panel)) && !kind.IsAbstract && kind.GetConstructor(Type.EmptyTypes) != null)
-        .Select(static kind => ((Panel)Activator.CreateInstance(kind)!).Table is var table && table != "" ? (table, kind) : default)
-        .Where(static found => found.kind != null).ToDictionary(static found => found.table, static found => found.kind);
+        .Where(static kind => kind.IsSubclassOf(typeof(Panel)) && !kind.IsAbstract
+            && kind.GetConstructor(Type.EmptyTypes) != null)
+        .Select(static kind => (((Panel)Activator.CreateInstance(kind)!).Table, Kind: kind))
+        .Where(static found => found.Table != "")
+        .ToDictionary(static found => found.Table, static found => found.Kind);
 
     /// <summary>Returns the scene's panel for this table, or null if it hasn't been created.</summary>
     public static Panel? FindOrNull(Scene scene, string table) =>
-        scene.Root.Children.Select(static child => child.GetComponent<VisibilityNotifier>()?.Panel).FirstOrDefault(panel => panel?.Table == table);
+        scene.Root.Children.Select(static child => child.GetComponent<VisibilityNotifier>()?.Panel)
+            .FirstOrDefault(panel => panel?.Table == table);
 
     static T Put<T>(T panel, Node node, Node? host = null) where T : Panel
     {
-        (panel.Widgets, node.Visible) = (node, false);
+        panel.Widgets = node;
+        node.Visible = false;
         try
         {
             panel.Place(node);
@@ -92,11 +118,15 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     void Place(Node node)
     {
-        Body = popUp != "" ? node.FindOrNull(popUp) ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{popUp}\"")
-            : IsPage ? node : node.Children[^1];
+        if (popUp == "") Body = IsPage ? node : node.Children[^1];
+        else
+            Body = node.FindOrNull(popUp)
+                ?? throw new KeyNotFoundException($"{node.SourceFile} has no widget \"{popUp}\"");
         // Windows close by their close button. Drawers also close by a tap next to them.
-        CloseButton = (IsPage ? node.Children.FirstOrDefault(static child => child.Name is "back" or "close" or "closeBtn")
-            : Body.FindOrNull("close") ?? Body.FindOrNull("closeBtn")) as Widget;
+        var closeButton = IsPage
+            ? node.Children.FirstOrDefault(static child => child.Name is "back" or "close" or "closeBtn")
+            : Body.FindOrNull("close") ?? Body.FindOrNull("closeBtn");
+        CloseButton = closeButton as Widget;
         if (CloseButton != null) CloseButton.Clicked += Close;
         if (!IsDrawer || node.FindOrNull("shade") is not Widget beside) return;
         beside.Clicked += Close;
@@ -104,7 +134,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>
-    /// Whether it is a drawer: it fills an edge of the screen. Smaller widgets in a corner pop up like windows, so that they can be tapped at once.
+    /// Whether it is a drawer: it fills an edge of the screen. Smaller widgets in a corner pop up like windows, so that
+    /// they can be tapped at once.
     /// </summary>
     bool IsDrawer => !IsPage && Body.Anchor.X != .5f && Body.Grow.Y == 1;
 
@@ -140,9 +171,14 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         var kids = Widgets.Parent!.Children;
         int end = kids.Count;
-        if (table != "") while (kids[end - 1] is var top && top.GetComponent<VisibilityNotifier>() == null && top.GetComponent<Celebration>() == null) end--;
+        if (table != "")
+            while (IsOverlay(kids[end - 1])) end--;
         Widgets.Parent.Insert(end, Widgets);
-        foreach (var question in kids.Where(static child => child.GetComponent<PopUpUI>() is { IsShown: true }).ToArray()) question.ToFront();
+        var questions = kids.Where(static child => child.GetComponent<PopUpUI>() is { IsShown: true }).ToArray();
+        foreach (var question in questions) question.ToFront();
+
+        static bool IsOverlay(Node node) =>
+            node.GetComponent<VisibilityNotifier>() == null && node.GetComponent<Celebration>() == null;
     }
 
     public virtual void Close()
@@ -169,19 +205,24 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         {
             path.Add(node);
             if (node.GetComponent<KeyShortcut>() != null || node.GetComponent<IQuestion>() != null
-                || node.GetComponent<VisibilityNotifier>()?.Panel.CloseButton is { } exit && path.Contains(exit)) return true;
+                || node.GetComponent<VisibilityNotifier>()?.Panel.CloseButton is { } exit && path.Contains(exit))
+                return true;
         }
         return false;
     }
 
     /// <summary>Returns whether a panel or a question covers the home screen.</summary>
     public static bool IsAnyOpen(Scene scene) =>
-        scene.Root.Children.Any(static node => node.Visible && (node.GetComponent<VisibilityNotifier>() != null || node.GetComponent<IQuestion>() != null));
+        scene.Root.Children.Any(static node => node.Visible
+            && (node.GetComponent<VisibilityNotifier>() != null || node.GetComponent<IQuestion>() != null));
 
     /// <summary>Returns the page in front; null: home.</summary>
-    public static Panel? PageOf(Scene scene) =>
-        scene.Root.Children.LastOrDefault(static child => child.Visible
-            && child.GetComponent<VisibilityNotifier>() is { Panel.IsPage: true })?.GetComponent<VisibilityNotifier>()!.Panel;
+    public static Panel? PageOf(Scene scene)
+    {
+        var page = scene.Root.Children.LastOrDefault(static child =>
+            child.Visible && child.GetComponent<VisibilityNotifier>() is { Panel.IsPage: true });
+        return page?.GetComponent<VisibilityNotifier>()!.Panel;
+    }
 
     /// <summary>
     /// Closes all panels and denies all questions because the player goes elsewhere, for example after accepting an
@@ -244,7 +285,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         public Panel Panel => panel;
 
         /// <summary>The menu, if it is in the same scene. Panels of a match don't affect the home screen.</summary>
-        GUIFeedbacksManager? Menu => GUIFeedbacksManager.Instance is { } menu && menu.Node.Scene == Node.Scene ? menu : null;
+        GUIFeedbacksManager? Menu =>
+        GUIFeedbacksManager.Instance is { } menu && menu.Node.Scene == Node.Scene ? menu : null;
 
         int news;
 
@@ -264,7 +306,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
                 news = TapDataStorage.Instance.ChangeCount;
                 panel.OnDataChanged();
             }
-            if (panel.CloseButton is { } button) KeyShortcut.Poll(button, over: button.Name == "shade" ? panel.Body : null);
+            if (panel.CloseButton is { } button)
+                KeyShortcut.Poll(button, over: button.Name == "shade" ? panel.Body : null);
         }
     }
 }

@@ -15,17 +15,27 @@ public class PopUpUI : Component, IQuestion
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
     /// <summary>Returns the scene's dialog for questions of its panels.</summary>
-    public static PopUpUI GetOrCreate(Scene scene) => scene.Root.FindOrNull("popUpLayer")?.GetComponent<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
+    public static PopUpUI GetOrCreate(Scene scene) =>
+        scene.Root.FindOrNull("popUpLayer")?.GetComponent<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
 
     /// <summary>Adds a hidden dialog on top of the widgets of a scene.</summary>
     public static T AddTo<T>(Scene scene) where T : PopUpUI, new()
     {
         var screen = scene.App.Screens.Build("dialogs");
-        var layer = new Node { Ids = ["popUpLayer"], Size = Stage.DesignSize, DesignSize = Stage.DesignSize, Grow = Vector2.One, Visible = false };
+        var layer = new Node
+        {
+            Ids = ["popUpLayer"],
+            Size = Stage.DesignSize,
+            DesignSize = Stage.DesignSize,
+            Grow = Vector2.One,
+            Visible = false
+        };
         foreach (var id in (string[])["shade", "popUp"]) layer.Add(screen.Find(id));
         layer.Find("who").Visible = false;
         var message = layer.Find<Widget>("message");
-        (message.Position, message.Size, message.Align) = (message.Position with { X = 0 }, message.Size with { X = 720 }, 'c');
+        message.Position.X = 0;
+        message.Size.X = 720;
+        message.Align = 'c';
         scene.Root.Add(layer);
         return layer.Attach(new T());
     }
@@ -40,11 +50,14 @@ public class PopUpUI : Component, IQuestion
         cancelLabel.Clicked += OnCancel;
     }
 
-    protected override void OnUpdate(float time) => KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, act: closed);
+    protected override void OnUpdate(float time) =>
+        KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, act: closed);
 
     public bool IsShown => Node.Visible;
 
-    /// <summary>Highlights the cancel button instead of the confirm button, for questions that players had better deny.</summary>
+    /// <summary>
+    /// Highlights the cancel button instead of the confirm button, for questions that players had better deny.
+    /// </summary>
     public void HighlightCancel() => Dress("btn_cream", "btn_gold");
 
     /// <summary>Esc closes the question without an answer. For questions of which one answer ends the game.</summary>
@@ -64,27 +77,33 @@ public class PopUpUI : Component, IQuestion
     public virtual void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null)
     {
-        Func<string, string> say = MenuManager.Instance != null ? MenuManager.Localization : static text => text;
-        Show(say(title), MenuManager.Instance != null ? $"{message}" : message.Term, say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
+        bool isTranslated = MenuManager.Instance != null;
+        Func<string, string> translate = isTranslated ? MenuManager.Localization : static text => text;
+        Show(translate(title), isTranslated ? $"{message}" : message.Term,
+            translate(confirmLabel), translate(cancelLabel), confirmAction, cancelAction);
     }
 
     /// <summary>
-    /// Asks a question and waits for the answer. Returns false if the question is replaced, or disappears because the player goes elsewhere.
+    /// Asks a question and waits for the answer. Returns false if the question is replaced, or disappears because the
+    /// player goes elsewhere.
     /// </summary>
     public async Task<bool> Ask(string title, LocalizedText question, string yes, string no)
     {
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
         ShowPopUp(title, question, yes, no, agree, () => answer.TrySetResult(false));
-        while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree) await Task.WhenAny(answer.Task, Task.Delay(pollInterval));
+        while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree)
+            await Task.WhenAny(answer.Task, Task.Delay(pollInterval));
         return answer.Task is { IsCompleted: true, Result: true };
     }
 
     /// <summary>Shows the texts without translating them. Formatting tags work.</summary>
-    public void ShowRaw(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null) =>
+    public void ShowRaw(string title, string message, string confirmLabel, string cancelLabel,
+        Action? confirmAction = null) =>
         Show(title, message, confirmLabel, cancelLabel, confirmAction, null);
 
-    protected void Show(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction, Action? cancelAction)
+    protected void Show(string title, string message, string confirmLabel, string cancelLabel,
+        Action? confirmAction, Action? cancelAction)
     {
         if (Node.Scene == null) return;             // the scene has closed in the meantime
         (this.title.Text, this.message.Text) = (title, message);
@@ -92,7 +111,9 @@ public class PopUpUI : Component, IQuestion
         this.title.Visible = title != "";
         this.cancelLabel.Visible = cancelLabel != "";
         this.confirmLabel.Position.X = cancelLabel == "" ? 0 : 195;
-        (this.confirmAction, this.cancelAction, closed) = (confirmAction, cancelAction, null);
+        this.confirmAction = confirmAction;
+        this.cancelAction = cancelAction;
+        closed = null;
         Dress("btn_gold", "btn_cream");
         if (!Node.Visible)
         {
@@ -101,7 +122,8 @@ public class PopUpUI : Component, IQuestion
         }
         Node.Visible = true;
         Node.ToFront();
-        App.Stage.IgnoreDoubleClick();                       // the finger may still be on the same button, which now answers another question
+        // The finger may still be on the same button, which now answers another question.
+        App.Stage.IgnoreDoubleClick();
     }
 
     protected void Hide() => Node.Visible = false;
@@ -128,8 +150,8 @@ public class PopUpUI : Component, IQuestion
 /// </summary>
 public sealed class PopUpUIText : PopUpUI
 {
-    public override void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel, Action? confirmAction =
-        null, Action? cancelAction = null) =>
+    public override void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
+        Action? confirmAction = null, Action? cancelAction = null) =>
         Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction);
 
     static string Say(LocalizedText text) => RichText.Escape($"{text}");

@@ -12,12 +12,18 @@ public static class PressHandler
 
     /// <summary>Runs an action for a tap on a list row or on one of its widgets. The other rows stay enabled.</summary>
     public static void OnTapAsync(this ScrollList rows, Func<int, Task> work, string? widget = null) =>
-        rows.OnTap(entry => _ = Run(rows.Scene?.App, isBusy => rows.SetBusy(entry, widget, isBusy), () => work(entry)), widget);
+        rows.OnTap(entry =>
+            _ = Run(rows.Scene?.App, isBusy => rows.SetBusy(entry, widget, isBusy), () => work(entry)), widget);
 
-    /// <param name="pressed">the button to disable while the action runs; not a container, because that would disable its children, too</param>
-    public static Task Run(Widget pressed, Func<Task> work) => Run(pressed.Scene?.App, isBusy => pressed.Busy = isBusy, work);
+    /// <param name="pressed">
+    /// the button to disable while the action runs; not a container, because that would disable its children, too
+    /// </param>
+    public static Task Run(Widget pressed, Func<Task> work) =>
+        Run(pressed.Scene?.App, isBusy => pressed.Busy = isBusy, work);
 
-    /// <summary>Runs the action for an answer to a question. The question has closed already, so nothing needs to be disabled.</summary>
+    /// <summary>
+    /// Runs the action for an answer to a question. The question has closed already, so nothing needs to be disabled.
+    /// </summary>
     public static Task Run(App app, Func<Task> work) => Run(app, static _ => { }, work);
 
     static async Task Run(App? app, Action<bool> setBusy, Func<Task> work)

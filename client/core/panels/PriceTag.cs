@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Shows whether the player can afford a price. A tap still says what is missing, or offers to sell it.</summary>
+/// <summary>
+/// Shows whether the player can afford a price. A tap still says what is missing, or offers to sell it.
+/// </summary>
 static class PriceTag
 {
     const float UnaffordableAlpha = .4f;

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Fills the screen with light at the end of a scene and fades it out over the next one, to avoid a hard cut.</summary>
+/// <summary>
+/// Fills the screen with light at the end of a scene and fades it out over the next one, to avoid a hard cut.
+/// </summary>
 static class SceneTransition
 {
     const float FadeInTime = .18f, FadeOutTime = .45f;
@@ -28,6 +30,12 @@ static class SceneTransition
         }
 
         Widget Put(Scene scene) => scene.Root.Add(new Widget
-            { Look = "fill/" + colour, Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.DesignSize });
+        {
+            Look = "fill/" + colour,
+            Grow = Vector2.One,
+            Anchor = Vector2.Zero,
+            Pivot = Vector2.Zero,
+            Size = Stage.DesignSize
+        });
     }
 }

@@ -12,9 +12,12 @@ public sealed class SliderRow
     /// <param name="say">formats a value for the label; a percentage by default</param>
     public SliderRow(Node row, float min = 0, float max = 1, float step = 0, Func<float, string>? say = null)
     {
-        (this.least, this.most, this.step) = (min, max, step);
+        least = min;
+        most = max;
+        this.step = step;
         this.say = say ?? Percent;
-        (bar, label) = (row.Find<Widget>("slideBar"), row.Find<Widget>("value"));
+        bar = row.Find<Widget>("slideBar");
+        label = row.Find<Widget>("value");
         slider = new(bar, row.Find<Widget>("fill"), row.Find<Widget>("knob"));
         slider.Changed += _ =>
         {
@@ -40,7 +43,8 @@ public sealed class SliderRow
     {
         slider.Set((value - least) / (most - least), silent: true);
         label.Text = say(Value);
-        (bar.Enabled, bar.Alpha) = (isUsable, isUsable ? 1 : .5f);
+        bar.Enabled = isUsable;
+        bar.Alpha = isUsable ? 1 : .5f;
     }
 
     // The addition prevents a rounding error from showing 100 as 99.

@@ -10,7 +10,8 @@ public sealed class Test : Component
     {
         foreach (var feedback in Player.Feedbacks)
         {
-            if (feedback is ScaleFeedback { Label: "Scale" } scale) Console.WriteLine($"AnimateScaleDuration:{scale.AnimateScaleDuration}");
+            if (feedback is ScaleFeedback { Label: "Scale" } scale)
+                Console.WriteLine($"AnimateScaleDuration:{scale.AnimateScaleDuration}");
             if (feedback is LooperFeedback { Label: "Looper" } looper) looper.NumberOfLoops = 3;
         }
     }

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Explains a widget while the player presses it. After a tap the text stays until the next tap anywhere.</summary>
+/// <summary>
+/// Explains a widget while the player presses it. After a tap the text stays until the next tap anywhere.
+/// </summary>
 public sealed class Tooltip(Node text) : Component
 {
     bool isKept, wasKept;

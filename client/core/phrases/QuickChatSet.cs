@@ -3,7 +3,10 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>The phrases or emoticons that a player can send in a match with one tap, in the player's order. Stored on this device.</summary>
+/// <summary>
+/// The phrases or emoticons that a player can send in a match with one tap, in the player's order. Stored on this
+/// device.
+/// </summary>
 /// <param name="key">the preference that stores the IDs, each followed by "&amp;"</param>
 /// <param name="places">maximum number of entries</param>
 /// <param name="usual">IDs for players who haven't chosen any yet</param>
@@ -17,7 +20,8 @@ public sealed class QuickChatSet(string key, int places, int[] usual, Predicate<
     ];
 
     public static readonly QuickChatSet
-        Messages = new("local_quick_message_ids", 15, [.. Enumerable.Range(0, quickMessageString.Length)], id => id < quickMessageString.Length),
+        Messages = new("local_quick_message_ids", 15, [.. Enumerable.Range(0, quickMessageString.Length)],
+            id => id < quickMessageString.Length),
         Emoticons = new("local_emoticon_ids", 10, [], id => EmoticonList.GetEmoticonInfo(id) != null);
 
     public int Places => places;
@@ -29,11 +33,15 @@ public sealed class QuickChatSet(string key, int places, int[] usual, Predicate<
         if (!preferences.Has(key)) return [.. usual];
         var ids = new List<int>();
         foreach (string part in preferences.GetText(key).Split('&'))
-            if (int.TryParse(part, NumberStyles.None, CultureInfo.InvariantCulture, out int id) && isKnown(id)) ids.Add(id);
+            if (int.TryParse(part, NumberStyles.None, CultureInfo.InvariantCulture, out int id) && isKnown(id))
+                ids.Add(id);
         return ids;
     }
 
     /// <param name="ids">negative IDs stand for empty places</param>
-    public void Store(Preferences preferences, IEnumerable<int> ids) =>
-        preferences.SetText(key, string.Concat(ids.Where(id => id >= 0).Select(id => id.ToString(CultureInfo.InvariantCulture) + "&")));
+    public void Store(Preferences preferences, IEnumerable<int> ids)
+    {
+        var texts = ids.Where(id => id >= 0).Select(id => id.ToString(CultureInfo.InvariantCulture) + "&");
+        preferences.SetText(key, string.Concat(texts));
+    }
 }

@@ -9,8 +9,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Loads players' avatars from the network into widgets and caches them on the device. Players choose the URLs, and a host learns the IP addresses of
-/// those who load from it, so only known hosts are allowed.
+/// Loads players' avatars from the network into widgets and caches them on the device. Players choose the URLs, and a
+/// host learns the IP addresses of those who load from it, so only known hosts are allowed.
 /// </summary>
 /// <param name="hosts">the allowed host names</param>
 public sealed class AsyncImageDownload(HttpClient http, string folder, Func<string[]> hosts)
@@ -19,7 +19,11 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     const int MaxFileSize = 4 << 20;
 
     static readonly PerGame<AsyncImageDownload> own = new(static () => new(
-        new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = MaxFileSize },
+        new(new HttpClientHandler { AllowAutoRedirect = false })
+        {
+            Timeout = TimeSpan.FromSeconds(8),
+            MaxResponseContentBufferSize = MaxFileSize
+        },
         UserFolder.Combine("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
 
     readonly HashSet<string> loadFailUrls = [];
@@ -52,7 +56,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
             Show(RandomAvatarData.IsKnown(url) ? url : DefaultAvatar);
             return;
         }
-        string name = Key(url).ToString(CultureInfo.InvariantCulture), file = Path.Combine(folder, name + ".png");
+        string name = Key(url).ToString(CultureInfo.InvariantCulture);
+        string file = Path.Combine(folder, name + ".png");
         var photos = scene.App.Art.Photos;
         if (photos.Has(name)) Show("photo/" + name);
         else if (!IsKnown(url) || loadFailUrls.Contains(url)) Show(DefaultAvatar);
@@ -60,7 +65,10 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
             try
             {
                 if (!downloads.TryGetValue(name, out var loading))
-                    downloads[name] = loading = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
+                {
+                    loading = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
+                    downloads[name] = loading;
+                }
                 var photo = await loading;
                 if (photo == null) return;
                 photos.Add(name, photo);
@@ -83,7 +91,8 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     }
 
     bool IsKnown(string url) =>
-        Uri.TryCreate(ImageMogr2Util.UseHttps(url), UriKind.Absolute, out var place) && place.Scheme == Uri.UriSchemeHttps && hosts().Contains(place.Host);
+        Uri.TryCreate(ImageMogr2Util.UseHttps(url), UriKind.Absolute, out var address)
+            && address.Scheme == Uri.UriSchemeHttps && hosts().Contains(address.Host);
 
     sealed class OnAdded(Action then) : Component { protected override void OnCreate() => then(); }
 
@@ -96,9 +105,11 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
 
     async Task<SKImage> Download(string url, string file)
     {
-        var photo = Photos.Read(await http.GetByteArrayAsync(ImageMogr2Util.UseHttps(url))) ?? throw new IOException("the response is not an image");
+        byte[] response = await http.GetByteArrayAsync(ImageMogr2Util.UseHttps(url));
+        var photo = Photos.Read(response) ?? throw new IOException("the response is not an image");
         Directory.CreateDirectory(folder);
-        string temporary = Path.Combine(folder, Path.GetRandomFileName());          // the same avatar may be downloading twice
+        // The same avatar may be downloading twice.
+        string temporary = Path.Combine(folder, Path.GetRandomFileName());
         await File.WriteAllBytesAsync(temporary, Photos.AsPng(photo));
         File.Move(temporary, file, true);
         return photo;

@@ -9,10 +9,17 @@ public static class ImageMogr2Util
 
     public static string ConvertImageUrl(string originUrl, ImageMogrSize size)
     {
-        int side = size switch { ImageMogrSize.SIZE_60 => 60, ImageMogrSize.SIZE_80 => 80, ImageMogrSize.SIZE_270 => 270, _ => 0 };
+        int side = size switch
+        {
+            ImageMogrSize.SIZE_60 => 60,
+            ImageMogrSize.SIZE_80 => 80,
+            ImageMogrSize.SIZE_270 => 270,
+            _ => 0
+        };
         return UseHttps(originUrl) + "?" + (side == 0 ? ""
             : $"imageMogr2/auto-orient/strip/thumbnail/!{side}x{side}r/gravity/Center/crop/{side}x{side}/format/jpg/interlace/1/quality/80");
     }
 
-    public static string UseHttps(string url) => url.StartsWith(Http, StringComparison.Ordinal) ? "https://" + url[Http.Length..] : url;
+    public static string UseHttps(string url) =>
+        url.StartsWith(Http, StringComparison.Ordinal) ? "https://" + url[Http.Length..] : url;
 }

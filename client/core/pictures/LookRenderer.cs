@@ -9,29 +9,51 @@ namespace Velmora.Client.Core;
 /// <summary>Draws looks that aren't widgets: heroes as still images, portraits, goods, skills and scenes.</summary>
 sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
 {
-    static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix([.3f, .5f, .2f, 0, 0, .3f, .5f, .2f, 0, 0, .3f, .5f, .25f, 0, 0, 0, 0, 0, 1, 0]);
+    static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix(
+    [
+        .3f, .5f, .2f, 0, 0,
+        .3f, .5f, .2f, 0, 0,
+        .3f, .5f, .25f, 0, 0,
+        0, 0, 0, 1, 0
+    ]);
 
     public bool CanDraw(Look look) => look.Category switch
     {
-        "item" => files.Exists("items/" + look.Value), "rank" => files.Exists("ranks/rank_" + look.Value), "skill" => files.Exists("icons/" + look.Value),
-        "scene" => files.Exists("scenes/" + look.Value), "cat" or "face" or "bust" or "avatar" => puppets.Exists("puppets/" + look.Value.Split(':')[0]),
-        "fx" => puppets.Exists("fx/" + look.Value.Split(':')[0]), "photo" => files.Photos.Has(look.Value), _ => false
+        "item" => files.Exists("items/" + look.Value),
+        "rank" => files.Exists("ranks/rank_" + look.Value),
+        "skill" => files.Exists("icons/" + look.Value),
+        "scene" => files.Exists("scenes/" + look.Value),
+        "cat" or "face" or "bust" or "avatar" => puppets.Exists("puppets/" + look.Value.Split(':')[0]),
+        "fx" => puppets.Exists("fx/" + look.Value.Split(':')[0]),
+        "photo" => files.Photos.Has(look.Value),
+        _ => false
     };
 
     public Box GetDrawnArea(Look look, Box box, LookDetail detail)
     {
         if (look.Category is not ("cat" or "fx")) return box;
         var (name, sequence, frame) = Moment(look, detail);
-        float scale = look.Category == "cat" ? box.Height / PuppetNode.Tall : detail.Zoom > 0 ? detail.Zoom : .5f;
+        float scale = ScaleOf(look, box.Height, detail);
         var covered = puppets.Get(name).Pose(sequence).GetBounds(frame) * scale;
-        return covered with { X = covered.X + box.Middle.X, Y = covered.Y + (look.Category == "cat" ? box.Bottom : box.Middle.Y) };
+        float ground = look.Category == "cat" ? box.Bottom : box.Middle.Y;
+        return covered with { X = covered.X + box.Middle.X, Y = covered.Y + ground };
     }
 
     static (string Name, string Sequence, float Frame) Moment(Look look, LookDetail detail)
     {
         var words = look.Value.Split(':');
-        return (look.Category == "cat" ? "puppets/" + words[0] : $"fx/{words[0]}{(detail.Foe ? "!" : "")}", words.Length > 1 ? words[1] : "idle",
-            words.Length > 2 ? Number(words[2]) : 0);
+        string suffix = detail.Foe ? "!" : "";
+        string name = look.Category == "cat" ? "puppets/" + words[0] : $"fx/{words[0]}{suffix}";
+        string sequence = words.Length > 1 ? words[1] : "idle";
+        float frame = words.Length > 2 ? Number(words[2]) : 0;
+        return (name, sequence, frame);
+    }
+
+    /// <summary>Returns the scale of an effect, or that at which a hero fills the height of its box.</summary>
+    static float ScaleOf(Look look, float height, LookDetail detail)
+    {
+        if (look.Category == "cat") return height / PuppetNode.Tall;
+        return detail.Zoom > 0 ? detail.Zoom : .5f;
     }
 
     public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookCache book)
@@ -48,8 +70,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
             case "cat" or "fx":
                 var (name, sequence, frame) = Moment(look, detail);
                 canvas.Translate(box.MidX, look.Category == "cat" ? box.Bottom : box.MidY);
-                Pose(canvas, name, sequence, frame, look.Category == "cat" ? box.Height / PuppetNode.Tall : detail.Zoom > 0 ? detail.Zoom : .5f,
-                    !detail.NoShadow);
+                Pose(canvas, name, sequence, frame, ScaleOf(look, box.Height, detail), !detail.NoShadow);
                 break;
             case "face": Face(canvas, look.Value, box, detail); break;
             case "avatar" or "photo":
@@ -98,7 +119,11 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
             var m = part.Transform;
             canvas.Save();
             canvas.Concat(new SKMatrix(m.M11, m.M21, m.M31, m.M12, m.M22, m.M32, 0, 0, 1));
-            if (part.Alpha < .997f) { using var pale = new SKPaint { Color = SKColors.White.WithAlpha((byte)(part.Alpha * 255)) }; canvas.SaveLayer(pale); }
+            if (part.Alpha < .997f)
+            {
+                using var pale = new SKPaint { Color = SKColors.White.WithAlpha((byte)(part.Alpha * 255)) };
+                canvas.SaveLayer(pale);
+            }
             canvas.DrawPicture(part.Part.Picture);
             if (part.Alpha < .997f) canvas.Restore();
             canvas.Restore();
@@ -122,7 +147,8 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         canvas.Restore();
     }
 
-    // A scene covers its box. If it is blurred, it is drawn at a smaller size first, because otherwise it would take seconds.
+    // A scene covers its box. If it is blurred, it is drawn at a smaller size first, because otherwise it would take
+    // seconds.
     void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
         var art = files.ReadParts(file);
@@ -135,13 +161,17 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
             return;
         }
         float small = 1 / Math.Min(detail.Blur, 8);
-        using var sharp = SKSurface.Create(new SKImageInfo((int)(art.Size.X * small), (int)(art.Size.Y * small), SKColorType.Rgba8888, SKAlphaType.Premul));
+        int width = (int)(art.Size.X * small);
+        int height = (int)(art.Size.Y * small);
+        using var sharp = SKSurface.Create(new SKImageInfo(width, height, SKColorType.Rgba8888, SKAlphaType.Premul));
         sharp.Canvas.Scale(small);
         Scene(sharp.Canvas, art, detail);
         using var image = sharp.Snapshot();
-        using var blur = SKImageFilter.CreateBlur(detail.Blur * small * .6f, detail.Blur * small * .6f, SKShaderTileMode.Clamp);
+        float sigma = detail.Blur * small * .6f;
+        using var blur = SKImageFilter.CreateBlur(sigma, sigma, SKShaderTileMode.Clamp);
         using var paint = new SKPaint { ImageFilter = blur };
-        using var soft = SKSurface.Create(new SKImageInfo(image.Width, image.Height, SKColorType.Rgba8888, SKAlphaType.Premul));
+        using var soft = SKSurface.Create(
+            new SKImageInfo(image.Width, image.Height, SKColorType.Rgba8888, SKAlphaType.Premul));
         soft.Canvas.DrawImage(image, 0, 0, new SKSamplingOptions(SKFilterMode.Linear), paint);
         using var done = soft.Snapshot();
         canvas.DrawImage(done, SKRect.Create(art.Size.X, art.Size.Y), new SKSamplingOptions(SKCubicResampler.Mitchell));
@@ -164,7 +194,8 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
     {
         var list = colours.Split(' ').Select(SKColor.Parse).ToArray();
         using var paint = new SKPaint { Color = list[0] };
-        using var shader = list.Length > 1 ? SKShader.CreateLinearGradient(new(0, box.Top), new(0, box.Bottom), list, SKShaderTileMode.Clamp) : null;
+        using var shader = list.Length > 1
+            ? SKShader.CreateLinearGradient(new(0, box.Top), new(0, box.Bottom), list, SKShaderTileMode.Clamp) : null;
         paint.Shader = shader;
         canvas.DrawRect(box, paint);
     }

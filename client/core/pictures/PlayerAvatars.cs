@@ -2,7 +2,10 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Shows the avatar and the rank badge of a player in a list row. Rows can be filled again at any time without flickering.</summary>
+/// <summary>
+/// Shows the avatar and the rank badge of a player in a list row. Rows can be filled again at any time without
+/// flickering.
+/// </summary>
 public static class PlayerAvatars
 {
     const string DefaultFace = "avatar/cat";
@@ -15,7 +18,10 @@ public static class PlayerAvatars
     const double RequestInterval = 30;
     const int MaxRemembered = 1000;
 
-    /// <summary>The latest rank requests by player ID. Players who chat a lot appear in many rows, but one request is enough for each.</summary>
+    /// <summary>
+    /// The latest rank requests by player ID. Players who chat a lot appear in many rows, but one request is enough for
+    /// each.
+    /// </summary>
     static readonly PerPlayer<Dictionary<string, (double When, Task<int> Level)>> rankRequests = new(static () => []);
 
     /// <param name="avatar">URL of the avatar; "" for the default one</param>
@@ -40,7 +46,8 @@ public static class PlayerAvatars
     static async Task LookUp(Widget image, string player)
     {
         string found = (await TapDataStorage.Instance.GetUserData(userId: player))?.As<Account>().userAvatar ?? "";
-        if (!image.IsDestroyed && players.Value.TryGetValue(image, out var last) && last == player) image.ShowAvatar(found);
+        if (!image.IsDestroyed && players.Value.TryGetValue(image, out var last) && last == player)
+            image.ShowAvatar(found);
     }
 
     /// <param name="level">0 if the player has no rank</param>
@@ -52,7 +59,8 @@ public static class PlayerAvatars
         if (badge.Visible) badge.Look = badges[Math.Min(level, badges.Count) - 1];
         if (beside == null) return;
         float left = Left(badge) - Left(beside), right = left + badge.Size.X - beside.Size.X;
-        beside.Padding = badge.Visible ? default : left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
+        if (badge.Visible) beside.Padding = default;
+        else beside.Padding = left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
     }
 
     /// <summary>The same for a player whose rank has to be requested first.</summary>
@@ -63,34 +71,42 @@ public static class PlayerAvatars
         bool isSame = ranks.Value.TryGetValue(badge, out string? last) && last == player;
         ranks.Value.AddOrUpdate(badge, player);
         if (known > 0 || !isSame) badge.ShowRank(known, beside);
-        bool isAsked = rankRequests.Value.TryGetValue(player, out var asked) && now < asked.When + RequestInterval;
+        bool isAsked = rankRequests.Value.TryGetValue(player, out var request) && now < request.When + RequestInterval;
         if (known > 0 || isSame && isAsked) return;
         if (rankRequests.Value.Count > MaxRemembered) rankRequests.Value.Clear();
-        if (!isAsked) rankRequests.Value[player] = asked = (now, Rank(player));
-        int level = await asked.Level;
-        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
+        if (!isAsked)
+        {
+            request = (now, Rank(player));
+            rankRequests.Value[player] = request;
+        }
+        int level = await request.Level;
+        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == player)
+            badge.ShowRank(level, beside);
     }
 
     /// <summary>Fills a row of a friend list with avatar, name, status and rank.</summary>
     /// <param name="status">ID of the widget for the status</param>
     public static void ShowFriend(this Node row, FriendRecord friend, string status = "stateTxt")
     {
-        var (face, does) = (row.Find<Widget>("avatarImg"), row.Find<Widget>(status));
-        face.ShowAvatar(friend.User.Avatar);
-        face.Alpha = friend.Online ? 1 : .5f;
+        var avatar = row.Find<Widget>("avatarImg");
+        var statusLabel = row.Find<Widget>(status);
+        avatar.ShowAvatar(friend.User.Avatar);
+        avatar.Alpha = friend.Online ? 1 : .5f;
         row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
-        does.Text = FriendStatus.Of(friend);
-        row.Find<Widget>("rankIcon").ShowRankOf(friend.User.Id, does);
+        statusLabel.Text = FriendStatus.Of(friend);
+        row.Find<Widget>("rankIcon").ShowRankOf(friend.User.Id, statusLabel);
     }
 
     /// <summary>
-    /// Returns the current rank of a player; without an answer from the server, the last one that this device knows. 0 if there is none.
+    /// Returns the current rank of a player; without an answer from the server, the last one that this device knows. 0
+    /// if there is none.
     /// </summary>
     public static async Task<int> Rank(string player)
     {
         int known = UserManager.Instance.RankOf(player);
-        return player == UserManager.Instance.ObjectId ? known
-            : (await Cloud.OrDefault(() => TapDataStorage.Instance.GetQualifyingData(player)))?.level ?? known;
+        if (player == UserManager.Instance.ObjectId) return known;
+        var rank = await Cloud.OrDefault(() => TapDataStorage.Instance.GetQualifyingData(player));
+        return rank?.level ?? known;
     }
 
     static float Left(Node node) => node.Position.X - node.Size.X * node.Pivot.X;

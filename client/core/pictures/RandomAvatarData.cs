@@ -6,7 +6,8 @@ public static class RandomAvatarData
     /// <summary>Prefix of the addresses of these avatars.</summary>
     public const string AddressPrefix = "avatar/";
 
-    public static string GetRandomAvatar(Random? random = null) => AddressPrefix + (random ?? Random.Shared).GetItems(GameData.Heroes, 1)[0].Folder;
+    public static string GetRandomAvatar(Random? random = null) =>
+        AddressPrefix + (random ?? Random.Shared).GetItems(GameData.Heroes, 1)[0].Folder;
 
     /// <summary>Returns different avatars.</summary>
     public static string[] GetRandomAvatars(Random random, int count)
@@ -16,5 +17,6 @@ public static class RandomAvatarData
         return [.. heroes.Take(count).Select(static hero => AddressPrefix + hero.Folder)];
     }
 
-    public static bool IsKnown(string address) => Array.Exists(GameData.Heroes, hero => address == AddressPrefix + hero.Folder);
+    public static bool IsKnown(string address) =>
+        Array.Exists(GameData.Heroes, hero => address == AddressPrefix + hero.Folder);
 }

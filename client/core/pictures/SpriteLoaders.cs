@@ -10,7 +10,9 @@ public sealed class SpriteLoader(ArtFiles art)
     public Artwork? LoadSprite(string path) => art.Exists(path) ? art.ReadWhole(path) : null;
 }
 
-/// <summary>Loads images that were added after the installation. There are none yet, so callers keep their current image.</summary>
+/// <summary>
+/// Loads images that were added after the installation. There are none yet, so callers keep their current image.
+/// </summary>
 [PartnerApi]
 public static class AddressableSpriteLoader
 {

@@ -7,7 +7,10 @@ public sealed partial class UserManager
 
     static readonly string[] skinWords = ["原力武士", "僵尸猫", "霸天机甲", "钢铁之心", "丽丽", "天师钟馗", "雪猿大圣", "水冰月", "福虎女郎", "地狱玄甲"];
 
-    /// <summary>Returns the name of a rank in the player's language; a short form for the home page. Empty if the ranks aren't loaded yet.</summary>
+    /// <summary>
+    /// Returns the name of a rank in the player's language; a short form for the home page. Empty if the ranks aren't
+    /// loaded yet.
+    /// </summary>
     public string GetQualifyingLevelName(int index, bool isHomePage)
     {
         if (Math.Max(index, 0) >= qualifyingConfigData.Count) return "";
@@ -20,5 +23,6 @@ public sealed partial class UserManager
     }
 
     public string GetLocalizationSkinName(string skinName) =>
-        skinWords.FirstOrDefault(skinName.Contains) is { } word ? skinName.Replace(word, MenuManager.Localization(word)) : skinName;
+        skinWords.FirstOrDefault(skinName.Contains) is { } word
+            ? skinName.Replace(word, MenuManager.Localization(word)) : skinName;
 }

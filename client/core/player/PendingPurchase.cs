@@ -3,8 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The hero and skin that the player has chosen from the starter pack before paying. Stored on this device together with the account: the client may
-/// exit before the pack arrives, and someone else may sign in next.
+/// The hero and skin that the player has chosen from the starter pack before paying. Stored on this device together
+/// with the account: the client may exit before the pack arrives, and someone else may sign in next.
 /// </summary>
 public static class PendingPurchase
 {
@@ -15,7 +15,8 @@ public static class PendingPurchase
     public static void Begin(Preferences preferences) => device.Value = preferences;
 
     /// <summary>
-    /// Null if this player has no pending choice on this device. An empty key means that the player owned every hero, or every skin, on offer.
+    /// Null if this player has no pending choice on this device. An empty key means that the player owned every hero,
+    /// or every skin, on offer.
     /// </summary>
     public static (string Hero, string Skin)? Pack
     {

@@ -4,7 +4,10 @@ namespace Velmora.Client.Core;
 /// <param name="levelUp">whether the player has just reached the level</param>
 public readonly record struct LevelInfo(int currentXp, int playerLevel, int nextLevelXP, bool levelUp);
 
-/// <summary>The player's level, from 1 to 99, from the account. Experience comes from matches and from other actions on the server.</summary>
+/// <summary>
+/// The player's level, from 1 to 99, from the account. Experience comes from matches and from other actions on the
+/// server.
+/// </summary>
 public static class PlayerLevel
 {
     static readonly PerGame<Action<LevelInfo>?> listeners = new();
@@ -15,9 +18,12 @@ public static class PlayerLevel
     /// <summary>Whether the level of the signed-in player has been loaded.</summary>
     public static bool IsKnown => known.Value.Owner != "" && known.Value.Owner == Player.ObjectId;
 
-    public static LevelInfo GetLevelInfo() => new(Player.PlayerXP, Player.PlayerLevel, PlayerLevels.XpToNextLevel(Player.PlayerLevel), levelUp: false);
+    public static LevelInfo GetLevelInfo() =>
+        new(Player.PlayerXP, Player.PlayerLevel, PlayerLevels.XpToNextLevel(Player.PlayerLevel), levelUp: false);
 
-    /// <summary>Adds a listener for all changes. It is called at once with the current state, if that is known.</summary>
+    /// <summary>
+    /// Adds a listener for all changes. It is called at once with the current state, if that is known.
+    /// </summary>
     public static void AddOnXpChangeListener(Action<LevelInfo> listener)
     {
         listeners.Value += listener;

@@ -3,8 +3,8 @@ using System.Reflection;
 namespace Velmora.Client;
 
 /// <summary>
-/// What this device knows about the signed-in player. Created on first use, and kept as long as the client runs. The player's records are in <see
-/// cref="TapDataStorage.GetOwn{T}"/>; the most common values have a shortcut here.
+/// What this device knows about the signed-in player. Created on first use, and kept as long as the client runs. The
+/// player's records are in <see cref="TapDataStorage.GetOwn{T}"/>; the most common values have a shortcut here.
 /// </summary>
 public sealed partial class UserManager
 {
@@ -31,7 +31,9 @@ public sealed partial class UserManager
     [KeptAtSignOut] public IapMode iapMode;
     [KeptAtSignOut] public AppChannel appChannel;
 
-    /// <summary>Whether this edition has real-money payments. If not, the home screen offers nothing that is sold for money.</summary>
+    /// <summary>
+    /// Whether this edition has real-money payments. If not, the home screen offers nothing that is sold for money.
+    /// </summary>
     public bool MayPay => iapMode != IapMode.empty;
 
     // ---- balances, counters, progress
@@ -86,7 +88,9 @@ public sealed partial class UserManager
     public HeirloomInventory Gear => Store.GetOwn<HeirloomInventory>();
     public SeasonPass Season => Store.GetOwn<SeasonPass>();
 
-    /// <summary>When the player signed in, in UTC. Rewards of a period that has ended since then can still be claimed.</summary>
+    /// <summary>
+    /// When the player signed in, in UTC. Rewards of a period that has ended since then can still be claimed.
+    /// </summary>
     public DateTime SignedInAt;
 
     /// <summary>The current state. Don't keep a reference: each action on the pet home replaces the object.</summary>
@@ -114,8 +118,12 @@ public sealed partial class UserManager
     public Dictionary<string, PlayerRank> friendRankData = [];
 
     /// <summary>Returns the rank of a friend or of the player; 0 if there is none or it isn't known.</summary>
-    public int RankOf(string player) =>
-        player == ObjectId && Store.GetOwn(PlayerRank.Class) != null ? qualifyingLevel : friendRankData.GetValueOrDefault(player)?.level ?? 0;
+    public int RankOf(string player)
+    {
+        if (player == ObjectId && Store.GetOwn(PlayerRank.Class) != null) return qualifyingLevel;
+        return friendRankData.GetValueOrDefault(player)?.level ?? 0;
+    }
+
     public List<string> friendBlockList = [];
 
     /// <summary>Whether messages from this player are hidden: in rooms, in matches and in private chats.</summary>
@@ -126,10 +134,14 @@ public sealed partial class UserManager
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
     public bool isChatAdministrators =>
         Store.GetGlobalRows(ChatModerators.Class)
-            .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<ChatModerators>().administrators.Contains(ObjectId) == true;
+            .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)
+            ?.As<ChatModerators>().administrators.Contains(ObjectId) == true;
     public DateTime endChatBannedTime => Mute.EndOf(Store.GetOwn(Mute.Class), DateTimeUtil.GetWorldTime());
 
-    /// <summary>Resets everything that belongs to the last account. Even the same player's data may have changed on another device.</summary>
+    /// <summary>
+    /// Resets everything that belongs to the last account. Even the same player's data may have changed on another
+    /// device.
+    /// </summary>
     public void ForgetAccount()
     {
         var fresh = new UserManager();

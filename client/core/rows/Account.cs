@@ -4,7 +4,8 @@ namespace Velmora.Client.Core;
 public partial class TapDataStorage
 {
     /// <summary>Returns an account's row. Without arguments, or with empty ones, it is the player's own.</summary>
-    public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
+    public async Task<Row?> GetUserData(string? objectId = null, string? userId = null,
+        Action<bool, Row?>? onCompleted = null)
     {
         bool isRead = false;
         Row? row = null;
@@ -24,7 +25,8 @@ public partial class TapDataStorage
     public Task SaveAvatar() => SaveFields<Account>(new() { [nameof(Account.userAvatar)] = Player.Avatar });
 
     /// <param name="skinsIndex">the skins to change, by hero; other heroes keep theirs</param>
-    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => SaveFields<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
+    public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) =>
+        SaveFields<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
 
     public async Task<int> GetVoucher()
     {
@@ -32,7 +34,9 @@ public partial class TapDataStorage
         return Player.Voucher;
     }
 
-    /// <summary>Redeems a gift code. The response doesn't contain the player's new balances, so they are requested, too.</summary>
+    /// <summary>
+    /// Redeems a gift code. The response doesn't contain the player's new balances, so they are requested, too.
+    /// </summary>
     public async Task<GiftCodeResult> Exchange(string code)
     {
         var response = await Cloud.Connection.Request(new RedeemGiftCode(code));
@@ -40,7 +44,8 @@ public partial class TapDataStorage
         return response;
     }
 
-    public async Task<bool> IsDuplicateName(string name) => IsSignedIn && await Cloud.Connection.Request(new IsNameTaken(name));
+    public async Task<bool> IsDuplicateName(string name) =>
+        IsSignedIn && await Cloud.Connection.Request(new IsNameTaken(name));
 
     /// <summary>Updates the balances on the screen after the server has sent the account.</summary>
     static void ShowBalances()

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Loads all of the player's rows, and those shared by all players, in a single request after sign-in.</summary>
+/// <summary>
+/// Loads all of the player's rows, and those shared by all players, in a single request after sign-in.
+/// </summary>
 public partial class TapDataStorage
 {
     List<Row> globalRows = [];
@@ -9,19 +11,27 @@ public partial class TapDataStorage
     public async Task<bool> LoadAll()
     {
         string accountId = Player.ObjectId;
-        var (user, asked, before) = (Player.CurrentUser, DataRefresher.Instance.BeginReload(), Array.ConvertAll(all, static row => row.Mine));
+        var user = Player.CurrentUser;
+        int asked = DataRefresher.Instance.BeginReload();
+        var before = Array.ConvertAll(all, static row => row.Mine);
         Cloud.Connection.Subscribe<RowsNotice>(OnRowsChanged);
-        if (await If(() => Cloud.Connection.Request(new ComeIn())) is not { } here || accountId != Player.ObjectId
-            || !ReferenceEquals(user, Player.CurrentUser))
+        var snapshot = await If(() => Cloud.Connection.Request(new ComeIn()));
+        if (snapshot == null || accountId != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
             return false;
-        DateTimeUtil.Follow(here.Now);
-        globalRows = [.. here.Everybodys.Select(static row => new Row(row))];
+        DateTimeUtil.Follow(snapshot.Now);
+        globalRows = [.. snapshot.Everybodys.Select(static row => new Row(row))];
         foreach (var (held, known) in all.Zip(before))
-            held.Take((held.IsGlobal ? here.Everybodys : here.Own).FirstOrDefault(row => row.Class == held.Class) is { } row ? new(row) : null, known);
-        Tiers = [.. GetGlobalRows(RankLevel.Class).Select(static row => row.As<RankLevel>()).OrderBy(static tier => tier.level)];
-        await Cloud.RunAndLogErrors(() => Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.Sync())));
+        {
+            var rows = held.IsGlobal ? snapshot.Everybodys : snapshot.Own;
+            var found = rows.FirstOrDefault(row => row.Class == held.Class);
+            held.Take(found != null ? new(found) : null, known);
+        }
+        Tiers = [.. GetGlobalRows(RankLevel.Class).Select(static row => row.As<RankLevel>())
+            .OrderBy(static tier => tier.level)];
+        await Cloud.RunAndLogErrors(() =>
+            Task.WhenAll(all.Where(static row => !row.IsGlobal).Select(static row => row.Choices.Sync())));
         if (!ReferenceEquals(user, Player.CurrentUser)) return false;
-        if (Player.SignedInAt == default) Player.SignedInAt = here.Now;
+        if (Player.SignedInAt == default) Player.SignedInAt = snapshot.Now;
         DataRefresher.Instance.CompleteReload(asked);
         return true;
     }
@@ -40,20 +50,32 @@ public partial class TapDataStorage
     {
         get
         {
-            if (GetGlobalRows(TaskCatalogue.Class).FirstOrDefault()?.As<TaskCatalogue>() is not { } catalogue) return null;
-            var (own, card, now) = (GetOwn<DailyTaskProgress>(), GetOwn<MonthlyCard>(), DateTimeUtil.GetBeiJingTime());
-            string last = own.SwitchTo(Beijing.FormatDay(now)).lastDay;
-            bool wasHere = last != "" && string.CompareOrdinal(last, Beijing.FormatDay(Beijing.FromUtc(Player.SignedInAt))) >= 0
-                && string.CompareOrdinal(last, own.day) < 0;
-            return wasHere && DailyTasks.Read(own, catalogue, card, now, last) is var before && before.challenges.Exists(static task => task.IsWaiting)
-                ? before : DailyTasks.Read(own, catalogue, card, now);
+            if (GetGlobalRows(TaskCatalogue.Class).FirstOrDefault()?.As<TaskCatalogue>() is not { } catalogue)
+                return null;
+            var progress = GetOwn<DailyTaskProgress>();
+            var card = GetOwn<MonthlyCard>();
+            var now = DateTimeUtil.GetBeiJingTime();
+            string last = progress.SwitchTo(Beijing.FormatDay(now)).lastDay;
+            bool wasHere = last != ""
+                && string.CompareOrdinal(last, Beijing.FormatDay(Beijing.FromUtc(Player.SignedInAt))) >= 0
+                && string.CompareOrdinal(last, progress.day) < 0;
+            if (wasHere)
+            {
+                var before = DailyTasks.Read(progress, catalogue, card, now, last);
+                if (before.challenges.Exists(static task => task.IsWaiting)) return before;
+            }
+            return DailyTasks.Read(progress, catalogue, card, now);
         }
     }
 
-    /// <summary>Returns rows that are shared by all players, such as prices. Empty until the player's data have loaded.</summary>
+    /// <summary>
+    /// Returns rows that are shared by all players, such as prices. Empty until the player's data have loaded.
+    /// </summary>
     public IEnumerable<Row> GetGlobalRows(string className) => globalRows.Where(row => row.Class == className);
 
-    /// <summary>Returns the player's record of this type, including changes that the server hasn't confirmed yet.</summary>
+    /// <summary>
+    /// Returns the player's record of this type, including changes that the server hasn't confirmed yet.
+    /// </summary>
     public T GetOwn<T>() where T : class, IRow, new() => Of<T>().Held<T>();
 
     /// <summary>Returns the player's row as the server has sent it; null if there is none.</summary>

@@ -5,8 +5,10 @@ public partial class TapDataStorage
 {
     const int PriceAttempts = 3;
 
-    [PartnerApi] public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Read<SignInRewards>(null))?.As<SignInRewards>() : null;
+    [PartnerApi] public async Task<SignInRewards?> GetSignInData() =>
+        IsSignedIn ? (await Read<SignInRewards>(null))?.As<SignInRewards>() : null;
 
     /// <summary>Returns the prices. Tries several times, because there is no shop without them.</summary>
-    [PartnerApi] public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
+    [PartnerApi] public Task<Row?> GetHeroPriceList() =>
+        If(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
 }

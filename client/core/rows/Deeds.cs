@@ -1,7 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sends actions that change what the player owns. The server decides, and its response updates the rows here and in <see cref="UserManager"/>.
+/// Sends actions that change what the player owns. The server decides, and its response updates the rows here and in
+/// <see cref="UserManager"/>.
 /// </summary>
 public partial class TapDataStorage
 {
@@ -29,16 +30,19 @@ public partial class TapDataStorage
             Engine.Log.Warning($"{action} was refused: {refusal.Message}");
             // The player may have done this on another device, or the price may have changed, so reload the rows.
             if (refusal.Code != CloudError.NoResponse)
-                await Cloud.OrDefault(() =>
-                    Task.WhenAll(all.Where(row => row.Class == Prices.Class || classes.Contains(row.Class)).Select(static row => row.InLine(row.Ask))));
+            {
+                var affected = all.Where(row => row.Class == Prices.Class || classes.Contains(row.Class));
+                await Cloud.OrDefault(() => Task.WhenAll(affected.Select(static row => row.InLine(row.Ask))));
+            }
             return (Of(refusal), default);
         }
-        catch (OperationCanceledException) { return (Outcome.Failed, default); }          // the connection has been closed because the client exits
+        // The connection has been closed because the client exits.
+        catch (OperationCanceledException) { return (Outcome.Failed, default); }
     }
 
     /// <summary>
-    /// Returns what an action would cost and yield now, for buttons and prices. Changes nothing and sends nothing. Random results aren't known in
-    /// advance.
+    /// Returns what an action would cost and yield now, for buttons and prices. Changes nothing and sends nothing.
+    /// Random results aren't known in advance.
     /// </summary>
     public (Outcome Outcome, T? Got) Preview<T>(PlayerAction<T> action)
     {
@@ -46,7 +50,8 @@ public partial class TapDataStorage
         foreach (string name in (string[])[Account.Class, Prices.Class, .. action.Classes])
         {
             var held = all.First(row => row.Class == name);
-            if (held.Mine == null && (held.IsGlobal || !held.IsKnown || name == Account.Class)) return (Outcome.Failed, default);
+            if (held.Mine == null && (held.IsGlobal || !held.IsKnown || name == Account.Class))
+                return (Outcome.Failed, default);
             rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
         }
         try { return (Outcome.Done, action.Apply(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
@@ -55,11 +60,17 @@ public partial class TapDataStorage
 
     static Outcome Of(CloudException refusal) => refusal.Code switch
     {
-        CloudError.NoResponse => Outcome.Failed, CloudError.Outdated => Outcome.Outdated, CloudError.InsufficientBalance => Outcome.InsufficientBalance,
-        CloudError.AlreadyDone => Outcome.AlreadyDone, CloudError.Changed => Outcome.Changed, _ => Outcome.Refused
+        CloudError.NoResponse => Outcome.Failed,
+        CloudError.Outdated => Outcome.Outdated,
+        CloudError.InsufficientBalance => Outcome.InsufficientBalance,
+        CloudError.AlreadyDone => Outcome.AlreadyDone,
+        CloudError.Changed => Outcome.Changed,
+        _ => Outcome.Refused
     };
 
-    /// <summary>Runs a request while no other request changes these classes, and stores the rows from its response.</summary>
+    /// <summary>
+    /// Runs a request while no other request changes these classes, and stores the rows from its response.
+    /// </summary>
     async Task<T> RunInOrder<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
     {
         string player = Player.ObjectId;

@@ -9,8 +9,10 @@ public partial class TapDataStorage
     public Task UpdateInheritPage(int page, App? app = null) =>
         SaveFields<HeirloomInventory>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] }, app);
 
-    Task SetPages(Fields pages) => RunInOrder([Account.Class, HeirloomInventory.Class],
-        () => Cloud.Connection.Request(
-            new UpdateHeirloomSets(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page =>
-                CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);
+    Task SetPages(Fields pages) => RunInOrder([Account.Class, HeirloomInventory.Class], () =>
+    {
+        var sets = pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]),
+            static page => CloudJson.Read<InheritPage>(page.Value));
+        return Cloud.Connection.Request(new UpdateHeirloomSets(sets));
+    }, static done => done.Rows);
 }

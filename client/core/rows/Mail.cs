@@ -9,14 +9,19 @@ public partial class TapDataStorage
     /// <summary>Returns the player's mails, newest first. The server limits their number.</summary>
     public Task<List<Row>?> GetMail(bool isNewMail)
     {
-        var own = new RowQuery(PlayerMail.Class).Where("userId", Player.ObjectId).OrderBy(RowQuery.CreatedAt, descending: true);
-        return If(() => Find(isNewMail ? own.Where(nameof(PlayerMail.type), NewMail) : own.AtLeast(nameof(PlayerMail.type), NewMail)));
+        var query = new RowQuery(PlayerMail.Class).Where("userId", Player.ObjectId)
+            .OrderBy(RowQuery.CreatedAt, descending: true);
+        return If(() => Find(isNewMail ? query.Where(nameof(PlayerMail.type), NewMail)
+            : query.AtLeast(nameof(PlayerMail.type), NewMail)));
     }
 
     public async Task SetMailType(int type, params string[] mails)
     {
-        foreach (string[] some in mails.Chunk(MaxMailsPerRequest))
-            await Cloud.Connection.Request(
-                new SaveRows([.. some.Select(mail => new RowChange(PlayerMail.Class, mail) { Set = new Fields { [nameof(PlayerMail.type)] = type } })]));
+        foreach (string[] batch in mails.Chunk(MaxMailsPerRequest))
+        {
+            var changes = batch.Select(mail =>
+                new RowChange(PlayerMail.Class, mail) { Set = new Fields { [nameof(PlayerMail.type)] = type } });
+            await Cloud.Connection.Request(new SaveRows([.. changes]));
+        }
     }
 }

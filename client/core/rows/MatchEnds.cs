@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Rewards and losses from matches. The server decides on them. Until it responds, the client shows its own prediction.</summary>
+/// <summary>
+/// Rewards and losses from matches. The server decides on them. Until it responds, the client shows its own prediction.
+/// </summary>
 public partial class TapDataStorage
 {
     const int Attempts = 30;
@@ -10,12 +12,15 @@ public partial class TapDataStorage
     Task pendingResults = Task.CompletedTask;
 
     /// <summary>Predicts the result of a match from what this device knows.</summary>
-    public MatchOutcome PredictRewards(MatchResult result) => Settlement.Apply(Copy(Settlement.Classes), result, Player.ObjectId);
+    public MatchOutcome PredictRewards(MatchResult result) =>
+        Settlement.Apply(Copy(Settlement.Classes), result, Player.ObjectId);
 
     /// <summary>Seconds for which the player can't search for a match after declining this one.</summary>
     public int DeclineSuspensionSeconds => Suspension.Suspend(Copy([Suspension.Class]));
 
-    /// <summary>Shows the suspension of a player who wasn't ready for a match. The server applies it itself, a moment later.</summary>
+    /// <summary>
+    /// Shows the suspension of a player who wasn't ready for a match. The server applies it itself, a moment later.
+    /// </summary>
     public void PredictSuspension()
     {
         var context = Copy([Suspension.Class]);
@@ -23,13 +28,21 @@ public partial class TapDataStorage
         Of<Suspension>().Put(context[Suspension.Class]);
     }
 
-    ActionContext Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
+    ActionContext Copy(string[] classes) =>
+        new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
 
-    /// <summary>Rows that are shared by all players, such as the ranks, have no copy in the player's own rows.</summary>
-    Row[] Copy(string name) => GetGlobalRows(name).ToArray() is { Length: > 0 } shared ? shared : [GetOwn(name)?.Copy() ?? Row.Empty(name)];
+    /// <summary>
+    /// Rows that are shared by all players, such as the ranks, have no copy in the player's own rows.
+    /// </summary>
+    Row[] Copy(string name)
+    {
+        var shared = GetGlobalRows(name).ToArray();
+        return shared.Length > 0 ? shared : [GetOwn(name)?.Copy() ?? Row.Empty(name)];
+    }
 
     /// <summary>Adds tickets to the pot of a ladder match.</summary>
-    public async Task<Outcome> Raise(string match, int amount) => (await Execute(new Raise(match, amount), Account.Class)).Outcome;
+    public async Task<Outcome> Raise(string match, int amount) =>
+        (await Execute(new Raise(match, amount), Account.Class)).Outcome;
 
     /// <summary>Requests the result of a match until the server has decided on it.</summary>
     /// <returns>what the player has received, and which rows have changed; null if there was no response</returns>

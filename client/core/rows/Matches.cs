@@ -3,16 +3,25 @@ namespace Velmora.Client.Core;
 /// <summary>The match history: one row for each match, and one for each player in it.</summary>
 public partial class TapDataStorage
 {
-    public async Task<Row?> GetCompetitionInfo(string objectId) => IsSignedIn ? await Find(MatchHistoryDetails.Class, objectId) : null;
+    public async Task<Row?> GetCompetitionInfo(string objectId) =>
+        IsSignedIn ? await Find(MatchHistoryDetails.Class, objectId) : null;
 
-    public async Task<Row?> GetCompetitionRecord(string objectId) => IsSignedIn ? await Find(MatchHistoryEntry.Class, objectId) : null;
+    public async Task<Row?> GetCompetitionRecord(string objectId) =>
+        IsSignedIn ? await Find(MatchHistoryEntry.Class, objectId) : null;
 
     /// <summary>Returns one page of a player's matches, newest first, including those that don't count.</summary>
     public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => If(() =>
-        Find(Of(userId) with { Limit = limit, Skip = limit * pages, Orders = [new(RowQuery.UpdatedAt, Descending: true)] }));
+        Find(Of(userId) with
+        {
+            Limit = limit,
+            Skip = limit * pages,
+            Orders = [new(RowQuery.UpdatedAt, Descending: true)]
+        }));
 
     public async Task<int> GetTotalField(string userId) =>
-        IsSignedIn ? await Cloud.Connection.Request(new CountRows(Of(userId).Where(nameof(MatchHistoryEntry.isFinish), true))) : 0;
+        IsSignedIn
+            ? await Cloud.Connection.Request(new CountRows(Of(userId).Where(nameof(MatchHistoryEntry.isFinish), true)))
+            : 0;
 
     static RowQuery Of(string userId) => new RowQuery(MatchHistoryEntry.Class).Where("userId", userId);
 }

@@ -8,8 +8,10 @@ public partial class TapDataStorage
     public Task SetMatchingForm(string teamingRoomName, bool isTeamMatching, string matchAllPlayerInfo, int modeType) =>
         SaveFields<LastMatchSearch>(new()
         {
-            [nameof(LastMatchSearch.teamingRoomName)] = teamingRoomName, [nameof(LastMatchSearch.isTeamMatching)] = isTeamMatching,
-            [nameof(LastMatchSearch.matchAllPlayerInfo)] = matchAllPlayerInfo, [nameof(LastMatchSearch.modeType)] = modeType
+            [nameof(LastMatchSearch.teamingRoomName)] = teamingRoomName,
+            [nameof(LastMatchSearch.isTeamMatching)] = isTeamMatching,
+            [nameof(LastMatchSearch.matchAllPlayerInfo)] = matchAllPlayerInfo,
+            [nameof(LastMatchSearch.modeType)] = modeType
         });
 
     public Task<Suspension?> GetSuspensionForm() => Get<Suspension>();

@@ -6,7 +6,8 @@ public partial class TapDataStorage
     const int MuteHours = 2;
 
     public Task<PrivacySettings?> GetUserCustomPermissions(string userId) => Get<PrivacySettings>(userId);
-    public Task SetUserCustomPermissions(bool hideRecord) => SaveFields<PrivacySettings>(new() { [nameof(PrivacySettings.hideRecord)] = hideRecord });
+    public Task SetUserCustomPermissions(bool hideRecord) =>
+        SaveFields<PrivacySettings>(new() { [nameof(PrivacySettings.hideRecord)] = hideRecord });
 
     [PartnerApi] public Task<Mute?> GetChatBanned(string userId) => Get<Mute>(userId);
 

@@ -11,7 +11,8 @@ public enum Outcome
     Refused, Outdated, InsufficientBalance,
 
     /// <summary>
-    /// Something has changed since the player saw it, such as the price. Nothing was paid, and the client has loaded the new state.
+    /// Something has changed since the player saw it, such as the price. Nothing was paid, and the client has loaded
+    /// the new state.
     /// </summary>
     Changed,
 

@@ -9,7 +9,8 @@ public partial class TapDataStorage
     /// <summary>Returns the pet homes of these players with their stories.</summary>
     public Task<List<Row>?> GetMeowFriendCircles(IEnumerable<string> userIds) => If(async () =>
     {
-        var found = await Task.WhenAll(userIds.Chunk(MaxPlayersPerRequest).Select(static some => Find(new RowQuery(PetInfo.Class).OneOf("userId", some))));
-        return found.SelectMany(static rows => rows).ToList();
+        var responses = await Task.WhenAll(userIds.Chunk(MaxPlayersPerRequest)
+            .Select(static players => Find(new RowQuery(PetInfo.Class).OneOf("userId", players))));
+        return responses.SelectMany(static rows => rows).ToList();
     });
 }

@@ -11,8 +11,8 @@ public partial class TapDataStorage
 
     public Task UpdateShareForm(bool joinDiscord)
     {
-        var own = new Fields { [nameof(CommunityStatus.joinDiscord)] = joinDiscord };
-        if (IsSignedIn) own[nameof(CommunityStatus.userName)] = Player.UserName;
-        return SaveFields<CommunityStatus>(own);
+        var fields = new Fields { [nameof(CommunityStatus.joinDiscord)] = joinDiscord };
+        if (IsSignedIn) fields[nameof(CommunityStatus.userName)] = Player.UserName;
+        return SaveFields<CommunityStatus>(fields);
     }
 }

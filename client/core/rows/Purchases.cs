@@ -11,5 +11,6 @@ public partial class TapDataStorage
     public async Task<string> PlaceOrder(string channel, ProductInfo product, string title) =>
         await Cloud.OrDefault(() => Cloud.Connection.Request(new PlaceOrder(channel, product.id, title))!) ?? "";
 
-    public async Task<bool> IsPaid(string order) => (await Cloud.OrDefault(() => Find(Purchase.Class, order)))?.As<Purchase>().state == Purchase.Paid;
+    public async Task<bool> IsPaid(string order) =>
+        (await Cloud.OrDefault(() => Find(Purchase.Class, order)))?.As<Purchase>().state == Purchase.Paid;
 }

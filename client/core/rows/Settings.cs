@@ -8,7 +8,8 @@ public partial class TapDataStorage
     [PartnerApi] public Task<PlayerSettings?> GetCustomData() => Get<PlayerSettings>();
 
     /// <summary>Saves the given entries and leaves all others unchanged.</summary>
-    public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null) =>
+    public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null,
+        Dictionary<string, float>? internalSetting = null) =>
         SaveFields<PlayerSettings>(new(
         [
             .. Entries(nameof(PlayerSettings.preparation), preparation),

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's records on the server. Get methods read a row and cache it. Set, Update and Save methods write single entries of settings.
-/// Possessions only change by <see cref="Execute{T}(PlayerAction{T})"/>.
+/// The player's records on the server. Get methods read a row and cache it. Set, Update and Save methods write single
+/// entries of settings. Possessions only change by <see cref="Execute{T}(PlayerAction{T})"/>.
 /// </summary>
 public sealed partial class TapDataStorage
 {
@@ -24,7 +24,8 @@ public sealed partial class TapDataStorage
         .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
 
     /// <summary>One row for each class.</summary>
-    internal readonly HeldRow[] all = [.. Special.UnionBy(classNames.Select(static name => new HeldRow(name)), static row => row.Class)];
+    internal readonly HeldRow[] all =
+        [.. Special.UnionBy(classNames.Select(static name => new HeldRow(name)), static row => row.Class)];
 
     /// <summary>Rows that the server has sent and that aren't applied yet.</summary>
     readonly List<RowData> sent = [];
@@ -40,7 +41,9 @@ public sealed partial class TapDataStorage
     /// <summary>Increases whenever one of the player's rows or the prices change.</summary>
     public int ChangeCount => all.Sum(static row => row.News);
 
-    /// <summary>Clears everything that belongs to the player. The ranks stay, because they are the same for all players.</summary>
+    /// <summary>
+    /// Clears everything that belongs to the player. The ranks stay, because they are the same for all players.
+    /// </summary>
     public void ClearMemoryData()
     {
         foreach (var row in all) row.Clear();
@@ -54,8 +57,8 @@ public sealed partial class TapDataStorage
     public Task WaitForWrites() => Task.WhenAll([pendingResults, .. all.Select(static row => row.Settled)]);
 
     /// <summary>
-    /// Applies what other devices or the server itself have changed. Waits while a request of this device is pending, because its response shows the
-    /// result, and during a match, because the result page shows the rewards first.
+    /// Applies what other devices or the server itself have changed. Waits while a request of this device is pending,
+    /// because its response shows the result, and during a match, because the result page shows the rewards first.
     /// </summary>
     internal void Follow()
     {
@@ -84,15 +87,22 @@ public sealed partial class TapDataStorage
         return Of<T>() is { IsKnown: true } held ? held.Mine : await Of<T>().Ask();
     }
 
-    async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() => (await If(() => Read<T>(player)))?.As<T>();
+    async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() =>
+        (await If(() => Read<T>(player)))?.As<T>();
 
     /// <summary>Returns the default if nobody is signed in or the server refuses.</summary>
     static async Task<T?> If<T>(Func<Task<T>> request) => IsSignedIn ? await Cloud.OrDefault(request) : default;
 
-    /// <summary>Saves settings in the player's row. They apply at once, even while sign-in is still in progress.</summary>
-    /// <param name="app">shows a message if the server rejects the change; a delayed change needs none, because it is sent again</param>
-    public Task SaveFields<T>(Fields fields, App? app = null) where T : IRow =>
-        !IsSignedIn && LoginManager.Instance is not { HasPlayer: true } ? Task.CompletedTask : Cloud.RunAndLogErrors(async () =>
+    /// <summary>
+    /// Saves settings in the player's row. They apply at once, even while sign-in is still in progress.
+    /// </summary>
+    /// <param name="app">
+    /// shows a message if the server rejects the change; a delayed change needs none, because it is sent again
+    /// </param>
+    public Task SaveFields<T>(Fields fields, App? app = null) where T : IRow
+    {
+        if (!IsSignedIn && LoginManager.Instance is not { HasPlayer: true }) return Task.CompletedTask;
+        return Cloud.RunAndLogErrors(async () =>
         {
             try { await Of<T>().Choices.Set(fields); }
             catch (CloudException refusal) when (app != null && !refusal.IsTransient)
@@ -101,12 +111,21 @@ public sealed partial class TapDataStorage
                 throw;
             }
         });
+    }
 
     /// <summary>Returns changes for single entries of a map. All other entries stay as they are.</summary>
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>
         new((entries ?? []).Select(entry => KeyValuePair.Create($"{map}/{entry.Key}", CloudJson.Write(entry.Value))));
 
-    static async Task<List<Row>> Find(RowQuery search) => [.. (await Cloud.Connection.Request(new FindRows(search))).Select(row => new Row(row))];
+    static async Task<List<Row>> Find(RowQuery search)
+    {
+        var found = await Cloud.Connection.Request(new FindRows(search));
+        return [.. found.Select(row => new Row(row))];
+    }
 
-    static async Task<Row?> Find(string className, string id) => (await Find(new RowQuery(className).Where(RowQuery.Id, id))).FirstOrDefault();
+    static async Task<Row?> Find(string className, string id)
+    {
+        var found = await Find(new RowQuery(className).Where(RowQuery.Id, id));
+        return found.FirstOrDefault();
+    }
 }

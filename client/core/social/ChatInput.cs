@@ -12,7 +12,11 @@ static class ChatInput
     public static bool SendText(this TextField field, Func<string, bool> send)
     {
         string text = field.Text;
-        if (!string.IsNullOrWhiteSpace(text) && (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) == "" || !send(text))) return false;
+        if (!string.IsNullOrWhiteSpace(text))
+        {
+            if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) == "") return false;
+            if (!send(text)) return false;
+        }
         if (text != "") field.Set("");
         return true;
     }

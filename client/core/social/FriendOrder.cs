@@ -9,17 +9,27 @@ static class FriendOrder
         if (!a.Online) return b.Online ? 1 : 0;
         if (!b.Online) return -1;
         string? first = a.RichPresence.GetValueOrDefault("status"), second = b.RichPresence.GetValueOrDefault("status");
-        return first != null && second != null ? string.CompareOrdinal(first, second) : first != null ? 1 : second != null ? -1 : 0;
+        if (first != null && second != null) return string.CompareOrdinal(first, second);
+        if (first != null) return 1;
+        return second != null ? -1 : 0;
     }
 
-    /// <summary>Merge sort. The comparison isn't consistent (some friends equal all others), which the built-in sort doesn't tolerate.</summary>
+    /// <summary>
+    /// Merge sort. The comparison isn't consistent (some friends equal all others), which the built-in sort doesn't
+    /// tolerate.
+    /// </summary>
     public static T[] Sort<T>(T[] items, Comparison<T> compare)
     {
         if (items.Length < 2) return items;
-        var (left, right) = (Sort(items[..(items.Length / 2)], compare), Sort(items[(items.Length / 2)..], compare));
+        int middle = items.Length / 2;
+        var left = Sort(items[..middle], compare);
+        var right = Sort(items[middle..], compare);
         var sorted = new T[items.Length];
         for (int i = 0, a = 0, b = 0; i < sorted.Length; i++)
-            sorted[i] = a < left.Length && (b == right.Length || compare(left[a], right[b]) <= 0) ? left[a++] : right[b++];
+        {
+            bool isLeftNext = a < left.Length && (b == right.Length || compare(left[a], right[b]) <= 0);
+            sorted[i] = isLeftNext ? left[a++] : right[b++];
+        }
         return sorted;
     }
 }

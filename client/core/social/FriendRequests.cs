@@ -3,7 +3,8 @@ namespace Velmora.Client.Core;
 /// <summary>Friend requests to the player, and which of them the player has seen.</summary>
 public sealed partial class TapFriendsAPI
 {
-    static readonly PerPlayer<SyncedList<FriendRequest>> requests = new(static () => new(static request => request.Id, static () => Player.friendRequests));
+    static readonly PerPlayer<SyncedList<FriendRequest>> requests =
+        new(static () => new(static request => request.Id, static () => Player.friendRequests));
 
     /// <summary>IDs of the requests that the player has seen.</summary>
     static readonly PerPlayer<HashSet<string>> seen = new(static () => []);
@@ -16,14 +17,18 @@ public sealed partial class TapFriendsAPI
     public bool HasNewRequests => Player.friendRequests.Exists(static request => !seen.Value.Contains(request.Id));
 
     /// <summary>The player can still accept them. The latest comes first.</summary>
-    public IEnumerable<FriendRequest> DeclinedRequests => declined.Value.Where(request => GetFriendInfo(request.From.Id) == null
-        && !Player.friendBlockList.Contains(request.From.Id) && !Player.friendRequests.Exists(other => other.Id == request.Id));
+    public IEnumerable<FriendRequest> DeclinedRequests => declined.Value.Where(request =>
+        GetFriendInfo(request.From.Id) == null
+        && !Player.friendBlockList.Contains(request.From.Id)
+        && !Player.friendRequests.Exists(other => other.Id == request.Id));
 
     public void MarkRequestsSeen() => seen.Value.UnionWith(Player.friendRequests.Select(static request => request.Id));
 
     /// <summary>Answers that haven't reached the server yet, by request.</summary>
-    static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Pending.Where(static posted => posted.Name == nameof(AnswerFriendRequest))
-        .Select(static posted => CloudJson.Read<AnswerFriendRequest>(posted.Body)).GroupBy(static answer => answer.Request)
+    static Dictionary<string, FriendAnswer> UnsentAnswers => Outbox.Instance.Pending
+        .Where(static posted => posted.Name == nameof(AnswerFriendRequest))
+        .Select(static posted => CloudJson.Read<AnswerFriendRequest>(posted.Body))
+        .GroupBy(static answer => answer.Request)
         .ToDictionary(static answers => answers.Key, static answers => answers.Last().Answer);
 
     public Task LoadRequests() => requests.Value.Read(async () =>
@@ -36,10 +41,12 @@ public sealed partial class TapFriendsAPI
 
     public async Task LookForDeclinedRequests()
     {
-        var (known, answered) = (declined.Value, UnsentAnswers);
-        if (await Cloud.OrDefault(static () => Ask(new ListDeclinedRequests(0, PageSize))) is not { } now) return;          // new ones are shown anyway
+        var known = declined.Value;
+        var answered = UnsentAnswers;
+        var latest = await Cloud.OrDefault(static () => Ask(new ListDeclinedRequests(0, PageSize)));
+        if (latest == null) return;                             // new ones are shown anyway
         known.RemoveAll(request => answered.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
-        known.AddRange(now.Where(request => !answered.ContainsKey(request.Id)));
+        known.AddRange(latest.Where(request => !answered.ContainsKey(request.Id)));
     }
 
     static void AddRequest(User from)
@@ -50,5 +57,6 @@ public sealed partial class TapFriendsAPI
     }
 
     /// <summary>Removes a request that no longer waits for an answer.</summary>
-    static void EndRequest(string from) => requests.Value.OnEntryChanged(FriendRequest.GetId(Player.ObjectId, from), null);
+    static void EndRequest(string from) =>
+        requests.Value.OnEntryChanged(FriendRequest.GetId(Player.ObjectId, from), null);
 }

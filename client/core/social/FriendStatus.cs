@@ -11,14 +11,16 @@ public static class FriendStatus
     {
         if (!friend.Online || Word(friend) is not { } status) return Presence(friend.Online);
         if (!status.Contains('&')) return In(Yellow, status);
-        return status.Split('&') is ["匹配" or "排位", var start] && long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long since)
-            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>"
-            : PlayerText.ToSingleLine(
-                status);
+        if (status.Split('&') is not ["匹配" or "排位", var start]
+            || !long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long since))
+            return PlayerText.ToSingleLine(status);
+        var minutes = Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1;
+        return $"<color={Yellow}>{minutes}{MenuManager.Localization("分钟")}</color>";
     }
 
     /// <summary>Returns a short form for narrow places, without the duration of a match.</summary>
-    public static string InShort(FriendRecord friend) => friend.Online && Word(friend)?.Split('&') is ["匹配" or "排位", _, ..] ? In(Yellow, "游戏中") : Of(friend);
+    public static string InShort(FriendRecord friend) =>
+        friend.Online && Word(friend)?.Split('&') is ["匹配" or "排位", _, ..] ? In(Yellow, "游戏中") : Of(friend);
 
     public static string Presence(bool isOnline) => isOnline ? In(Green, "在线") : In(Grey, "离线");
 
@@ -26,10 +28,14 @@ public static class FriendStatus
     public static bool CanBeInvited(FriendRecord friend) => friend.Online && Word(friend) is (null or Waiting);
 
     /// <summary>Returns the name as lists show it, greyed out if the friend is offline.</summary>
-    public static string Name(FriendRecord friend) =>
-        friend.Online ? PlayerText.ToSingleLine(friend.User.Nickname) : $"<color=#8E8A96>{PlayerText.ToSingleLine(friend.User.Nickname)}</color>";
+    public static string Name(FriendRecord friend)
+    {
+        string name = PlayerText.ToSingleLine(friend.User.Nickname);
+        return friend.Online ? name : $"<color=#8E8A96>{name}</color>";
+    }
 
     static string? Word(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");
 
-    static string In(string colour, string word) => $"<color={colour}>{PlayerText.ToSingleLine(MenuManager.Localization(word))}</color>";
+    static string In(string colour, string word) =>
+        $"<color={colour}>{PlayerText.ToSingleLine(MenuManager.Localization(word))}</color>";
 }

@@ -17,14 +17,17 @@ public partial class TapFriendsAPI
     readonly SemaphoreSlim sendLock = new(1);
 
     /// <summary>
-    /// The values that the server should have; null for deleted keys. They are sent again after a reconnect, because a restarted server has forgotten
-    /// them, and a change may have been lost with the connection.
+    /// The values that the server should have; null for deleted keys. They are sent again after a reconnect, because a
+    /// restarted server has forgotten them, and a change may have been lost with the connection.
     /// </summary>
     readonly Dictionary<string, string?> sentValues = [];
 
-    public Task Online() => Cloud.RunAndLogErrors(() => Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [Latest] = null })));
+    public Task Online() => Cloud.RunAndLogErrors(() =>
+        Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [Latest] = null })));
 
-    /// <summary>After a reconnect, restores the player's status and reloads the friends, whose status may have changed.</summary>
+    /// <summary>
+    /// After a reconnect, restores the player's status and reloads the friends, whose status may have changed.
+    /// </summary>
     public async Task RestoreAfterReconnect()
     {
         await Online();
@@ -49,7 +52,9 @@ public partial class TapFriendsAPI
     {
         if (!IsSignedIn) return Task.CompletedTask;
         sentValues[key] = pending[key] = value;
-        return sending.IsCompleted ? sending = SendPending(pending) : Task.CompletedTask;
+        if (!sending.IsCompleted) return Task.CompletedTask;
+        sending = SendPending(pending);
+        return sending;
     }
 
     async Task SendPending(OrderedDictionary<string, string> changes)
@@ -90,7 +95,8 @@ public partial class TapFriendsAPI
     Task Clear(params string[] keys)
     {
         foreach (string key in keys) sentValues[key] = null;
-        return Cloud.RunAndLogErrors(() => Send(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
+        return Cloud.RunAndLogErrors(() =>
+            Send(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
     }
 
     /// <summary>Subscribes to changes of friends and friend requests. A later call replaces the earlier one.</summary>

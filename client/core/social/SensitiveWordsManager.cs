@@ -3,7 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Filters banned words from everything that the player writes, and from what others write: a modified client may have let it pass.
+/// Filters banned words from everything that the player writes, and from what others write: a modified client may have
+/// let it pass.
 /// </summary>
 public sealed class SensitiveWordsManager : Component
 {
@@ -30,7 +31,8 @@ public sealed class SensitiveWordsManager : Component
 
     /// <summary>Returns the length of the longest banned word that begins at this index, or 0.</summary>
     [PartnerApi] public static int SensitiveWordsLength(string targetStr, int beginIndex) =>
-        Words.Find(targetStr).Where(found => found.Start == beginIndex).Select(static found => found.Length).DefaultIfEmpty(0).Max();
+        Words.Find(targetStr).Where(found => found.Start == beginIndex).Select(static found => found.Length)
+            .DefaultIfEmpty(0).Max();
 
     /// <summary>Replaces banned words by asterisks.</summary>
     public static string StringDoubleCheckAndReplace(string targetStr, out bool isExistSensitiveWords)
@@ -44,7 +46,9 @@ public sealed class SensitiveWordsManager : Component
     /// <summary>Masks banned words in a text from another player.</summary>
     public static string Mask(string text) => StringDoubleCheckAndReplace(text, out _);
 
-    /// <summary>Returns the text unchanged, or "" if it contains a banned word. In that case the player sees a message.</summary>
+    /// <summary>
+    /// Returns the text unchanged, or "" if it contains a banned word. In that case the player sees a message.
+    /// </summary>
     public string StringCheckAndReplace(string targetStr)
     {
         if (!Words.HasBannedWord(targetStr)) return targetStr;

@@ -1,8 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A list that the server keeps for the player, such as the friends. It is loaded once, then the server sends the changes. Polling would count
-/// against the player's rate limit, which others could then use up. Changes that arrive during a load win, because the answer may be older.
+/// A list that the server keeps for the player, such as the friends. It is loaded once, then the server sends the
+/// changes. Polling would count against the player's rate limit, which others could then use up. Changes that arrive
+/// during a load win, because the answer may be older.
 /// </summary>
 /// <param name="all">returns the list to update</param>
 /// <param name="changed">runs after each change</param>
@@ -14,21 +15,24 @@ sealed class SyncedList<T>(Func<T, string> id, Func<List<T>> all, Action? change
     /// <returns>whether the answer was used: it has arrived, and no newer one came first</returns>
     public async Task<bool> Read(Func<Task<T[]?>> question)
     {
-        int number = ++asked;
+        asked++;
+        int number = asked;
         reading++;
         try
         {
-            if (await question() is not { } entry || number < answered) return false;
+            var entries = await question();
+            if (entries == null || number < answered) return false;
             answered = number;
             all().Clear();
-            all().AddRange(entry);
+            all().AddRange(entries);
             foreach (var (key, value) in news) Put(key, value);
             changed?.Invoke();
             return true;
         }
         finally
         {
-            if (--reading == 0) news.Clear();
+            reading--;
+            if (reading == 0) news.Clear();
         }
     }
 
@@ -42,9 +46,9 @@ sealed class SyncedList<T>(Func<T, string> id, Func<List<T>> all, Action? change
 
     void Put(string key, T? entry)
     {
-        int at = all().FindIndex(one => id(one) == key);
-        if (at >= 0 && entry != null) all()[at] = entry;
-        else if (at >= 0) all().RemoveAt(at);
+        int index = all().FindIndex(known => id(known) == key);
+        if (index >= 0 && entry != null) all()[index] = entry;
+        else if (index >= 0) all().RemoveAt(index);
         else if (entry != null) all().Add(entry);
     }
 }

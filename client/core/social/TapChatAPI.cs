@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Chat rooms and private chats. The server pushes new messages. Private messages, their order and unread marks are kept
-/// until the player signs out. Without a signed-in player nothing happens here.
+/// Chat rooms and private chats. The server pushes new messages. Private messages, their order and unread marks are
+/// kept until the player signs out. Without a signed-in player nothing happens here.
 /// </summary>
 public sealed class TapChatAPI
 {
@@ -35,7 +35,9 @@ public sealed class TapChatAPI
     static UserManager Player => UserManager.Instance;
     static ChatClient? Chat => Player.Chat;
 
-    /// <summary>Subscribes to new messages, replacing any earlier listener, and replays the private messages so far.</summary>
+    /// <summary>
+    /// Subscribes to new messages, replacing any earlier listener, and replays the private messages so far.
+    /// </summary>
     public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
     {
         chat.OnReconnected = () => _ = TapFriendsAPI.Instance.RestoreAfterReconnect();
@@ -53,7 +55,8 @@ public sealed class TapChatAPI
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
             foreach (var kept in messages.ToArray())
-                if (Sender(kept) is { } sender) onShowMessageRecordings(userId, sender, kept, isUnreadMessages.GetValueOrDefault(userId));
+                if (Sender(kept) is { } sender)
+                    onShowMessageRecordings(userId, sender, kept, isUnreadMessages.GetValueOrDefault(userId));
     });
 
     public void RemoveListener()
@@ -74,16 +77,22 @@ public sealed class TapChatAPI
         bool isLost = Chat != null;
         await With(async chat =>
         {
-            var (room, last) = (default(Conversation), 0L);
+            Conversation? room = null;
+            long last = 0;
             await chat.DeferMessagesDuring(async () =>
             {
                 await chat.Open();
                 room = (await chat.FindRooms(open.Name)).FirstOrDefault();
                 if (room != null) last = await chat.Join(room);
-                conversations[open.Key] = room ??= await chat.GetOrCreateRoom(open.Name);
+                room ??= await chat.GetOrCreateRoom(open.Name);
+                conversations[open.Key] = room;
             });
             // Later messages arrive by push.
-            if (last > 0) HandOver(open, await chat.GetMessages(room!, PageSize, before: last + 1), message, isFirstPage: true);
+            if (last > 0)
+            {
+                var page = await chat.GetMessages(room!, PageSize, before: last + 1);
+                HandOver(open, page, message, isFirstPage: true);
+            }
             isLost = false;
         });
         return !isLost;
@@ -97,7 +106,10 @@ public sealed class TapChatAPI
         await With(async chat =>
         {
             if (conversations.TryGetValue(open.Key, out var room) && oldestMessage.TryGetValue(open, out var oldest))
-                HandOver(open, await chat.GetMessages(room, PageSize, oldest.Number), message, isFirstPage: false);
+            {
+                var page = await chat.GetMessages(room, PageSize, oldest.Number);
+                HandOver(open, page, message, isFirstPage: false);
+            }
             isRead = true;
         });
         return isRead;
@@ -108,23 +120,27 @@ public sealed class TapChatAPI
     public PostedChange? SendChat(string key, string content)
     {
         if (Chat == null) return null;
-        return ChatRoom.Of(key) is { } open ? Outbox.Instance.Post(new WriteTo(open.Name, IsRoom: true, content), Lost, roomMessageLifetime)
-            : Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
+        if (ChatRoom.Of(key) is { } open)
+            return Outbox.Instance.Post(new WriteTo(open.Name, IsRoom: true, content), Lost, roomMessageLifetime);
+        return Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
     }
 
     /// <summary>Returns the messages to a player that haven't been sent yet.</summary>
     public static IEnumerable<(PostedChange Posted, string Text)> GetUnsentMessages(string userId) =>
-        Outbox.Instance.Pending.Where(static posted => posted.Name == nameof(WriteTo)).Select(static posted => (posted, CloudJson.Read<WriteTo>(posted.Body)))
-            .Where(line => line.Item2.To == userId).Select(static line => (line.posted, line.Item2.Text));
+        Outbox.Instance.Pending.Where(static posted => posted.Name == nameof(WriteTo))
+            .Select(static posted => (Posted: posted, Message: CloudJson.Read<WriteTo>(posted.Body)))
+            .Where(unsent => unsent.Message.To == userId)
+            .Select(static unsent => (unsent.Posted, unsent.Message.Text));
 
     void OnSent(PostedChange posted, Response response)
     {
         if (posted.Name != nameof(WriteTo) || response.Code != 0 || Chat == null) return;
-        var (line, message) = (CloudJson.Read<WriteTo>(posted.Body), CloudJson.Read<ChatMessage>(response.Result));
+        var request = CloudJson.Read<WriteTo>(posted.Body);
+        var message = CloudJson.Read<ChatMessage>(response.Result);
         Chat.ConfirmSent(message);
-        if (line.IsRoom) return;
-        conversations[line.To] = message.Conversation;
-        Keep(line.To, message);
+        if (request.IsRoom) return;
+        conversations[request.To] = message.Conversation;
+        Keep(request.To, message);
     }
 
     public Task OnRead(string userId) => With(async chat =>
@@ -134,7 +150,8 @@ public sealed class TapChatAPI
         if (conversations.TryGetValue(userId, out var conversation)) await chat.MarkRead(conversation);
     });
 
-    static Task With(Func<ChatClient, Task> work) => Chat is { } chat ? Cloud.RunAndLogErrors(() => work(chat)) : Task.CompletedTask;
+    static Task With(Func<ChatClient, Task> work) =>
+        Chat is { } chat ? Cloud.RunAndLogErrors(() => work(chat)) : Task.CompletedTask;
 
     void Receive(ChatMessage message, MessageHandler handler)
     {
@@ -155,7 +172,11 @@ public sealed class TapChatAPI
     {
         friendChatOrder.Remove(userId);
         friendChatOrder.Add(userId);
-        if (!messageRecordings.TryGetValue(userId, out var kept)) messageRecordings[userId] = kept = [];
+        if (!messageRecordings.TryGetValue(userId, out var kept))
+        {
+            kept = [];
+            messageRecordings[userId] = kept;
+        }
         kept.Add(message);
     }
 
@@ -163,7 +184,8 @@ public sealed class TapChatAPI
     {
         if (page.Length > 0) oldestMessage[open] = page[0];
         foreach (var message in page.Reverse())
-            if (Sender(message) is { } sender) handler(sender, SensitiveWordsManager.Mask(message.Text), message.Time, isFirstPage);
+            if (Sender(message) is { } sender)
+                handler(sender, SensitiveWordsManager.Mask(message.Text), message.Time, isFirstPage);
     }
 
     /// <summary>Returns null if the sender's account no longer exists.</summary>

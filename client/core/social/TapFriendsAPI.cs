@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Friends, and the status that they see of the player. Without a signed-in player nothing happens here.</summary>
+/// <summary>
+/// Friends, and the status that they see of the player. Without a signed-in player nothing happens here.
+/// </summary>
 public sealed partial class TapFriendsAPI
 {
     const int PageSize = ListFriends.MaxEntries;
@@ -17,7 +19,8 @@ public sealed partial class TapFriendsAPI
     static async Task<T?> Ask<T>(IRequest<T> request) => IsSignedIn ? await Cloud.Connection.Request(request) : default;
 
     /// <summary>
-    /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the button that started it can report them.
+    /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the button that started it
+    /// can report them.
     /// </summary>
     static async Task Change<T>(IRequest<T> request, Func<Task>? then = null)
     {
@@ -44,13 +47,20 @@ public sealed partial class TapFriendsAPI
     public Task<FriendRecord[]?> QueryBlockList() => AskAll(static from => new ListBlocked(from, PageSize));
     public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, PageSize));
 
-    /// <summary>Returns a page of the player's friends on the store's platform. Empty if the player has no account there.</summary>
-    [PartnerApi] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Player.TapAuthAccessToken == ""
-        ? Task.FromResult<PlatformFriend[]?>([]) : Ask(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey, cursor, size));
+    /// <summary>
+    /// Returns a page of the player's friends on the store's platform. Empty if the player has no account there.
+    /// </summary>
+    [PartnerApi] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size)
+    {
+        if (Player.TapAuthAccessToken == "") return Task.FromResult<PlatformFriend[]?>([]);
+        return Ask(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey, cursor, size));
+    }
 
     public Task<FriendRecord[]?> SearchUserByName(string name) => Ask(new FindPlayers(Name: name));
-    public async Task<FriendRecord?> SearchUserByShortCode(string shortId) => (await Ask(new FindPlayers(ShortId: shortId)))?.FirstOrDefault();
-    public async Task<FriendRecord?> SearchUserById(string objectId) => (await Ask(new FindPlayers(Id: objectId)))?.FirstOrDefault();
+    public async Task<FriendRecord?> SearchUserByShortCode(string shortId) =>
+        (await Ask(new FindPlayers(ShortId: shortId)))?.FirstOrDefault();
+    public async Task<FriendRecord?> SearchUserById(string objectId) =>
+        (await Ask(new FindPlayers(Id: objectId)))?.FirstOrDefault();
     public FriendRecord? GetFriendInfo(string userId) => Player.friendInfos.Find(friend => friend.User.Id == userId);
 
     // ---- the cached list
@@ -68,7 +78,9 @@ public sealed partial class TapFriendsAPI
         });
     }
 
-    /// <summary>Reloads the friends if a screen shows them, see <see cref="MenuManager.needUpdateFriendList"/>.</summary>
+    /// <summary>
+    /// Reloads the friends if a screen shows them, see <see cref="MenuManager.needUpdateFriendList"/>.
+    /// </summary>
     public async Task UpdateFriendInfos()
     {
         if (!IsSignedIn || MenuManager.Instance is not { needUpdateFriendList: true }) return;
@@ -80,8 +92,9 @@ public sealed partial class TapFriendsAPI
     public async Task ReloadFriends()
     {
         await UpdateFriendInfos();
-        foreach (var rank in await TapDataStorage.Instance.GetFriendsRankingListData([.. Player.friendInfos.Select(static friend => friend.User.Id)]) ?? [])
-            Player.friendRankData[rank.userId] = rank;
+        List<string> ids = [.. Player.friendInfos.Select(static friend => friend.User.Id)];
+        var ranks = await TapDataStorage.Instance.GetFriendsRankingListData(ids);
+        foreach (var rank in ranks ?? []) Player.friendRankData[rank.userId] = rank;
     }
 
     /// <summary>Reloads the friends even if no screen shows them.</summary>
@@ -97,8 +110,12 @@ public sealed partial class TapFriendsAPI
     async Task Refresh()
     {
         string accountId = Player.ObjectId;
-        if (await friends.Value.Read(async () => await QueryFriendList() is { } now && Player.ObjectId == accountId ? now : null))
-            Player.areFriendsKnown = true;
+        bool isRead = await friends.Value.Read(async () =>
+        {
+            var latest = await QueryFriendList();
+            return Player.ObjectId == accountId ? latest : null;
+        });
+        if (isRead) Player.areFriendsKnown = true;
     }
 
     void Sort()
@@ -140,7 +157,12 @@ public sealed partial class TapFriendsAPI
         EndRequest(request.From.Id);
         declined.Value.RemoveAll(other => other.Id == request.Id);
         if (type == ReplyType.Decline) declined.Value.Insert(0, request);
-        var answer = type switch { ReplyType.Accept => FriendAnswer.Accept, ReplyType.Decline => FriendAnswer.Decline, _ => FriendAnswer.Delete };
+        var answer = type switch
+        {
+            ReplyType.Accept => FriendAnswer.Accept,
+            ReplyType.Decline => FriendAnswer.Decline,
+            _ => FriendAnswer.Delete
+        };
         Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", arrived: () =>
         {
             if (type == ReplyType.Accept) _ = UpdateFriendInfos();

@@ -17,7 +17,8 @@ public static partial class LocalizationUtil
     {
         Table = table;
         table.GetPlaceholder = RuleNumbers.Find;
-        table.AddKeys(Key);                                // both sides of a lookup must normalise terms in the same way
+        // Both sides of a lookup must normalise terms in the same way.
+        table.AddKeys(Key);
         table.AddKeys(MenuManager.Key);
     }
 
@@ -27,7 +28,8 @@ public static partial class LocalizationUtil
     public static string Localization(string term) => Find(term, Key(term));
 
     /// <summary>
-    /// Returns the translation if the text is one of the client's own, or null. For texts from players, or texts that contain names.
+    /// Returns the translation if the text is one of the client's own, or null. For texts from players, or texts that
+    /// contain names.
     /// </summary>
     public static string? FindTranslation(string text) => Row(MenuManager.Key(text));
 
@@ -40,15 +42,19 @@ public static partial class LocalizationUtil
     internal static string Find(string term, string key)
     {
         if (Row(key) is { } text) return text;
-        if (Table != null && term.Any(static letter => letter is >= '\u4e00' and <= '\u9fff') && missing.Value.Add(term))
+        if (Table != null && term.Any(static letter => letter is >= '\u4e00' and <= '\u9fff')
+            && missing.Value.Add(term))
             Engine.Log.Error($"{Untranslated}: \"{term}\"");
         return term;
     }
 
-    static string Key(string term) => string.IsNullOrEmpty(term) ? ""
-        : term.Contains('《') || term.Contains('》') ? term.Replace("《", "").Replace("》", "")
-        : term.Contains('+') || term.Contains('{') || term.Contains('%') ? term
-        : Marks().Replace(term, " ");
+    static string Key(string term)
+    {
+        if (string.IsNullOrEmpty(term)) return "";
+        if (term.Contains('《') || term.Contains('》')) return term.Replace("《", "").Replace("》", "");
+        if (term.Contains('+') || term.Contains('{') || term.Contains('%')) return term;
+        return Marks().Replace(term, " ");
+    }
 
     [GeneratedRegex(@"[^\w\s]")] internal static partial Regex Marks();
 }

@@ -9,8 +9,13 @@ public static class PlayerText
     /// <param name="max">maximum length; longer texts end in an ellipsis</param>
     public static string ToSingleLine(string words, int max = int.MaxValue)
     {
-        if (words.Length > max) words = words[..(char.IsHighSurrogate(words[max - 2]) ? max - 2 : max - 1)] + "…";
-        return RichText.Escape(words.AsSpan().IndexOfAnyInRange('\0', '\x1f') < 0
-            ? words : string.Concat(words.Select(static letter => char.IsControl(letter) ? ' ' : letter)));
+        if (words.Length > max)
+        {
+            int length = char.IsHighSurrogate(words[max - 2]) ? max - 2 : max - 1;
+            words = words[..length] + "…";
+        }
+        if (words.AsSpan().IndexOfAnyInRange('\0', '\x1f') >= 0)
+            words = string.Concat(words.Select(static letter => char.IsControl(letter) ? ' ' : letter));
+        return RichText.Escape(words);
     }
 }

@@ -6,7 +6,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Numbers of the rules that texts refer to by name: "{renaming}" in <c>data/texts</c> is the price of a new name. So no text repeats a number.
+/// Numbers of the rules that texts refer to by name: "{renaming}" in <c>data/texts</c> is the price of a new name. So
+/// no text repeats a number.
 /// </summary>
 static unsafe partial class RuleNumbers
 {
@@ -29,20 +30,27 @@ static unsafe partial class RuleNumbers
         ["renaming"] = static () => Rename.Cost,
         ["packCoins"] = static () => PurchaseDelivery.PackCoins,
         ["cardDays"] = static () => CardPeriod.Days,
-        ["cardVouchers"] = static () => double.Parse(new DataFolder(DataPath.Root).Read("online/tasks.json")["challenges"]!.Items
-            .First(static task => task["challengeId"]?.Text == TaskConstants.MonthlyCard)["rewardAmount"]!.Text, CultureInfo.InvariantCulture),
+        ["cardVouchers"] = static () =>
+        {
+            var tasks = new DataFolder(DataPath.Root).Read("online/tasks.json")["challenges"]!.Items;
+            var card = tasks.First(static task => task["challengeId"]?.Text == TaskConstants.MonthlyCard);
+            return double.Parse(card["rewardAmount"]!.Text, CultureInfo.InvariantCulture);
+        },
         ["fullBowl"] = static () => PetHomeRules.Full
     };
 
     /// <summary>In a note, this word marks numbers that no rule defines, such as advice, names or laws.</summary>
     const string UnrelatedNote = "number";
 
-    /// <summary>Descriptions of equipment are left out, because the equipment trials measure what they promise.</summary>
+    /// <summary>
+    /// Descriptions of equipment are left out, because the equipment trials measure what they promise.
+    /// </summary>
     const string DescriptionSuffix = "描述";
 
     static T* Hero<T>() where T : unmanaged => GameData.Content.Assets.Find(GameData.Heroes[0].Prototype)!.Find<T>();
 
-    public static string? Find(string name) => all.TryGetValue(name, out var number) ? Numbers.FormatDecimal(number()) : null;
+    public static string? Find(string name) =>
+        all.TryGetValue(name, out var number) ? Numbers.FormatDecimal(number()) : null;
 
     /// <summary>Checks that texts refer to numbers of the rules by name instead of repeating them.</summary>
     /// <param name="data">the root folder of the data</param>
@@ -55,13 +63,18 @@ static unsafe partial class RuleNumbers
                 string[] cells = row.Split('\t');
                 if (cells.Length < 6) continue;                                         // reported by another check
                 string place = $"data/texts/{Path.GetFileName(file)}:{number + 1}";
-                string[] note = cells[5].Split(" = ", 2), shown = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
-                foreach (var name in shown.SelectMany(static text => TextTable.PlaceholderPattern.Matches(text)).Select(static name => name.Groups[1].Value)
-                    .Distinct())
-                    if (!all.ContainsKey(name)) yield return $"{place}: unknown number {{{name}}}; RuleNumbers.cs has {string.Join(", ", all.Keys)}";
+                string[] note = cells[5].Split(" = ", 2);
+                string[] shown = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
+                var names = shown.SelectMany(static text => TextTable.PlaceholderPattern.Matches(text))
+                    .Select(static match => match.Groups[1].Value).Distinct();
+                foreach (string name in names)
+                    if (!all.ContainsKey(name))
+                        yield return $"{place}: unknown number {{{name}}}; "
+                            + $"RuleNumbers.cs has {string.Join(", ", all.Keys)}";
                 if (!cells[0].EndsWith(DescriptionSuffix) && !note[0].Contains(UnrelatedNote)
                     && shown.Any(static text => Digit.IsMatch(Mark.Replace(text, ""))))
-                    yield return $"{place}: where does this number come from? Write a number of the rules by its name in RuleNumbers.cs, such as {{renaming}},"
+                    yield return $"{place}: where does this number come from? "
+                        + "Write a number of the rules by its name in RuleNumbers.cs, such as {renaming},"
                         + $" or as {{0}} if code fills it in. If no rule has it, add \"{UnrelatedNote}\" to its note";
             }
     }

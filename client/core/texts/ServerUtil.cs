@@ -5,7 +5,14 @@ public static class ServerUtil
 {
     public static string ConvertRegionCodeToText(string regionCode)
     {
-        var name = regionCode.ToLowerInvariant() switch { "eu" => "欧洲区", "asia" => "亚洲区", "us" => "北美区", "sa" => "南美区", _ => "" };
+        var name = regionCode.ToLowerInvariant() switch
+        {
+            "eu" => "欧洲区",
+            "asia" => "亚洲区",
+            "us" => "北美区",
+            "sa" => "南美区",
+            _ => ""
+        };
         return name == "" ? "" : LocalizationUtil.Localization(name);
     }
 }

@@ -1,8 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Reloads the player's data when a new day, week or season begins, or when the connection has been restored and the server may have
-/// new prices. <see cref="RefreshCount"/> tells the screens to update. During a match the reload waits until the player is back home.
+/// Reloads the player's data when a new day, week or season begins, or when the connection has been restored and the
+/// server may have new prices. <see cref="RefreshCount"/> tells the screens to update. During a match the reload waits
+/// until the player is back home.
 /// </summary>
 public sealed class DataRefresher
 {
@@ -22,26 +23,39 @@ public sealed class DataRefresher
     public int RefreshCount { get; private set; }
 
     /// <summary>Daily content changes at midnight in Beijing; weeks, seasons and sign-ins follow UTC.</summary>
-    static string Days => Beijing.FormatDay(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.FormatDay(DateTimeUtil.GetWorldTime());
+    static string Days =>
+        Beijing.FormatDay(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.FormatDay(DateTimeUtil.GetWorldTime());
 
     /// <summary>Called before the player's data are requested. Later events may be missing in the answer.</summary>
     /// <returns>the value to pass to <see cref="CompleteReload"/></returns>
     internal int BeginReload()
     {
-        if (connection != Cloud.Connection) (connection = Cloud.Connection).Reconnected += () => Interlocked.Increment(ref resumed);
+        if (connection != Cloud.Connection)
+        {
+            connection = Cloud.Connection;
+            connection.Reconnected += () => Interlocked.Increment(ref resumed);
+        }
         return Volatile.Read(ref resumed);
     }
 
     /// <summary>Called when the player's data have arrived. They include all events before the request.</summary>
-    internal void CompleteReload(int asked) => (days, seenEvents, RefreshCount) = (Days, asked, RefreshCount + 1);
+    internal void CompleteReload(int asked)
+    {
+        days = Days;
+        seenEvents = asked;
+        RefreshCount++;
+    }
 
     public void Step(float time)
     {
         TapDataStorage.Instance.Follow();
-        if ((wait -= time) > 0) return;
+        wait -= time;
+        if (wait > 0) return;
         wait = CheckInterval;
-        if (days == "") return;                              // nobody has come in yet, and there may be no server at all
-        if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null || Volatile.Read(ref resumed) == seenEvents && days == Days) return;
+        // Nobody has come in yet, and there may be no server at all.
+        if (days == "") return;
+        if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null) return;
+        if (Volatile.Read(ref resumed) == seenEvents && days == Days) return;
         _ = Cloud.RunAndLogErrors(ComeIn);
     }
 
@@ -49,6 +63,10 @@ public sealed class DataRefresher
     {
         isLoading = true;
         try { await TapDataStorage.Instance.LoadAll(); }
-        finally { (isLoading, wait) = (false, ReloadPause); }
+        finally
+        {
+            isLoading = false;
+            wait = ReloadPause;
+        }
     }
 }

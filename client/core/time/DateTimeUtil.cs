@@ -30,15 +30,18 @@ public static class DateTimeUtil
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
     public static DateTime GetBeiJingTime() => Beijing.FromUtc(GetWorldTime());
-    [PartnerApi] public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
-    public static DateTime GetWorldTime() => serverTime.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
+    [PartnerApi] public static long GetBeiJingSecondsTimestamp() =>
+        (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
+    public static DateTime GetWorldTime() =>
+        serverTime.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
 
     /// <summary>The player's local time.</summary>
     public static DateTime GetLocalTime() => Local(GetWorldTime());
     public static DateTime Local(DateTime utc) => TimeZoneInfo.ConvertTimeFromUtc(utc, Clock.LocalTimeZone);
 
     /// <summary>Converts a Unix time in milliseconds to Beijing time.</summary>
-    [PartnerApi] public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
+    [PartnerApi] public static DateTime FormatTimestamp(long timestamp) =>
+        new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
 
     /// <summary>Returns the day in Beijing in the format of the records, the same on every device.</summary>
     public static string ShortDate(DateTime time) => Beijing.FormatDay(time);

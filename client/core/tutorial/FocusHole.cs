@@ -23,7 +23,14 @@ sealed class FocusHole : Node
     {
         var look = Look.Of(widget.Look);
         var hole = new FocusHole
-            { Ids = widget.Ids, Size = widget.Size, Grow = widget.Grow, shade = look.Colors[0], rim = look.Colors[1], thick = widget.Detail.Ring };
+        {
+            Ids = widget.Ids,
+            Size = widget.Size,
+            Grow = widget.Grow,
+            shade = look.Colors[0],
+            rim = look.Colors[1],
+            thick = widget.Detail.Ring
+        };
         widget.AddBehind(hole);
         widget.Destroy();
         return hole;
@@ -31,8 +38,9 @@ sealed class FocusHole : Node
 
     protected override void Draw(Painter painter)
     {
-        float stillness = Math.Clamp(2 - Opening.X / Math.Max(Rest, 1), 0, 1);       // a hole that is opening up to disappear has no rim
-        painter.DrawAroundHole(Bounds, new(Bounds.Middle + Middle - Opening / 2, Opening), Rest, shade * (Shade * TotalAlpha), rim * (stillness * TotalAlpha),
-            thick);
+        // A hole that is opening up to disappear has no rim.
+        float stillness = Math.Clamp(2 - Opening.X / Math.Max(Rest, 1), 0, 1);
+        painter.DrawAroundHole(Bounds, new(Bounds.Middle + Middle - Opening / 2, Opening), Rest,
+            shade * (Shade * TotalAlpha), rim * (stillness * TotalAlpha), thick);
     }
 }

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The tutorial over the menu: a teacher greets new players before their first match, and explains the menu after it.</summary>
+/// <summary>
+/// The tutorial over the menu: a teacher greets new players before their first match, and explains the menu after it.
+/// </summary>
 public sealed class NoviceGuidanceView : Component
 {
     int subscriptions;
@@ -8,7 +10,10 @@ public sealed class NoviceGuidanceView : Component
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>Whether rewards and questions may appear: the player has completed the tutorial match, and the teacher isn't speaking.</summary>
+    /// <summary>
+    /// Whether rewards and questions may appear: the player has completed the tutorial match, and the teacher isn't
+    /// speaking.
+    /// </summary>
     public static bool AllowsPopUps =>
         Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame && !TutorialController.IsTutorialActive;
 
@@ -71,7 +76,8 @@ public sealed class NoviceGuidanceView : Component
     /// <summary>Shows the text about a page that has just opened, unless all texts have been shown.</summary>
     public static void TellOf(int page)
     {
-        if (Player.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete || TutorialController.instance is not { } teacher) return;
+        if (Player.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete) return;
+        if (TutorialController.instance is not { } teacher) return;
         teacher.Node.ToFront();
         teacher.ShowStep(page);
     }

@@ -3,7 +3,9 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>A small window that fades in and out, hidden at first. It dims what lies behind it and blocks touches there.</summary>
+/// <summary>
+/// A small window that fades in and out, hidden at first. It dims what lies behind it and blocks touches there.
+/// </summary>
 public class Popup : Component
 {
     const string Opened = "Open", Closed = "Close";
@@ -45,8 +47,14 @@ public class Popup : Component
     }
 
     void AddBackground() =>
-        m_background = Node.AddBehind(
-            new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = Node.Parent!.DesignSize, Grow = Vector2.One, TakesTouches = true });
+        m_background = Node.AddBehind(new Widget
+        {
+            Look = "fill/#FFFFFF",
+            Tint = backgroundColor,
+            Size = Node.Parent!.DesignSize,
+            Grow = Vector2.One,
+            TakesTouches = true
+        });
 
     void RemoveBackground()
     {

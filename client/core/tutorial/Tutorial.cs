@@ -15,7 +15,8 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
     static readonly JsonSerializerOptions plain = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
 
     /// <summary>
-    /// Reads a script. If it is missing or invalid, logs the error and returns null, so that the client goes on without a tutorial.
+    /// Reads a script. If it is missing or invalid, logs the error and returns null, so that the client goes on without
+    /// a tutorial.
     /// </summary>
     public static Tutorial? Read(string name)
     {
@@ -33,10 +34,15 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
         string file = DataPath.Combine("tutorials", name + ".json");
         try { return Parse(File.ReadAllText(file)); }
         catch (IOException e) { throw new InvalidDataException(e.Message, e); }
-        catch (JsonException e) { throw new InvalidDataException($"{file}, line {(e.LineNumber ?? 0) + 1}: {e.Message.Split(" Path:")[0]}", e); }
+        catch (JsonException e)
+        {
+            string reason = e.Message.Split(" Path:")[0];
+            throw new InvalidDataException($"{file}, line {(e.LineNumber ?? 0) + 1}: {reason}", e);
+        }
     }
 
-    public static Tutorial Parse(string json) => JsonSerializer.Deserialize<Tutorial>(json, loose) ?? throw new JsonException("the file contains no script");
+    public static Tutorial Parse(string json) =>
+        JsonSerializer.Deserialize<Tutorial>(json, loose) ?? throw new JsonException("the file contains no script");
 
     /// <summary>Returns the script as it is written to a file: one line for each step.</summary>
     public string Write() => $$"""

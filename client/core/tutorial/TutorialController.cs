@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Shows tutorials on top of any screen: it dims everything but the explained widget and shows the teacher's text. Other code requests each step with
-/// <see cref="ShowStep"/> and is notified by <see cref="TutorialEvents"/>.
+/// Shows tutorials on top of any screen: it dims everything but the explained widget and shows the teacher's text.
+/// Other code requests each step with <see cref="ShowStep"/> and is notified by <see cref="TutorialEvents"/>.
 /// </summary>
 public sealed partial class TutorialController : Component
 {
@@ -94,7 +94,9 @@ public sealed partial class TutorialController : Component
         ForceNext();
     }
 
-    /// <summary>Returns the text that <see cref="ShowStep"/> would show, for places without room for the teacher.</summary>
+    /// <summary>
+    /// Returns the text that <see cref="ShowStep"/> would show, for places without room for the teacher.
+    /// </summary>
     public string GetStepText(int step) => steps[step + 1].text;
 
     public void ForceNext()
@@ -134,7 +136,8 @@ public sealed partial class TutorialController : Component
             popup.Hide();
             return;
         }
-        if (++currentStep >= steps.Length)
+        currentStep++;
+        if (currentStep >= steps.Length)
         {
             HideTutorial();
             return;
@@ -152,7 +155,8 @@ public sealed partial class TutorialController : Component
         else
         {
             CloseHole();
-            (currentTarget, popup.nextBtn.Node.Visible) = (null, true);
+            currentTarget = null;
+            popup.nextBtn.Node.Visible = true;
             HideButton();
             TutorialEvents.Progress(currentStep, steps.Length);
         }
@@ -174,7 +178,8 @@ public sealed partial class TutorialController : Component
         currentTarget = target;
         HideButton();
         popup.nextBtn.Node.Visible = false;
-        if (current.isClickable && target is Widget { IsButton: true }) App.Scheduler.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
+        if (current.isClickable && target is Widget { IsButton: true })
+            App.Scheduler.After(hiddenBtn, ButtonDelay, () => hiddenBtn.Visible = true);
         TutorialEvents.Focus(current.target_obj, Measure(target).Middle);
         TutorialEvents.Progress(currentStep, steps.Length);
     }
@@ -193,7 +198,9 @@ public sealed partial class TutorialController : Component
         if (leadsOn) PressNext();
     }
 
-    /// <summary>Returns the invisible button that covers this one and takes its taps, or null if there is none.</summary>
+    /// <summary>
+    /// Returns the invisible button that covers this one and takes its taps, or null if there is none.
+    /// </summary>
     public Widget? FindHoleOver(Widget button) => button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
 
     /// <summary>Does the same as a tap on the next button.</summary>

@@ -2,7 +2,10 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>The motion of the hole and of the teacher, driven by springs. All positions are relative to the middle of the screen.</summary>
+/// <summary>
+/// The motion of the hole and of the teacher, driven by springs. All positions are relative to the middle of the
+/// screen.
+/// </summary>
 public sealed partial class TutorialController
 {
     const float Outside = 7000, Near = 100, size1Duration = .2f;
@@ -14,7 +17,9 @@ public sealed partial class TutorialController
     /// <summary>Lets the hole come in from above while the rest of the screen is dimmed.</summary>
     void Begin()
     {
-        (maskPlace.Value, maskSize.Value, popupPlace.Value) = (new(0, -1000), new(200), Vector2.Zero);
+        maskPlace.Value = new(0, -1000);
+        maskSize.Value = new(200);
+        popupPlace.Value = Vector2.Zero;
         if (!hole.Visible) shade = new(0, 3) { Target = 1 };
         hole.Visible = true;
     }
@@ -44,18 +49,20 @@ public sealed partial class TutorialController
         hole.Shade = shade.Update(time);
         if (currentTarget == null)
         {
-            popup.Node.Position = popupPlace.Update(time, popup.Beside(Vector2.Zero, [.. AreasToKeepVisible().Select(FromMiddle)]));
+            popup.Node.Position = popupPlace.Update(time,
+                popup.Beside(Vector2.Zero, [.. AreasToKeepVisible().Select(FromMiddle)]));
             return;
         }
         var target = Measure(currentTarget);
-        float side = Math.Max(target.Width, target.Height), wide = side * maskScale;
+        float wide = Math.Max(target.Width, target.Height) * maskScale;
         bool isSqueezed = App.Time - currentEndPositionChangeTime < size1Duration;
         hole.Rest = wide;
         hole.Middle = maskPlace.Update(time, target.Middle);
         hole.Opening = maskSize.Update(time, isSqueezed ? new(wide * .3f, wide * 2) : new(wide));
+        var preferred = popup.CalculatePopupPosition(target.Middle, wide);
+        var holeArea = new Box(target.Middle - new Vector2(wide / 2), new(wide));
         popup.Node.Position = popupPlace.Update(time,
-            popup.Beside(popup.CalculatePopupPosition(target.Middle, wide),
-                [new(target.Middle - new Vector2(wide / 2), new(wide)), .. AreasToKeepVisible().Select(FromMiddle)]));
+            popup.Beside(preferred, [holeArea, .. AreasToKeepVisible().Select(FromMiddle)]));
         (hiddenBtn.Position, hiddenBtn.Size) = (target.Middle, new(wide));
     }
 

@@ -32,28 +32,43 @@ public sealed class TutorialPopup : Popup
     }
 
     /// <summary>
-    /// Returns a position between the middle of the screen and the target, next to the hole. All positions are relative to the middle of the screen.
+    /// Returns a position between the middle of the screen and the target, next to the hole. All positions are relative
+    /// to the middle of the screen.
     /// </summary>
     public Vector2 CalculatePopupPosition(Vector2 target, float hole)
     {
         float away = target.Length();
-        var way = away > 1e-5f ? target / away : Vector2.Zero;
+        var direction = away > 1e-5f ? target / away : Vector2.Zero;
         var limit = (Node.Parent!.LocalSize - Node.Size) / 2;
-        return Vector2.Clamp(way * (away - hole / 2 - Node.Size.Length() / 2), -limit, limit);
+        return Vector2.Clamp(direction * (away - hole / 2 - Node.Size.Length() / 2), -limit, limit);
     }
 
-    /// <summary>Returns the position nearest to this one where neither the teacher nor the text covers any of these areas.</summary>
+    /// <summary>
+    /// Returns the position nearest to this one where neither the teacher nor the text covers any of these areas.
+    /// </summary>
     public Vector2 Beside(Vector2 at, ReadOnlySpan<Box> areas)
     {
-        var (from, size, limit) = (Node.Size / 2 + teacherOverhang, Node.Size + teacherOverhang, (Node.Parent!.LocalSize - Node.Size) / 2);
+        var from = Node.Size / 2 + teacherOverhang;
+        var size = Node.Size + teacherOverhang;
+        var limit = (Node.Parent!.LocalSize - Node.Size) / 2;
         var best = at;
         float min = float.MaxValue;
         // Try the positions next to each edge of the areas, horizontally and vertically.
         for (int i = 0; i <= areas.Length * 2; i++)
             for (int j = 0; j <= areas.Length * 2; j++)
             {
-                float x = i == 0 ? at.X : i % 2 == 1 ? areas[i / 2].X - Node.Size.X / 2 : areas[i / 2 - 1].Right + from.X;
-                float y = j == 0 ? at.Y : j % 2 == 1 ? areas[j / 2].Y - Node.Size.Y / 2 : areas[j / 2 - 1].Bottom + from.Y;
+                float x = i switch
+                {
+                    0 => at.X,
+                    _ when i % 2 == 1 => areas[i / 2].X - Node.Size.X / 2,
+                    _ => areas[i / 2 - 1].Right + from.X
+                };
+                float y = j switch
+                {
+                    0 => at.Y,
+                    _ when j % 2 == 1 => areas[j / 2].Y - Node.Size.Y / 2,
+                    _ => areas[j / 2 - 1].Bottom + from.Y
+                };
                 var place = Vector2.Clamp(new(x, y), teacherOverhang - limit, limit);
                 float away = Vector2.DistanceSquared(place, at);
                 if (away >= min || Hides(new(place - from, size), areas)) continue;

@@ -18,7 +18,8 @@ public sealed class PopulateDropdown(string folder) : Component
 
     public void Populate()
     {
-        names = [.. Directory.GetFiles(DataPath.Combine(folder), "*.json").Select(file => Path.GetFileNameWithoutExtension(file))
+        names = [.. Directory.GetFiles(DataPath.Combine(folder), "*.json")
+            .Select(file => Path.GetFileNameWithoutExtension(file))
             .Order(StringComparer.Ordinal)];
         var list = (ScrollList)Node;
         list.Count = names.Length;

@@ -25,8 +25,11 @@ public sealed class TutorialEditorController : TutorialLoader
         Node.Find("LeftMenu").Attach(new LeftMenu()).Chosen += name => Load(name, sendLoadedEvent: false);
         rows = Node.Find<ScrollList>("TutorialSteps");
         rows.Bind = (row, index) =>
-            (row.GetComponent<TutorialStepEditorView>() ?? row.Attach(new TutorialStepEditorView { Changed = (at, step) => steps[at] = step })).Show(index,
-                steps[index]);
+        {
+            var view = row.GetComponent<TutorialStepEditorView>()
+                ?? row.Attach(new TutorialStepEditorView { Changed = (number, step) => steps[number] = step });
+            view.Show(index, steps[index]);
+        };
         rows.OnTap(index => Move(index, index - 1), "upBtn");
         rows.OnTap(index => Move(index, index + 1), "downBtn");
         rows.OnTap(Delete, "TutorialStepDelBtn");

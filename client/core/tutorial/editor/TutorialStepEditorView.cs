@@ -25,7 +25,8 @@ public sealed class TutorialStepEditorView : Component
 
     public void Show(int number, in TutorialStep step)
     {
-        if (number != index) App.Stage.SetFocus(null);         // the text in the focused field belongs to the previous step
+        // The text in the focused field belongs to the previous step.
+        if (number != index) App.Stage.SetFocus(null);
         index = number;
         Node.Find<Widget>("number").Text = number.ToString();
         target.Set(step.target_obj);
