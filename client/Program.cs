@@ -24,11 +24,13 @@ static class Program
     static int Main(string[] args)
     {
         if (!FatalErrorMessage.HasConsole)
-            AppDomain.CurrentDomain.UnhandledException += static (_, unhandled) => FatalErrorMessage.Show(((Exception)unhandled.ExceptionObject).Message);
+            AppDomain.CurrentDomain.UnhandledException += static (_, unhandled) =>
+                FatalErrorMessage.Show(((Exception)unhandled.ExceptionObject).Message);
         try
         {
             var options = StartOptions.Read(args);
-            if (options.Prepare is { } folder) new ArtFiles(DataPath.Combine("art"), folder, DataPath.Combine("heroes")).PrepareAll();
+            if (options.Prepare is { } folder)
+                new ArtFiles(DataPath.Combine("art"), folder, DataPath.Combine("heroes")).PrepareAll();
             else Open(options);
             return 0;
         }
@@ -37,19 +39,22 @@ static class Program
             Console.WriteLine(help.Message);
             return 0;
         }
-        catch (UsageException mistake) { return Fail(mistake.Message); }
-        catch (Exception error) when (Why(error) is { } reason) { return Fail(reason); }
+        catch (UsageException error) { return Fail(error.Message); }
+        catch (Exception error) when (ExplainError(error) is { } reason) { return Fail(reason); }
     }
 
     /// <summary>
     /// Returns a message that helps to solve the problem, or null if there is none. Invalid data
     /// cause all kinds of exceptions, so this checks the data first.
     /// </summary>
-    static string? Why(Exception error)
+    static string? ExplainError(Exception error)
     {
-        if (error is TypeInitializationException { InnerException: DirectoryNotFoundException missing }) return missing.Message;
-        return DataCheck.Run() is { Count: > 0 } dataErrors ? string.Join('\n', dataErrors)
-            : error is DataException or IOException or InvalidDataException or FormatException or InvalidOperationException ? error.Message : null;
+        if (error is TypeInitializationException { InnerException: DirectoryNotFoundException missing })
+            return missing.Message;
+        if (DataCheck.Run() is { Count: > 0 } dataErrors) return string.Join('\n', dataErrors);
+        bool isExplained = error is DataException or IOException or InvalidDataException or FormatException
+            or InvalidOperationException;
+        return isExplained ? error.Message : null;
     }
 
     static int Fail(string reason)
@@ -61,29 +66,30 @@ static class Program
     static void Open(StartOptions options)
     {
         GameData.Prepare();
-        var script = options.Script is { } file ? ScriptPlayer.Read(file)
-            : options.Shot is { } shot ? new ScriptPlayer("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
-        (int, int)? size = options.Size is not { } asked ? script != null ? (1280, 720) : null
-            : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height)
-                ? (width, height) : throw new FormatException("--size must look like 1920x1080");
+        var script = ReadScript(options);
+        var size = ParseSize(options.Size, isScripted: script != null);
         bool isOnline = options.Gallery == null;
         using var log = isOnline ? new DunmoLog() : null;
         ErrorReporter.Report = Log.Error;
         MainLoop.ExceptionHandler = static error => Log.Error(error.ToString());
         // The gallery must not change the player's own preferences.
-        using var app = new App(isOnline ? WindowFiles.OfThisWindow.Preferences() : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
+        var preferences = isOnline ? WindowFiles.OfThisWindow.Preferences()
+            : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json"));
+        using var app = new App(preferences);
         // All answers must come back to the main thread.
         var loop = MainLoop.Install();
         app.Scheduler.Every(loop, 0, loop.Update);
         if (script != null) ScriptCommands.AddTo(script, app);
-        app.Texts.Language = Language(options.Lang, app.Preferences.GetText(LanguageView.Chosen));
+        app.Texts.Language = ChooseLanguage(options.Lang, app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
         bool isDirect = options.Mode != null;
         if (isOnline) SignIn(app, options.Server, isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = isOnline && Cloud.Edition.SupportReplay;
         TutorialStarter.IsOffered = Profile.FirstNamePrompt.IsOffered = script == null && !isDirect;
-        var sample = options.Gallery is { } shown && (shown is Home or "ranks" || PanelOf(shown, options.State) != null) ? SampleAccount.Open(app) : null;
+        bool showsAccount = options.Gallery is { } shown
+            && (shown is Home or "ranks" || PanelOf(shown, options.State) != null);
+        var sample = showsAccount ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", new LookRenderer(app.Art, app.PuppetFiles), Start, script, size);
         window.Run();
         if (isOnline)
@@ -95,17 +101,40 @@ static class Program
 
         void Start()
         {
-            _ = GameData.Content;              // load the data now: the menu would open without them, but no match would start
+            // Load the data now: the menu would open without them, but no match would start.
+            _ = GameData.Content;
             app.Scenes.Load(First(app, options));
         }
+    }
+
+    /// <summary>Returns the script to play, or one that saves a screenshot; null if there is none.</summary>
+    static ScriptPlayer? ReadScript(StartOptions options)
+    {
+        if (options.Script is { } file) return ScriptPlayer.Read(file);
+        return options.Shot is { } shot ? new("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
+    }
+
+    /// <summary>Returns the size of the drawing, such as 1920x1080; null for that of the window.</summary>
+    static (int, int)? ParseSize(string? text, bool isScripted)
+    {
+        if (text == null) return isScripted ? (1280, 720) : null;
+        if (text.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height))
+            return (width, height);
+        throw new FormatException("--size must look like 1920x1080");
     }
 
     /// <summary>Returns the panel that the gallery shows, or null if it shows only a drawing of it.</summary>
     static Panel? PanelOf(string name, string? state) => state != null ? null : Panel.CreateFor(name);
 
-    /// <summary>Returns the language: that of the command line, or the player's choice, or that of the system.</summary>
-    static string Language(string? asked, string chosen) => asked == null ? TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find()
-        : TextTable.Languages.Contains(asked) ? asked : throw new FormatException($"--lang must be one of {string.Join(", ", TextTable.Languages)}");
+    /// <summary>
+    /// Returns the language: that of the command line, or the player's choice, or that of the system.
+    /// </summary>
+    static string ChooseLanguage(string? asked, string chosen)
+    {
+        if (asked == null) return TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find();
+        if (TextTable.Languages.Contains(asked)) return asked;
+        throw new FormatException($"--lang must be one of {string.Join(", ", TextTable.Languages)}");
+    }
 
     /// <param name="isAutomatic">whether to sign in with this device's account while the first screens appear</param>
     static void SignIn(App app, string? server, bool isAutomatic)
@@ -133,19 +162,25 @@ static class Program
         if (PanelOf(name, state) is { } panel) return PanelScene.Of(panel);
         if (app.Screens.Names.Contains(name))
         {
-            return state == null || app.Screens.States(name).Contains(state) ? new GalleryScene(name, state)
-                : throw new InvalidDataException($"{name} has no state \"{state}\". States: {string.Join(", ", app.Screens.States(name))}");
+            if (state == null || app.Screens.States(name).Contains(state)) return new GalleryScene(name, state);
+            string states = string.Join(", ", app.Screens.States(name));
+            throw new InvalidDataException($"{name} has no state \"{state}\". States: {states}");
         }
         var look = name.Contains('/') ? name : "puppets/" + name;
-        return app.PuppetFiles.Exists(look) ? new LookScene(look)
-            : throw new InvalidDataException($"Unknown screen or look: \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
+        if (app.PuppetFiles.Exists(look)) return new LookScene(look);
+        string screens = string.Join(", ", app.Screens.Names);
+        throw new InvalidDataException($"Unknown screen or look: \"{name}\". Screens: {screens}");
     }
 
     static Scene Menu(App app, StartOptions options)
     {
         if (options.Mode is not { } name)
-            return new LoginScene { Notice = options.Script == null && WindowFiles.OfThisWindow.IsBesideAnother ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
-        var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Opponents != Opponents.Strangers).ToArray();
+        {
+            bool isSecondWindow = options.Script == null && WindowFiles.OfThisWindow.IsBesideAnother;
+            return new LoginScene { Notice = isSecondWindow ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
+        }
+        var alone = Enum.GetValues<MatchModeType>()
+            .Where(static mode => MatchMode.Of(mode).Opponents != Opponents.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.CreateScene(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
             : throw new FormatException($"--mode must be one of {string.Join(", ", alone)}; the others start in the lobby");

@@ -1,11 +1,16 @@
 namespace Velmora.Client;
 
-/// <summary>Asks for consent to the privacy policy where the law requires it. Nobody is signed in before, and each device asks once.</summary>
+/// <summary>
+/// Asks for consent to the privacy policy where the law requires it. Nobody is signed in before, and each device asks
+/// once.
+/// </summary>
 sealed class Consent(Node popUpPrivacy, Action agreed) : Component
 {
     const string AgreedKey = "last-agreedPrivatePolicy";
 
-    public bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false } && App.Preferences.GetInt(AgreedKey) != 1;
+    public bool IsNeeded =>
+        Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false }
+        && App.Preferences.GetInt(AgreedKey) != 1;
 
     protected override void OnCreate()
     {

@@ -3,7 +3,10 @@ namespace Velmora.Client;
 /// <summary>The store's service that knows how old players are, and how long they may play today.</summary>
 public interface IPlayTimeKit
 {
-    /// <summary>Sets the callback for the service's decisions, which may come at any time and repeatedly. It replaces an earlier one.</summary>
+    /// <summary>
+    /// Sets the callback for the service's decisions, which may come at any time and repeatedly. It replaces an earlier
+    /// one.
+    /// </summary>
     void Init(StorePlatformSettings store, Action<int, string> callback);
 
     /// <summary>Starts the check of the player who has signed in. The callback receives the result.</summary>

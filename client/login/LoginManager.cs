@@ -24,12 +24,14 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     static readonly PerGame<TaskCompletionSource<bool>> playerLoaded = new(CreateSignedOut);
 
     /// <summary>
-    /// Completes with true when the player's records have been loaded, however many attempts that takes. While nobody is signed in, the result is
-    /// false.
+    /// Completes with true when the player's records have been loaded, however many attempts that takes. While nobody
+    /// is signed in, the result is false.
     /// </summary>
     public static Task<bool> PlayerLoaded => playerLoaded.Value.Task;
 
-    /// <summary>Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed in the meantime.</summary>
+    /// <summary>
+    /// Waits for <see cref="PlayerLoaded"/>. Returns false if the component has been destroyed in the meantime.
+    /// </summary>
     public static async Task<bool> WaitForPlayer(Component part) => await PlayerLoaded && !part.IsDestroyed;
 
     static TaskCompletionSource<bool> CreateSignedOut()
@@ -59,7 +61,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <returns>false if this attempt has failed</returns>
     public Task<bool> Start() => Enter(SignInPatiently);
 
-    /// <summary>Continues after a sign-in. Where the playing time of children is limited, that is checked first.</summary>
+    /// <summary>
+    /// Continues after a sign-in. Where the playing time of children is limited, that is checked first.
+    /// </summary>
     public void OnSignedIn()
     {
         Engine.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
@@ -87,7 +91,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         signInCount++;
         HasPlayer = false;
         if (!isThirdPartyExit) Publisher.Logout();
-        playerLoaded.Value = CreateSignedOut();          // only screens that are about to close still wait for the old records
+        // Only screens that are about to close still wait for the old records.
+        playerLoaded.Value = CreateSignedOut();
         var farewell = GameLobby.Instance.Close();
         GameInstance.Current.ChangePlayer();
         await device.SignOut(farewell);
@@ -96,10 +101,14 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     async Task<bool> Enter(Func<Task> signIn)
     {
-        int number = ++signInCount;
-        (HasPlayer, HasFailed, Refusal) = (true, false, CloudError.NoResponse);
+        signInCount++;
+        int number = signInCount;
+        HasPlayer = true;
+        HasFailed = false;
+        Refusal = CloudError.NoResponse;
         if (PlayerLoaded.IsCompleted) playerLoaded.Value = new();
-        DeviceStorage.Device = preferences;          // the home screen reads the player's choices as soon as the account is known
+        // The home screen reads the player's choices as soon as the account is known.
+        DeviceStorage.Device = preferences;
         ApplyEdition();
         bool isThere = false;
         await Cloud.RunAndLogErrors(async () =>
@@ -114,7 +123,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             PendingPurchase.Begin(preferences);
             await ReadRecords();
             if (number != signInCount) return;
-            _ = GameLobby.Instance.SendPendingChanges();          // not before the server's time is known, or changes may look too old
+            // Not before the server's time is known, or changes may look too old.
+            _ = GameLobby.Instance.SendPendingChanges();
             Analytics.SetPlayer(Player.ObjectId, Player.UserName);
             isThere = true;
             await TapCloud.Instance.CollectPaid();
@@ -132,12 +142,14 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     {
         Enum.TryParse(Cloud.Edition.Channel, out Player.appChannel);
         Enum.TryParse(Cloud.Edition.Payment, out Player.iapMode);
-        Player.FixedRegion = Cloud.Edition.IsRegionCN ? "cn" : ServerView.IsNeeded ? preferences.GetText(ServerView.Chosen) : "";
+        if (Cloud.Edition.IsRegionCN) Player.FixedRegion = "cn";
+        else Player.FixedRegion = ServerView.IsNeeded ? preferences.GetText(ServerView.Chosen) : "";
     }
 
     /// <summary>Signs in, with several attempts in case the server is just starting or the connection is bad.</summary>
     Task SignInPatiently() =>
-        Retry.Run(() => device.WithDeviceAccount(), Attempts, TimeSpan.Zero, static refusal => refusal is CloudException { Code: CloudError.NoResponse });
+        Retry.Run(() => device.WithDeviceAccount(), Attempts, TimeSpan.Zero,
+            static refusal => refusal is CloudException { Code: CloudError.NoResponse });
 
     /// <summary>Shows friends that the player is online.</summary>
     static async Task EnterMainMenu()

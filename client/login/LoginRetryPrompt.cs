@@ -1,12 +1,15 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// Asks whether to try again if the server doesn't respond, or doesn't return the player's rows. The client also tries by itself, and the player can
-/// practise meanwhile. When the rows arrive, the question closes. Also asks whether the player's server has moved.
+/// Asks whether to try again if the server doesn't respond, or doesn't return the player's rows. The client also tries
+/// by itself, and the player can practise meanwhile. When the rows arrive, the question closes. Also asks whether the
+/// player's server has moved.
 /// </summary>
 sealed class LoginRetryPrompt : Component
 {
-    /// <summary>Seconds without a response before the question appears, between two attempts, and between two questions.</summary>
+    /// <summary>
+    /// Seconds without a response before the question appears, between two attempts, and between two questions.
+    /// </summary>
     const float QuestionDelay = 6, RetryInterval = 5, QuestionInterval = 30;
 
     float untilQuestion;
@@ -18,7 +21,8 @@ sealed class LoginRetryPrompt : Component
     /// <summary>Also runs while the player practises.</summary>
     void RetryNow()
     {
-        if (question is not { IsShown: true } && LoginManager.Instance is { HasFailed: true } login) _ = login.TryAgain();
+        if (question is not { IsShown: true } && LoginManager.Instance is { HasFailed: true } login)
+            _ = login.TryAgain();
     }
 
     protected override void OnUpdate(float time)
@@ -33,16 +37,19 @@ sealed class LoginRetryPrompt : Component
         }
         // Another dialog has replaced the question before the player has answered.
         if (question is { IsShown: false }) (question, untilQuestion) = (null, QuestionDelay);
-        bool isAway = login.HasFailed || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > QuestionDelay;
+        bool isAway = login.HasFailed
+            || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > QuestionDelay;
         // HasFailed is also false while another attempt runs, so the records must have arrived, too.
         if (question != null && !login.HasFailed && LoginManager.PlayerLoaded.IsCompleted)
         {
             question.Node.Visible = false;
             question = null;
         }
-        if (question != null || !isAway || untilQuestion > 0 || PopUpUI.GetOrCreate(Scene) is not { IsShown: false } popUp) return;
+        if (question != null || !isAway || untilQuestion > 0) return;
+        if (PopUpUI.GetOrCreate(Scene) is not { IsShown: false } popUp) return;
         question = popUp;
-        popUp.ShowPopUp("提示", login.Refusal == CloudError.WrongHostName ? ErrorTexts.OtherName : "连接超时，请重新加载", "重试", "退出游戏", () =>
+        var reason = login.Refusal == CloudError.WrongHostName ? ErrorTexts.OtherName : "连接超时，请重新加载";
+        popUp.ShowPopUp("提示", reason, "重试", "退出游戏", () =>
         {
             (untilQuestion, question) = (QuestionInterval, null);
             if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => Retry(login));
@@ -52,7 +59,9 @@ sealed class LoginRetryPrompt : Component
 
     async Task Retry(LoginManager login)
     {
-        if (!await login.TryAgain() && login.HasFailed && !IsDestroyed)
-            MessagesUI.ShowToast(App, login.Refusal == CloudError.WrongHostName ? ErrorTexts.OtherName : ErrorTexts.NoConnection);
+        bool isSignedIn = await login.TryAgain();
+        if (isSignedIn || !login.HasFailed || IsDestroyed) return;
+        var reason = login.Refusal == CloudError.WrongHostName ? ErrorTexts.OtherName : ErrorTexts.NoConnection;
+        MessagesUI.ShowToast(App, reason);
     }
 }

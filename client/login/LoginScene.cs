@@ -4,7 +4,8 @@ using Velmora.Client.Settings;
 namespace Velmora.Client;
 
 /// <summary>
-/// The first screen, with the logo and a golden start button. In editions where players choose how to sign in, it shows those buttons first.
+/// The first screen, with the logo and a golden start button. In editions where players choose how to sign in, it shows
+/// those buttons first.
 /// </summary>
 public sealed class LoginScene : Scene
 {
@@ -28,7 +29,10 @@ public sealed class LoginScene : Scene
     {
         var screen = Root.Add(App.Screens.Build("login"));
         foreach (var still in screen.Find("cats").Children.Cast<Widget>().ToArray())
-            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
+        {
+            var puppet = App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1]);
+            PuppetNode.Replace(still, puppet).Player.Play("idle", loops: true);
+        }
         (startButton, logoutButton) = (screen.Find<Widget>("startButton"), screen.Find<Widget>("logoutButton"));
         startButton.Clicked += EnterMainMenu;
         logoutButton.Clicked += OnLogoutButtonClick;
@@ -65,7 +69,8 @@ public sealed class LoginScene : Scene
     {
         if (!await VersionCheck.CheckIfCanAccess(this) || Root.IsDestroyed) return;
         Publisher.Init();
-        // If players can't choose how to sign in, the account of this device signs in by itself, unless the player has signed out.
+        // If players can't choose how to sign in, the account of this device signs in by itself, unless the player has
+        // signed out.
         if (Login.HasPlayer) isOpen = true;
         else if (consent.IsNeeded) consent.Ask();
         else await LoginProcess();
@@ -112,6 +117,7 @@ public sealed class LoginScene : Scene
 
     void OnLogoutButtonClick()
     {
-        PopUpUI.GetOrCreate(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = PressHandler.Run(App, () => LoadingOverlay.For(Root, Login.SignOut())));
+        PopUpUI.GetOrCreate(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消",
+            () => _ = PressHandler.Run(App, () => LoadingOverlay.For(Root, Login.SignOut())));
     }
 }

@@ -18,21 +18,28 @@ static class OruUsers
         var oru = Cloud.Edition.Oru ?? new("", 0, "");
         // The signature covers the plain values. In the URL they are escaped, so that they can't add parameters.
         string sign = EncryptMD5($"app_id={oru.AppId}&mem_id={userId}&user_token={userToken}&app_key={oru.AppKey}");
-        string query = $"app_id={oru.AppId}&mem_id={Uri.EscapeDataString(userId)}&user_token={Uri.EscapeDataString(userToken)}&sign={sign}";
+        string query = $"app_id={oru.AppId}&mem_id={Uri.EscapeDataString(userId)}"
+            + $"&user_token={Uri.EscapeDataString(userToken)}&sign={sign}";
         var host = oru.Host.Length > 0 ? new Uri(oru.Host) : await Cloud.Connection.GetAddress();
-        using var end = new CancellationTokenSource(Cloud.Connection.RequestTimeout);             // the same timeout as for the game's server
+        // The same timeout as for the game's server.
+        using var end = new CancellationTokenSource(Cloud.Connection.RequestTimeout);
         try
         {
-            using var answer = await http.PostAsync(new Uri(host, "/api/cp/user/check?" + query), null, end.Token);
-            var result = JsonSerializer.Deserialize<OruValidateLogonResult>(await answer.Content.ReadAsStringAsync(end.Token))
+            using var response = await http.PostAsync(new Uri(host, "/api/cp/user/check?" + query), null, end.Token);
+            string json = await response.Content.ReadAsStringAsync(end.Token);
+            var result = JsonSerializer.Deserialize<OruValidateLogonResult>(json)
                 ?? throw new JsonException("the response is empty");
             if (result.status == "1") return result.userAvatar ?? "";
-            PopUpUI.GetOrCreate(app.Scenes.All[^1]).ShowPopUp("提示", "validate logon fail:" + result.msg, "确定", "退出游戏", app.Close, app.Close);
+            PopUpUI.GetOrCreate(app.Scenes.All[^1])
+                .ShowPopUp("提示", "validate logon fail:" + result.msg, "确定", "退出游戏", app.Close, app.Close);
         }
-        catch (Exception exception)
-            when (exception is HttpRequestException or TaskCanceledException or JsonException) { Log.Error("Login talvent: " + exception.Message); }
+        catch (Exception exception) when (exception is HttpRequestException or TaskCanceledException or JsonException)
+        {
+            Log.Error("Login talvent: " + exception.Message);
+        }
         return null;
     }
 
-    public static string EncryptMD5(string text) => Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(text)));
+    public static string EncryptMD5(string text) =>
+        Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(text)));
 }

@@ -79,7 +79,8 @@ public static class PlayTime
     {
         var scene = app.Value!.Scenes.All[^1];
         PopUpUI.GetOrCreate(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",
-            () => _ = PressHandler.Run(scene.App, () => Login.Logout(scene.App)), () => _ = PressHandler.Run(scene.App, Quit));
+            () => _ = PressHandler.Run(scene.App, () => Login.Logout(scene.App)),
+            () => _ = PressHandler.Run(scene.App, Quit));
     }
 
     static async Task Quit()

@@ -9,7 +9,10 @@ sealed record ProviderAccount(string Id, string Token, string Name, string Face 
 /// <param name="signIn">called when the player has signed in there</param>
 delegate void Provider(Scene scene, Func<ProviderAccount, Task> signIn);
 
-/// <summary>Social networks whose accounts can be used to sign in. They are connected here, and the server checks them in Platforms.cs.</summary>
+/// <summary>
+/// Social networks whose accounts can be used to sign in. They are connected here, and the server checks them in
+/// Platforms.cs.
+/// </summary>
 static class Providers
 {
     /// <returns>null if the provider isn't connected; then it has no button</returns>

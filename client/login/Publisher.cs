@@ -6,8 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// The program of a publisher, which signs its players in and has a window of its own in the menu. It and the client call each other's methods by
-/// name. Without it, failed calls are logged and the game continues.
+/// The program of a publisher, which signs its players in and has a window of its own in the menu. It and the client
+/// call each other's methods by name. Without it, failed calls are logged and the game continues.
 /// </summary>
 public static class Publisher
 {
@@ -20,7 +20,10 @@ public static class Publisher
 
     static readonly PerGame<Action<string, string[]>?> own = new();
 
-    /// <summary>Calls a method of the program. Builds for a publisher set it. The program's responses go to <see cref="HandleMessage"/>.</summary>
+    /// <summary>
+    /// Calls a method of the program. Builds for a publisher set it. The program's responses go to
+    /// <see cref="HandleMessage"/>.
+    /// </summary>
     public static Action<string, string[]>? Bridge { get => own.Value; set => own.Value = value; }
 
     static bool IsVesk => Cloud.Edition.Channel == "vesk";
@@ -116,8 +119,10 @@ public static class Publisher
         HandleMessage(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess",
             JsonSerializer.Serialize(new PlayerInfo(who.Id, who.Token, who.Name, who.Face)));
 
-    static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the publisher has sent no player");
+    static PlayerInfo Read(string text) =>
+        JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the publisher has sent no player");
 
     static Task Enter(string platform, PlayerInfo player) =>
-        LoginManager.Instance!.ThirdPartyLogin(player.userId ?? "", player.token ?? "", player.nickname ?? "", player.headPortraitUrl ?? "", platform);
+        LoginManager.Instance!.ThirdPartyLogin(player.userId ?? "", player.token ?? "", player.nickname ?? "",
+            player.headPortraitUrl ?? "", platform);
 }

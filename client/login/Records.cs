@@ -5,7 +5,10 @@ public sealed partial class LoginManager
     /// <summary>The preference that is set when a player has completed the tutorial match on this device.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
 
-    /// <summary>The preference with that player's account ID. If the server hasn't been told yet, the player still gets the reward.</summary>
+    /// <summary>
+    /// The preference with that player's account ID. If the server hasn't been told yet, the player still gets the
+    /// reward.
+    /// </summary>
     public const string Taught = "last-taught";
 
     /// <summary>
@@ -14,20 +17,27 @@ public sealed partial class LoginManager
     /// </summary>
     async Task ReadRecords()
     {
-        var who = Player.CurrentUser;
-        if (!await Store.LoadAll() && !await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(who, Player.CurrentUser)))
-            throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
+        var user = Player.CurrentUser;
+        bool isLoaded = await Store.LoadAll()
+            || await Retry.RunUntilSuccess(Store.LoadAll, () => ReferenceEquals(user, Player.CurrentUser));
+        if (!isLoaded) throw new CloudException(CloudError.NotSignedIn, "the player has signed out");
         var account = Player.Account;
         Player.UserName = account.userName;
-        if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance) _ = Store.Execute(new CompleteTutorial());
-        Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = preferences.Has(GuidanceDone) || account.isCompletedNoviceGuidance;
+        if (preferences.GetText(Taught) == Player.ObjectId && !account.isCompletedNoviceGuidance)
+            _ = Store.Execute(new CompleteTutorial());
+        bool isTaught = preferences.Has(GuidanceDone) || account.isCompletedNoviceGuidance;
+        Player.isCompletedNoviceGuidanceGame = Player.isCompletedNoviceGuidance = isTaught;
         await Cloud.RunAndLogErrors(ShowFace);
     }
 
     /// <summary>Gives players without an avatar one of the cats.</summary>
     static async Task ShowFace()
     {
-        if (Player.Avatar.Length == 0) await Cloud.Connection.Request(new SetAvatar(Player.Avatar = RandomAvatarData.GetRandomAvatar()));
+        if (Player.Avatar.Length == 0)
+        {
+            Player.Avatar = RandomAvatarData.GetRandomAvatar();
+            await Cloud.Connection.Request(new SetAvatar(Player.Avatar));
+        }
         if (Player.Account.userAvatar != Player.Avatar) await Store.SaveAvatar();
     }
 }

@@ -29,9 +29,11 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     protected override void OnCreate()
     {
-        (regionServer, regionText, serverSelectView) =
-            (screen.Find<Widget>("regionServer"), screen.Find<Widget>("regionText"), screen.Find("serverSelectView"));
-        (fetchingServerMask, connectMask) = (screen.Find("fetchingServerMask"), screen.Find("connectMask"));
+        regionServer = screen.Find<Widget>("regionServer");
+        regionText = screen.Find<Widget>("regionText");
+        serverSelectView = screen.Find("serverSelectView");
+        fetchingServerMask = screen.Find("fetchingServerMask");
+        connectMask = screen.Find("connectMask");
         regionServer.Clicked += OnChangeActive;
         var close = serverSelectView.Find<Widget>("close");
         close.Clicked += OnChangeActive;
@@ -53,7 +55,9 @@ sealed class ServerView(Node screen) : Component, IRoomListener
         regionServer.Visible = IsWaitedFor;
         bool isBlocked = IsWaitedFor && search != null && Player.FixedRegion.Length == 0 && waited < MaxWait;
         fetchingServerMask.Visible = connectMask.Visible = isBlocked;
-        if (isBlocked && (waited += time) >= MaxWait) serverSelectView.Visible = true;
+        if (!isBlocked) return;
+        waited += time;
+        if (waited >= MaxWait) serverSelectView.Visible = true;
     }
 
     void ConnectToFetchBestRegion()
@@ -65,7 +69,9 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     public void OnRegionListReceived(IReadOnlyList<Region> regions)
     {
-        if (Player.FixedRegion.Length > 0 || regions.Where(region => serverList.Contains(region.Code)).MinBy(region => region.Ping) is not { } best) return;
+        if (Player.FixedRegion.Length > 0) return;
+        if (regions.Where(region => serverList.Contains(region.Code)).MinBy(region => region.Ping) is not { } best)
+            return;
         Take(best.Code);
         Log.Message("OnRegionPingCompleted " + best.Code);
     }
@@ -87,8 +93,10 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     void Show()
     {
-        regionText.Text = Player.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Player.FixedRegion) : LocalizationUtil.Localization("选择中");
-        for (int i = 0; i < serverList.Length; i++) App.Screens.ApplyLook(Button(i), serverList[i] == Player.FixedRegion ? "btn_gold" : "btn_cream");
+        regionText.Text = Player.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Player.FixedRegion)
+            : LocalizationUtil.Localization("选择中");
+        for (int i = 0; i < serverList.Length; i++)
+            App.Screens.ApplyLook(Button(i), serverList[i] == Player.FixedRegion ? "btn_gold" : "btn_cream");
     }
 
     Widget Button(int number) => serverSelectView.Find<Widget>($"serverButton{number + 1}");

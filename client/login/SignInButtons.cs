@@ -1,6 +1,8 @@
 namespace Velmora.Client;
 
-/// <summary>The buttons to sign in with the account of this device or of a platform, depending on the edition.</summary>
+/// <summary>
+/// The buttons to sign in with the account of this device or of a platform, depending on the edition.
+/// </summary>
 sealed class SignInButtons(Node row) : Component
 {
     const float Step = 240;
@@ -14,7 +16,8 @@ sealed class SignInButtons(Node row) : Component
     protected override void OnCreate()
     {
         row.Find<Widget>("tapLogin").OnTapAsync(() => Enter(OnLoginClicked));
-        foreach (var (button, platform) in providers) row.Find<Widget>(button).Clicked += () => OnProviderClicked(platform);
+        foreach (var (button, platform) in providers)
+            row.Find<Widget>(button).Clicked += () => OnProviderClicked(platform);
         row.Visible = false;
     }
 
@@ -33,7 +36,10 @@ sealed class SignInButtons(Node row) : Component
     {
         row.Find("tapLogin").Visible = Has(Cloud.Edition, "tapLogin");
         foreach (var (button, platform) in providers)
-            row.Find(button).Visible = (IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null) && Has(Cloud.Edition, button);
+        {
+            bool isAvailable = IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null;
+            row.Find(button).Visible = isAvailable && Has(Cloud.Edition, button);
+        }
         var shown = row.Children.Where(static button => button.Visible).ToArray();
         for (int i = 0; i < shown.Length; i++) shown[i].Position.X = Step * (i - (shown.Length - 1) / 2f);
     }

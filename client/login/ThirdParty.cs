@@ -8,8 +8,15 @@ public sealed partial class LoginManager
     /// <param name="url">the avatar's URL</param>
     public async Task ThirdPartyLogin(string userId, string token, string name, string url, string platform)
     {
-        if (await device.WithPlatform(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn },
-            PlayerName.Truncate(name)))
+        var proof = new Dictionary<string, string>
+        {
+            ["openid"] = userId,
+            ["uid"] = userId,
+            ["access_token"] = token,
+            ["expires_in"] = ExpiresIn
+        };
+        bool isNew = await device.WithPlatform(platform, proof, PlayerName.Truncate(name));
+        if (isNew)
         {
             Player.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
             Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.NewPlayer);

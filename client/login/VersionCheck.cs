@@ -8,7 +8,9 @@ static class VersionCheck
 {
     const string AskOperator = "新版本请向这个服务器的主人要";
 
-    /// <summary>In China the game can be started offline, so players don't wait longer than this for the response.</summary>
+    /// <summary>
+    /// In China the game can be started offline, so players don't wait longer than this for the response.
+    /// </summary>
     static readonly TimeSpan maxWait = TimeSpan.FromSeconds(1.5);
 
     /// <returns>false if the client is about to exit</returns>
@@ -16,9 +18,13 @@ static class VersionCheck
     {
         if (Cloud.Edition.IsTestUser) return true;
         string version = MenuManager.matchVersion;
-        var asked = TapCloud.Instance.VerifyVersion(version, Cloud.Edition.Channel);
-        if (Cloud.Edition.IsRegionCN && await Task.WhenAny(asked, Task.Delay(maxWait)) != asked) return true;
-        var response = await asked;
+        var request = TapCloud.Instance.VerifyVersion(version, Cloud.Edition.Channel);
+        if (Cloud.Edition.IsRegionCN)
+        {
+            var first = await Task.WhenAny(request, Task.Delay(maxWait));
+            if (first != request) return true;
+        }
+        var response = await request;
         if (response is { code: 0 }) return true;
         var app = scene.App;
         if (response is { } refusal)
@@ -35,8 +41,8 @@ static class VersionCheck
     /// <summary>Asks players to update if the server was updated while they played.</summary>
     public static async Task ShowUpdateRequired(Scene scene)
     {
-        if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { code: not 0 } response) return;
-        Refuse(scene, response, "取消", static () => { });
+        var response = await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel);
+        if (response is { code: not 0 } refusal) Refuse(scene, refusal, "取消", static () => { });
     }
 
     static void Refuse(Scene scene, CloudResult refusal, string otherwise, Action leave)
@@ -45,7 +51,8 @@ static class VersionCheck
         var popUp = PopUpUI.GetOrCreate(scene);
         if (App.WebPage(refusal.page) == null)
         {
-            popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(AskOperator)}", MenuManager.Localization("确定"), "", leave);
+            popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(AskOperator)}",
+                MenuManager.Localization("确定"), "", leave);
             return;
         }
         popUp.ShowPopUp("提示", reason, "更新", otherwise, Update, leave);
