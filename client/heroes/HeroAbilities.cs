@@ -4,12 +4,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>The abilities of a hero: the passive and three skills, and the values of the selected one for each level.</summary>
+/// <summary>
+/// The abilities of a hero: the passive and three skills, and the values of the selected one for each level.
+/// </summary>
 sealed class HeroAbilities
 {
     const int Passive = 3;
 
-    static readonly int[] slots = [Passive, 0, 1, 2], levelsOf = [.. Enumerable.Range(1, Passive).Select(CharacterData.GetLevelCount), 0];
+    static readonly int[] slots = [Passive, 0, 1, 2],
+        levelsOf = [.. Enumerable.Range(1, Passive).Select(CharacterData.GetLevelCount), 0];
 
     [Id] readonly ScrollList abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
@@ -48,7 +51,8 @@ sealed class HeroAbilities
     {
         if (abilitySlots.Children is not [var slot, ..]) return;
         var soon = slot.Scene!.App.Prerenderer;
-        for (int i = 0; i < next.Skills.Length; i++) soon.PrepareLook(slot.Find<Widget>("icon"), HeroLooks.OfSkill(next, i));
+        for (int i = 0; i < next.Skills.Length; i++)
+            soon.PrepareLook(slot.Find<Widget>("icon"), HeroLooks.OfSkill(next, i));
         soon.Text(MenuManager.Localization(next.Skills[0].Name), skillName.Style);
         soon.Text(MenuManager.Localization(next.Skills[0].Name + "描述") + "0123456789.", skillDesc.Style);
     }
@@ -59,7 +63,9 @@ sealed class HeroAbilities
         var info = hero.Skills[skill];
         skillName.Text = MenuManager.Localization(info.Name);
         skillDesc.Text = SkillTexts.Describe(info, startStats, level: 1);
-        (passive.Visible, cd.Visible, cdIcon.Visible) = (skill == Passive, info.Cd != 0, info.Cd != 0);
+        passive.Visible = skill == Passive;
+        cd.Visible = info.Cd != 0;
+        cdIcon.Visible = info.Cd != 0;
         cd.Text = Seconds(info.Cd);
         levels.Count = levelsOf[skill];
         (effectWhat.Visible, pauseWhat.Visible) = (levels.Count > 0 && info.Value != 0, levels.Count > 0);

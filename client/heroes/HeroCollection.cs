@@ -2,7 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>The heroes that the player owns, and what they wear. Look 0 is the original hero, look n the nth skin.</summary>
+/// <summary>
+/// The heroes that the player owns, and what they wear. Look 0 is the original hero, look n the nth skin.
+/// </summary>
 public static class HeroCollection
 {
     static UserManager Player => UserManager.Instance;
@@ -14,14 +16,18 @@ public static class HeroCollection
     public static bool Owns(HeroInfo hero, Dictionary<string, bool> unlocked) =>
         unlocked.GetValueOrDefault(hero.HeroName, !Player.herosPrice.ContainsKey(hero.HeroName));
 
-    public static bool Owns(HeroInfo hero, int look) => look == 0 ? Owns(hero) : Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
+    public static bool Owns(HeroInfo hero, int look) =>
+        look == 0 ? Owns(hero) : Player.unlockSkin.GetValueOrDefault($"{hero.HeroName}_{look}");
 
     /// <summary>Returns whether everybody may play the hero for now.</summary>
     public static bool IsFree(HeroInfo hero) => Player.Prices.limitedHeroExemption.ContainsKey(hero.HeroName);
 
-    /// <summary>Returns the look that the hero wears. The stored one may no longer exist, or may not belong to the player.</summary>
+    /// <summary>
+    /// Returns the look that the hero wears. The stored one may no longer exist, or may not belong to the player.
+    /// </summary>
     public static int GetSelectedSkin(HeroInfo hero) =>
-        Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length && Owns(hero, look) ? look : 0;
+        Player.skinSelectedIndex.GetValueOrDefault(hero.HeroName) is > 0 and var look && look <= hero.Skins.Length
+            && Owns(hero, look) ? look : 0;
 
     /// <summary>Changes the look of a hero from the next match on.</summary>
     public static void SelectSkin(HeroInfo hero, int look)

@@ -4,11 +4,14 @@ using Velmora.Sim;
 namespace Velmora.Client.Heroes;
 
 /// <summary>A hero on a stage, with skills and skins. Players can buy what they don't own yet.</summary>
-public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed class HeroDetails()
+    : Panel("hero", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     static readonly string[] marks = ["难度", "输出", "生存", "辅助"], performances = ["skill_1", "skill_2", "skill_3", "show"];
 
-    [Id] readonly Widget HeroName = null!, occupationTxt = null!, model = null!, arrowLeftBtn = null!, arrowRightBtn = null!;
+    [Id] readonly Widget HeroName = null!, occupationTxt = null!, model = null!, arrowLeftBtn = null!,
+        arrowRightBtn = null!;
     [Id] readonly Widget wearBtn = null!, wearedTxt = null!, skinDescribe = null!;
     [Id] readonly Widget unlockHeroBtn = null!, unlockCoinObj = null!, unlockVoucherObj = null!, unlockCoinTxt = null!,
         unlockVoucherTxt = null!, unlockVoucherOriginalTxt = null!;
@@ -32,7 +35,13 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (coinPlace, voucherPlace) = (unlockCoinObj.Position.X, unlockVoucherObj.Position.X);
         ratings.Bind = (row, i) =>
         {
-            int mark = i switch { 0 => hero.Marks.Difficulty, 1 => hero.Marks.Damage, 2 => hero.Marks.Survival, _ => hero.Marks.Assist };
+            int mark = i switch
+            {
+                0 => hero.Marks.Difficulty,
+                1 => hero.Marks.Damage,
+                2 => hero.Marks.Survival,
+                _ => hero.Marks.Assist
+            };
             row.Find<Widget>("what").Text = MenuManager.Localization(marks[i]);
             row.Find<Widget>("pips").Detail = row.Find<Widget>("pips").Detail with { Filled = mark };
         };
@@ -45,7 +54,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
             PurchaseDialog.Ask(Scene, wanted, () =>
             {
                 ShowOffer();
-                if (Offered.Key == wanted.Key) stage.CelebratePurchase();              // the player may look at another one by now
+                if (Offered.Key == wanted.Key) stage.CelebratePurchase();  // the player may look at another one by now
             });
         };
         wearBtn.Clicked += () =>
@@ -92,7 +101,8 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
 
     void ShowHero()
     {
-        (HeroName.Text, occupationTxt.Text) = (MenuManager.Localization(hero.HeroName), HeroGrid.GetOccupation(hero.Role));
+        HeroName.Text = MenuManager.Localization(hero.HeroName);
+        occupationTxt.Text = HeroGrid.GetOccupation(hero.Role);
         (arrowLeftBtn.Enabled, arrowRightBtn.Enabled) = (hero.Index > 0, hero.Index < GameData.Heroes.Length - 1);
         ratings.Refresh();
         skills.Show(hero);
@@ -103,7 +113,9 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         App.Scheduler.After(this, .1f, Prepare);
     }
 
-    /// <summary>Prepares what the player may look at next: the hero's other skins, and the neighbouring heroes.</summary>
+    /// <summary>
+    /// Prepares what the player may look at next: the hero's other skins, and the neighbouring heroes.
+    /// </summary>
     void Prepare()
     {
         for (int look = 0; look <= hero.Skins.Length; look++) stage.Preload(HeroCollection.GetArtName(hero, look));
@@ -125,7 +137,8 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     }
 
     static string NameOf(HeroInfo hero, int look) =>
-        look == 0 ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
+        look == 0
+            ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
 
     static string CardOf(HeroInfo hero, int look) => "cat/" + HeroCollection.GetArtName(hero, look);
 
@@ -147,19 +160,23 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     /// <summary>Shows what the player can do with this look: buy it or wear it.</summary>
     void ShowOffer()
     {
-        bool isOwned = HeroCollection.Owns(hero, heroOrSkinIndex), isWorn = HeroCollection.GetSelectedSkin(hero) == heroOrSkinIndex;
+        bool isOwned = HeroCollection.Owns(hero, heroOrSkinIndex);
+        bool isWorn = HeroCollection.GetSelectedSkin(hero) == heroOrSkinIndex;
         var offer = Offered;
         (unlockCoinObj.Visible, unlockVoucherObj.Visible) = (offer.Coins > 0, offer.Vouchers > 0);
         bool isSold = offer.Coins > 0 || offer.Vouchers > 0;
         (wearBtn.Visible, wearedTxt.Visible) = (isOwned && !isWorn, isOwned && isWorn);
         (unlockHeroObj.Visible, skinDescribe.Visible) = (!isOwned && isSold, !isOwned && !isSold);
         if (isOwned) return;
-        (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) =
-            (Numbers.Format(offer.Coins), Numbers.Format(offer.Vouchers), Numbers.Format(offer.Original));
-        (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));
+        unlockCoinTxt.Text = Numbers.Format(offer.Coins);
+        unlockVoucherTxt.Text = Numbers.Format(offer.Vouchers);
+        unlockVoucherOriginalTxt.Text = Numbers.Format(offer.Original);
+        unlockVoucherOriginalTxt.Visible = offer.Original > 0;
+        skinDescribe.Text = MenuManager.Localization(offer.Describe);
         PriceTag.ApplyStyle(unlockCoinObj, offer.Coins <= UserManager.Instance.Coin);
         PriceTag.ApplyStyle(unlockVoucherObj, offer.Vouchers <= UserManager.Instance.Voucher);
         // A single price is centred.
-        (unlockCoinObj.Position.X, unlockVoucherObj.Position.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);
+        (unlockCoinObj.Position.X, unlockVoucherObj.Position.X) = offer.Coins > 0 && offer.Vouchers > 0
+            ? (coinPlace, voucherPlace) : (0, 0);
     }
 }

@@ -6,7 +6,8 @@ namespace Velmora.Client.Heroes;
 sealed class HeroGrid
 {
     static readonly (string Term, HeroType Role)[] roles =
-        [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
+        [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage),
+            ("射手", HeroType.Shooter)];
 
     [Id] readonly ScrollList toggles = null!, content = null!;
 
@@ -31,7 +32,8 @@ sealed class HeroGrid
         toggles.Count = roles.Length;
         content.Bind = (row, i) =>
         {
-            (row.Find<Widget>("portrait").Look, row.Find<Widget>("heroName").Text) = ("cat/" + shown[i].Folder, MenuManager.Localization(shown[i].HeroName));
+            row.Find<Widget>("portrait").Look = "cat/" + shown[i].Folder;
+            row.Find<Widget>("heroName").Text = MenuManager.Localization(shown[i].HeroName);
             fill?.Invoke(row, shown[i]);
         };
         content.OnTap(i => chosen(shown[i]));
@@ -39,7 +41,9 @@ sealed class HeroGrid
 
     /// <summary>Returns the names of a hero's roles, such as "坦克/射手".</summary>
     public static string GetOccupation(HeroType type) =>
-        string.Join('/', roles[1..].Where(role => type.HasFlag(role.Role)).Select(static role => MenuManager.Localization(role.Term)));
+        string.Join('/',
+            roles[1..].Where(role => type.HasFlag(role.Role))
+                .Select(static role => MenuManager.Localization(role.Term)));
 
     /// <summary>Shows all heroes from the beginning.</summary>
     public void Open() => Filter(0);

@@ -6,7 +6,7 @@ namespace Velmora.Client.Heroes;
 sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<int> chooseSkin) : Component
 {
     const float ScrollRate = 6.3f;                // a tenth of the distance in each of 60 frames per second
-    const int EmptyPlaces = 2;                     // an empty place at each end lets the outermost cards reach the middle
+    const int EmptyPlaces = 2;  // an empty place at each end lets the outermost cards reach the middle
 
     int slidesIndex;
 
@@ -34,7 +34,8 @@ sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<in
     protected override void OnUpdate(float time)
     {
         float place = slidesIndex * cards.Step.X;
-        if (cards.IsMoving) Choose(Math.Clamp((int)MathF.Round(cards.Offset / cards.Step.X), 0, cards.Count - EmptyPlaces - 1));
+        if (cards.IsMoving)
+            Choose(Math.Clamp((int)MathF.Round(cards.Offset / cards.Step.X), 0, cards.Count - EmptyPlaces - 1));
         else if (Math.Abs(cards.Offset - place) < 1) cards.Offset = place;
         else cards.Offset += (place - cards.Offset) * (1 - MathF.Exp(-ScrollRate * time));
     }

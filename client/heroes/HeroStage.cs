@@ -43,5 +43,6 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
     }
 
     /// <summary>Prepares the images of a hero that may come next.</summary>
-    public void Preload(string look) => app.Prerenderer.PrepareLook(app.PuppetFiles.Get("puppets/" + look), figure!.Size.Y / Height);
+    public void Preload(string look) =>
+        app.Prerenderer.PrepareLook(app.PuppetFiles.Get("puppets/" + look), figure!.Size.Y / Height);
 }

@@ -16,7 +16,9 @@ public sealed class HeroView() : Panel("heroes")
     static void ShowLock(Node card, HeroInfo hero)
     {
         bool isFree = HeroCollection.IsFree(hero), isLocked = !HeroCollection.Owns(hero) && !isFree;
-        (card.Find("unLock").Visible, card.Find("shadow").Visible, card.Find("limitedExemption").Visible) = (isLocked, isLocked, isFree);
+        card.Find("unLock").Visible = isLocked;
+        card.Find("shadow").Visible = isLocked;
+        card.Find("limitedExemption").Visible = isFree;
     }
 
     public override void Open()
@@ -31,6 +33,7 @@ public sealed class HeroView() : Panel("heroes")
     protected override void OnShow()
     {
         grid.Refresh();
-        App.Scheduler.After(Widgets, .5f, () => GetOrCreate<HeroDetails>(Scene));            // prepares the next page before it is needed
+        // Prepares the next page before it is needed.
+        App.Scheduler.After(Widgets, .5f, () => GetOrCreate<HeroDetails>(Scene));
     }
 }

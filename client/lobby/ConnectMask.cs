@@ -1,8 +1,8 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Blocks all input while the player is on the way to a room. After a moment, a cat walks up and down. If the server doesn't respond, the player
-/// reads that and can go home, even on the way into a match.
+/// Blocks all input while the player is on the way to a room. After a moment, a cat walks up and down. If the server
+/// doesn't respond, the player reads that and can go home, even on the way into a match.
 /// </summary>
 sealed class ConnectMask : Component
 {
@@ -17,7 +17,9 @@ sealed class ConnectMask : Component
     protected override void OnCreate()
     {
         mask = Scene.Root.Add(Scene.Root.Find("connectMask"));
-        (rejoinTxt, noLineTxt, goHomeBtn) = (mask.Find("rejoinTxt"), mask.Find<Widget>("noLineTxt"), mask.Find("goHomeBtn"));
+        rejoinTxt = mask.Find("rejoinTxt");
+        noLineTxt = mask.Find<Widget>("noLineTxt");
+        goHomeBtn = mask.Find("goHomeBtn");
         noLine = noLineTxt.Text;
         PuppetNode.Replace((Widget)mask.Children[1], App.PuppetFiles.Get("puppets/cat"), "walk");
         ((Widget)goHomeBtn).Clicked += () =>
@@ -30,16 +32,18 @@ sealed class ConnectMask : Component
 
     protected override void OnUpdate(float time)
     {
-        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true } or { gameHasStarted: true, IsOffline: true };
+        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true }
+            or { gameHasStarted: true, IsOffline: true };
         if (isBlocked && !mask.Visible) blockedTime = 0;
         mask.Visible = isBlocked;
         if (!isBlocked) return;
         mask.ToFront();
         blockedTime += time;
         bool isOffline = MenuManager.Instance is { IsOffline: true };
-        goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;                     // the penalty for leaving is shown at the same time
+        goHomeBtn.Visible = isOffline && blockedTime >= CatDelay;  // the penalty for leaving is shown at the same time
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
-        noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);        // the offline banner says the same
+        // The offline banner says the same.
+        noLineTxt.Visible = isOffline && (isMatch || !Cloud.Connectivity.IsOffline);
         noLineTxt.Text = isMatch ? MenuManager.Localization(Match.ConnectionLostPrompt.Price) : noLine;
         rejoinTxt.Visible = !isOffline && MenuManager.Instance is { IsRejoining: true };
         mask.Alpha = !rejoinTxt.Visible && blockedTime < CatDelay ? 0 : 1;

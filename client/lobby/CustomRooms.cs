@@ -11,7 +11,8 @@ public sealed class CustomRooms(GameLobby lobby)
 
     /// <summary>All listed rooms, those that wait for players first.</summary>
     public IReadOnlyCollection<RoomEntry> Open =>
-        [.. listed.Values.OrderBy(static room => room.Properties.Get(RoomProperties.HasStarted) || room.PlayerCount >= room.MaxPlayers)];
+        [.. listed.Values.OrderBy(static room => room.Properties.Get(RoomProperties.HasStarted)
+            || room.PlayerCount >= room.MaxPlayers)];
 
     public void Forget()
     {
@@ -23,7 +24,8 @@ public sealed class CustomRooms(GameLobby lobby)
     {
         foreach (var room in rooms)
             if (room.IsRemoved) listed.Remove(room.Name);
-            else if (room.Properties.Get(RoomProperties.Mode) == MatchModeType.CreateRoom && room.Properties.Get(RoomProperties.Channel) == ThisChannel
+            else if (room.Properties.Get(RoomProperties.Mode) == MatchModeType.CreateRoom
+                && room.Properties.Get(RoomProperties.Channel) == ThisChannel
                 && room.Properties.Get(RoomProperties.Version) == MenuManager.matchVersion)
                 listed[room.Name] = room;
         lobby.NotifyChanged();
@@ -37,7 +39,8 @@ public sealed class CustomRooms(GameLobby lobby)
         {
             var expected = new Properties
             {
-                { RoomProperties.Mode, wanted.Mode }, { RoomProperties.Channel, ThisChannel }, { RoomProperties.AccessCode, "0" },
+                { RoomProperties.Mode, wanted.Mode }, { RoomProperties.Channel, ThisChannel },
+                { RoomProperties.AccessCode, "0" },
                 { RoomProperties.Version, MenuManager.matchVersion }, { RoomProperties.HasStarted, false }
             };
             client.JoinRandomOrCreateRoom(new(MatchMode.Of(wanted.Mode).Seats, expected), NewRoom(wanted.Mode, "0"));
@@ -50,13 +53,16 @@ public sealed class CustomRooms(GameLobby lobby)
         PlayerTtl = RoomNavigator.Settings.PlayerTtl, LobbyProperties = RoomProperties.ListedProperties,
         Properties = new()
         {
-            { RoomProperties.Mode, mode }, { RoomProperties.Channel, ThisChannel }, { RoomProperties.Title, UserManager.Instance.UserName },
+            { RoomProperties.Mode, mode }, { RoomProperties.Channel, ThisChannel },
+            { RoomProperties.Title, UserManager.Instance.UserName },
             { RoomProperties.AccessCode, key }, { RoomProperties.Version, MenuManager.matchVersion },
             { RoomProperties.StartTime, 0L }, { RoomProperties.HasStarted, false }
         }
     };
 
-    /// <summary>Asks the room for a place. After its match has started, only players who were there before can enter.</summary>
+    /// <summary>
+    /// Asks the room for a place. After its match has started, only players who were there before can enter.
+    /// </summary>
     public void OnJoined(Online.Room room)
     {
         if (room.Properties.Get(RoomProperties.HasStarted) && !lobby.Navigator.HasReturned)
@@ -64,11 +70,12 @@ public sealed class CustomRooms(GameLobby lobby)
             lobby.Handle(new Rejected("该房间已开始游戏"));
             return;
         }
-        var own = UIMain.Client!.LocalPlayer;
-        if (!own.Properties.Has(PlayerProperties.Side))
-            own.SetProperties(new()
+        var localPlayer = UIMain.Client!.LocalPlayer;
+        if (!localPlayer.Properties.Has(PlayerProperties.Side))
+            localPlayer.SetProperties(new()
             {
-                { PlayerProperties.AvatarUrl, UserManager.Instance.Avatar }, { PlayerProperties.WantedSide, SpectatorSide },
+                { PlayerProperties.AvatarUrl, UserManager.Instance.Avatar },
+                { PlayerProperties.WantedSide, SpectatorSide },
                 { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
             });
         if (MenuManager.IsMaster && !room.Properties.Has(RoomProperties.HasBots))
@@ -79,7 +86,8 @@ public sealed class CustomRooms(GameLobby lobby)
     {
         if (!room.Properties.Get(RoomProperties.HasStarted)) return;
         // all players of the match have left
-        if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Handle(new Rejected("该房间已关闭"));
+        if (lobby.State is LobbyState.CustomRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0)
+            lobby.Handle(new Rejected("该房间已关闭"));
         else lobby.Handle(new MatchStarted(lobby.Side));
     }
 
@@ -93,7 +101,8 @@ public sealed class CustomRooms(GameLobby lobby)
     }
 
     static void RequestSide(int side) =>
-        UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side }, { PlayerProperties.Entrance, TeamSelectEntrance.SwitchTeam } });
+        UIMain.Client?.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side },
+            { PlayerProperties.Entrance, TeamSelectEntrance.SwitchTeam } });
 
     public static int Count(Online.Room? room, int side) =>
         room?.Players.Count(player => player.Properties.Get(PlayerProperties.Side, SpectatorSide) == side) ?? 0;
@@ -102,7 +111,13 @@ public sealed class CustomRooms(GameLobby lobby)
     {
         if (lobby.RequireRoom() is not { } room) return;
         bool has0 = Count(room, 0) < TeamSize, has1 = Count(room, 1) < TeamSize;
-        int? side = lobby.Side switch { 0 => has1 ? 1 : null, 1 => has0 ? 0 : null, _ => has0 ? 0 : has1 ? 1 : null };
+        int? side = lobby.Side switch
+        {
+            0 => has1 ? 1 : null,
+            1 => has0 ? 0 : null,
+            _ when has0 => 0,
+            _ => has1 ? 1 : null
+        };
         if (side is { } free) RequestSide(free);
     }
 
@@ -119,16 +134,21 @@ public sealed class CustomRooms(GameLobby lobby)
         if (isOn && key == RoomProperties.AreClones) lobby.ShowToast("每队都用同一位英雄，没有机器人");
     }
 
-    /// <summary>Raised when the host starts a room that isn't full, with the action that starts its match anyway.</summary>
+    /// <summary>
+    /// Raised when the host starts a room that isn't full, with the action that starts its match anyway.
+    /// </summary>
     public event Action<Action>? IncompleteStartRequested;
 
     public void Start()
     {
-        if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster || lobby.State is not LobbyState.CustomRoom { Mode: var mode }) return;
+        if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster
+            || lobby.State is not LobbyState.CustomRoom { Mode: var mode }) return;
         int count0 = Count(room, 0), count1 = Count(room, 1);
-        bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(RoomProperties.HasBots);        // in a duel a bot takes the free seat
+        // In a duel a bot takes the free seat.
+        bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(RoomProperties.HasBots);
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.ShowToast("每边至少要有一位玩家");
-        else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize)) IncompleteStartRequested?.Invoke(Begin);
+        else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize))
+            IncompleteStartRequested?.Invoke(Begin);
         else Begin();
     }
 

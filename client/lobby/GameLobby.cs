@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The lobby of the signed-in player: their state, room and match. It lives until they sign out, whichever scene is shown. Screens read it through
-/// <see cref="MenuManager"/>.
+/// The lobby of the signed-in player: their state, room and match. It lives until they sign out, whichever scene is
+/// shown. Screens read it through <see cref="MenuManager"/>.
 /// </summary>
 public sealed class GameLobby : IRoomListener
 {
@@ -21,20 +21,26 @@ public sealed class GameLobby : IRoomListener
     bool hasRoomChanged, hasRecalled, showedResult;
     float untilSave;
 
-    /// <summary>The search that the player has just cancelled. Its match may already have started on the server.</summary>
+    /// <summary>
+    /// The search that the player has just cancelled. Its match may already have started on the server.
+    /// </summary>
     internal LobbyState.Search? CancelledSearch { get; set; }
 
     GameLobby()
     {
         Navigator = new(() => State, this, client => State.FindRoom(this, client), LeaveWithError);
         (Team, Rooms) = (new(this), new(this));
-        (Chat, MatchEntry, ModeAccess, Presence) = (new(this), new(this), new(this), new(this));
+        Chat = new(this);
+        MatchEntry = new(this);
+        ModeAccess = new(this);
+        Presence = new(this);
         step = () => Step(App!.FrameTime);
         Outbox.Instance.Completed += ShowFailure;
         Outbox.Instance.Delayed += ShowDelay;
     }
 
-    void ShowFailure(PostedChange change, Response response) => ShowToastAnywhere(Outbox.GetErrorMessage(change, response));
+    void ShowFailure(PostedChange change, Response response) =>
+        ShowToastAnywhere(Outbox.GetErrorMessage(change, response));
     void ShowDelay() => ShowToastAnywhere(ErrorTexts.TooMuch);
 
     void ShowToastAnywhere(string term)
@@ -64,7 +70,8 @@ public sealed class GameLobby : IRoomListener
     public int Side => State switch
     {
         LobbyState.Match match => match.Side,
-        LobbyState.CustomRoom when Navigator.Room != null => UIMain.Client!.LocalPlayer.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId),
+        LobbyState.CustomRoom when Navigator.Room != null =>
+            UIMain.Client!.LocalPlayer.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId),
         _ => 0
     };
 
@@ -80,7 +87,9 @@ public sealed class GameLobby : IRoomListener
     /// <summary>Messages to show as soon as there is a menu.</summary>
     readonly Queue<string> pendingToasts = [];
 
-    /// <summary>Starts the lobby in this app. If the player still belongs to a match that isn't shown, they return to it.</summary>
+    /// <summary>
+    /// Starts the lobby in this app. If the player still belongs to a match that isn't shown, they return to it.
+    /// </summary>
     public void Open(App app)
     {
         if (App != app) App?.Scheduler.Cancel(this);
@@ -97,17 +106,21 @@ public sealed class GameLobby : IRoomListener
     {
         if (State is LobbyState.Match { Where: "" }) return;
         hasRecalled = true;
-        if (State is not LobbyState.Home || Navigator.Here != null || RoomNavigator.Recall(App!.Preferences) is not var (state, here)) return;
+        if (State is not LobbyState.Home || Navigator.Here != null
+            || RoomNavigator.Recall(App!.Preferences) is not var (state, here)) return;
         Navigator.Here = here;
         if (state is LobbyState.Match) MatchEntry.ReturnToMatch();
         Enter(state);
     }
 
-    /// <summary>Sends changes that were still pending when the client exited. If that fails, the lobby shows a message.</summary>
+    /// <summary>
+    /// Sends changes that were still pending when the client exited. If that fails, the lobby shows a message.
+    /// </summary>
     public Task SendPendingChanges() => Outbox.Instance.Deliver();
 
     /// <summary>
-    /// Ends the lobby when the player signs out. They leave their room, so that friends stop waiting. The device still remembers a running match.
+    /// Ends the lobby when the player signs out. They leave their room, so that friends stop waiting. The device still
+    /// remembers a running match.
     /// </summary>
     /// <returns>a task that completes when the server has been told</returns>
     public Task Close()
@@ -118,7 +131,10 @@ public sealed class GameLobby : IRoomListener
         App?.Scheduler.Cancel(this);
         Outbox.Instance.Completed -= ShowFailure;
         Outbox.Instance.Delayed -= ShowDelay;
-        (State, Search, Navigator.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
+        State = new LobbyState.Home();
+        Search = null;
+        Navigator.Here = null;
+        hasRecalled = false;
         return farewell;
     }
 
@@ -133,10 +149,13 @@ public sealed class GameLobby : IRoomListener
         if (ShowsResult) ContinueWithoutRoom();
         DataRefresher.Instance.Step(time);
         Presence.Update();
-        if ((untilSave -= time) < 0 || showedResult != ShowsResult) SaveState();
+        untilSave -= time;
+        if (untilSave < 0 || showedResult != ShowsResult) SaveState();
     }
 
-    /// <summary>Applies the room's current state, which includes everything that has happened while the client was offline.</summary>
+    /// <summary>
+    /// Applies the room's current state, which includes everything that has happened while the client was offline.
+    /// </summary>
     void ApplyRoom(Online.Room room)
     {
         hasRoomChanged = false;
@@ -155,18 +174,25 @@ public sealed class GameLobby : IRoomListener
         Enter(next);
     }
 
-    /// <summary>Leaves a place that the player can't enter, and shows the reason. If the client is outdated, also shows where to update it.</summary>
+    /// <summary>
+    /// Leaves a place that the player can't enter, and shows the reason. If the client is outdated, also shows where to
+    /// update it.
+    /// </summary>
     public void LeaveWithError(string reason)
     {
         Handle(new Rejected(reason));
-        if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
+        if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home)
+            _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
         if (reason == ModeAccess.CannotSearchMessage) _ = Cloud.RunAndLogErrors(ModeAccess.ShowSuspension);
     }
 
     void Enter(LobbyState next)
     {
         var before = State;
-        (State, Mode, CancelledSearch, hasRoomChanged) = (next, next.GetNextMode(Mode), null, true);
+        State = next;
+        Mode = next.GetNextMode(Mode);
+        CancelledSearch = null;
+        hasRoomChanged = true;
         Log.Message($"Lobby: {before.GetType().Name} -> {next}");
         before.End(this, next);
         next.Begin(this, before);
@@ -175,7 +201,8 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Continues a match whose custom room has closed. Such a room closes when its match is decided, so that its key can be used again.
+    /// Continues a match whose custom room has closed. Such a room closes when its match is decided, so that its key
+    /// can be used again.
     /// </summary>
     /// <returns>false if the player isn't in such a match</returns>
     public bool ContinueWithoutRoom()
@@ -185,11 +212,15 @@ public sealed class GameLobby : IRoomListener
         return true;
     }
 
-    /// <summary>Whether the match has finished and its result is shown. Players don't return to such a match after a restart.</summary>
-    bool ShowsResult => State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
+    /// <summary>
+    /// Whether the match has finished and its result is shown. Players don't return to such a match after a restart.
+    /// </summary>
+    bool ShowsResult =>
+        State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
 
     /// <summary>
-    /// Saves the state on the device, but not before the last saved state has been read: a match may still expect the player there.
+    /// Saves the state on the device, but not before the last saved state has been read: a match may still expect the
+    /// player there.
     /// </summary>
     void SaveState()
     {
@@ -219,7 +250,9 @@ public sealed class GameLobby : IRoomListener
         return !Navigator.IsOffline;
     }
 
-    /// <summary>Returns the player's room. If the client has no connection to it, shows a message and returns null.</summary>
+    /// <summary>
+    /// Returns the player's room. If the client has no connection to it, shows a message and returns null.
+    /// </summary>
     public Online.Room? RequireRoom()
     {
         var room = Navigator.IsOffline ? null : Navigator.Room;
@@ -233,23 +266,27 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <param name="term">with the placeholder {0} for the name</param>
-    public void ShowToastWithName(string term, string name) => ShowRawToast(string.Format(MenuManager.Localization(term), $"[{RichText.Escape(name)}]"));
+    public void ShowToastWithName(string term, string name) =>
+        ShowRawToast(string.Format(MenuManager.Localization(term), $"[{RichText.Escape(name)}]"));
 
     public void ShowPendingToasts(MessagesUI? messages)
     {
-        while (messages != null && pendingToasts.TryDequeue(out var text)) messages.AddMessageRaw(text, "", MessageLevel.None);
+        while (messages != null && pendingToasts.TryDequeue(out var text))
+            messages.AddMessageRaw(text, "", MessageLevel.None);
     }
 
     /// <summary>Makes the player a spectator, because the match has no free seat.</summary>
     public void BecomeSpectator()
     {
-        if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match) Enter(match with { Side = MenuManager.ObserverTeamId });
+        if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match)
+            Enter(match with { Side = MenuManager.ObserverTeamId });
     }
 
     /// <summary>Returns a spectator to the room. The match continues.</summary>
     public void StopWatching()
     {
-        if (State is LobbyState.Match { Opened: { } room, Where: not "" }) Handle(new MatchLeft(room with { HasSeen = true }));
+        if (State is LobbyState.Match { Opened: { } room, Where: not "" })
+            Handle(new MatchLeft(room with { HasSeen = true }));
     }
 
     /// <summary>Leaves the match.</summary>
@@ -260,7 +297,8 @@ public sealed class GameLobby : IRoomListener
         foreach (string late in back?.Late ?? []) ShowToastWithName("{0}没来参加对局", Team.NameOf(late));
         string room = Navigator.Here?.Room ?? "";
         if (back == null) Handle(new MatchLeft(new LobbyState.Home()));
-        else if (back.SearchesAgain) Handle(new MatchLeft(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));
+        else if (back.SearchesAgain)
+            Handle(new MatchLeft(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));
         else if (back.TeamRoom == "") Handle(new MatchLeft(new LobbyState.Home("返回房间失败")));
         else
         {
@@ -269,7 +307,9 @@ public sealed class GameLobby : IRoomListener
         }
     }
 
-    /// <summary>Returns the player to the home screen from any state. Friends see it as soon as there is a connection.</summary>
+    /// <summary>
+    /// Returns the player to the home screen from any state. Friends see it as soon as there is a connection.
+    /// </summary>
     public void GoHome()
     {
         if (State is LobbyState.Match) Leave(null);
@@ -294,31 +334,41 @@ public sealed class GameLobby : IRoomListener
 
     void IRoomListener.OnLeftRoom()
     {
-        var left = Navigator.Here;
+        var leftRoom = Navigator.Here;
         Navigator.OnLeft();
-        if (!UIMain.Client!.IsAwaitedInMatch || CancelledSearch is not { } search || left?.For != search.DestinationKey) return;
-        Navigator.Here = left with { IsKept = false };
+        if (!UIMain.Client!.IsAwaitedInMatch || CancelledSearch is not { } search
+            || leftRoom?.For != search.DestinationKey)
+            return;
+        Navigator.Here = leftRoom with { IsKept = false };
         Handle(new CancelledTooLate(search));
     }
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 
-    /// <summary>Returns whether the refusal is normal, because rooms close and connections fail. Other refusals are reported to analytics.</summary>
-    static bool IsExpected(JoinFailure code) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
-        or JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.JoinFailedWithRejoinerNotFound
+    /// <summary>
+    /// Returns whether the refusal is normal, because rooms close and connections fail. Other refusals are reported to
+    /// analytics.
+    /// </summary>
+    static bool IsExpected(JoinFailure code) =>
+        code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
+        or JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner
+        or JoinFailure.JoinFailedWithRejoinerNotFound
         or JoinFailure.AlreadyJoined;
 
     void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message)
     {
         if (!IsExpected(code))
             Analytics.Track("#OnJoinRoomFailed",
-                new() { ["#lastRoomName"] = RequestedRoom, ["#errorCode"] = Numbers.Format((int)code), ["#message"] = message });
+                new() { ["#lastRoomName"] = RequestedRoom, ["#errorCode"] = Numbers.Format((int)code),
+                    ["#message"] = message });
         Navigator.OnRefused(code, RequestedRoom);
     }
     void IRoomListener.OnJoinRandomFailed(int code, string message) => Navigator.OnRefused((JoinFailure)code, "");
-    void IRoomListener.OnCreateRoomFailed(int code, string message) => Navigator.OnRefused((JoinFailure)code, RequestedRoom);
+    void IRoomListener.OnCreateRoomFailed(int code, string message) =>
+        Navigator.OnRefused((JoinFailure)code, RequestedRoom);
 
-    void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => OnlinePlayerCount = lobbies.Sum(static lobby => lobby.PlayerCount);
+    void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
+        OnlinePlayerCount = lobbies.Sum(static lobby => lobby.PlayerCount);
     void IRoomListener.OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Team.OnPlayersFound(players);
     void IRoomListener.OnJoinedLobby() => Rooms.Forget();
     void IRoomListener.OnLeftLobby() => Rooms.Forget();

@@ -3,7 +3,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>An invitation to a friend's team room. While it is valid, it is part of the presence that friends see.</summary>
+/// <summary>
+/// An invitation to a friend's team room. While it is valid, it is part of the presence that friends see.
+/// </summary>
 /// <param name="Number">distinguishes repeated invitations</param>
 public readonly record struct Invitation(string Room, string Player, int Mode, int Number)
 {
@@ -16,11 +18,15 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
     const char Separator = '|';
 
     /// <summary>
-    /// Returns the text of several invitations to the same room. Only the first contains the room's long name, so that more of them fit.
+    /// Returns the text of several invitations to the same room. Only the first contains the room's long name, so that
+    /// more of them fit.
     /// </summary>
-    public static string Join(IEnumerable<Invitation> all) => string.Join(Separator, all.Select(static (one, i) => i == 0 ? one : one with { Room = "" }));
+    public static string Join(IEnumerable<Invitation> all) =>
+        string.Join(Separator, all.Select(static (one, i) => i == 0 ? one : one with { Room = "" }));
 
-    /// <summary>Reads a friend's invitations. Invalid ones are skipped, because any client could have written them.</summary>
+    /// <summary>
+    /// Reads a friend's invitations. Invalid ones are skipped, because any client could have written them.
+    /// </summary>
     public static IEnumerable<Invitation> Read(Dictionary<string, string>? presence)
     {
         string room = "";
@@ -29,9 +35,11 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
             if (text.Split('/') is not [var named, var player, var number, .. var rest]) continue;
             if (named != "") room = named;
             if (room != "" && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode))
-                yield return new(room, player, mode, rest is [var call, ..] && int.TryParse(call, out int which) ? which : 0);
+                yield return new(room, player, mode,
+                    rest is [var call, ..] && int.TryParse(call, out int which) ? which : 0);
         }
     }
 
-    public override string ToString() => string.Create(CultureInfo.InvariantCulture, $"{Room}/{Player}/{Mode}/{Number}");
+    public override string ToString() =>
+        string.Create(CultureInfo.InvariantCulture, $"{Room}/{Player}/{Mode}/{Number}");
 }

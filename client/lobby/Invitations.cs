@@ -11,13 +11,17 @@ public sealed class Invitations(Node requestDot) : Component
     /// <summary>Invitations that have been handled already, by the friend's account ID.</summary>
     static readonly PerPlayer<HashSet<(string From, Invitation)>> handled = new(static () => []);
 
-    /// <summary>The latest invitation of each friend, in the order in which they came. The player is asked about the first.</summary>
+    /// <summary>
+    /// The latest invitation of each friend, in the order in which they came. The player is asked about the first.
+    /// </summary>
     static readonly PerPlayer<List<(FriendRecord From, Invitation Invitation)>> waiting = new(static () => []);
 
     /// <summary>The presence key that tells friends that their invitation was declined.</summary>
     const string Declined = "declined";
 
-    /// <summary>A dialog of its own, so that it doesn't replace a question that the player is about to answer.</summary>
+    /// <summary>
+    /// A dialog of its own, so that it doesn't replace a question that the player is about to answer.
+    /// </summary>
     PopUpUIText? popUp;
 
     /// <summary>The account ID of the friend whose invitation the dialog shows.</summary>
@@ -32,7 +36,7 @@ public sealed class Invitations(Node requestDot) : Component
 
     protected override void OnCreate()
     {
-        App.Scheduler.Every(this, 0, Step);                      // also during a match, so that friends learn that the player can't come
+        App.Scheduler.Every(this, 0, Step);  // also during a match, so that friends learn that the player can't come
         _ = Cloud.RunAndLogErrors(InitFriendsInfo);
     }
 
@@ -60,7 +64,9 @@ public sealed class Invitations(Node requestDot) : Component
         HandleAllFriends();
     }
 
-    /// <summary>Handles invitations that came while the client was offline or closed, if they are still valid.</summary>
+    /// <summary>
+    /// Handles invitations that came while the client was offline or closed, if they are still valid.
+    /// </summary>
     void HandleAllFriends()
     {
         foreach (var friend in Player.friendInfos.ToArray()) HandlePresence(friend, friend.RichPresence);
@@ -91,9 +97,13 @@ public sealed class Invitations(Node requestDot) : Component
         }
     }
 
-    /// <summary>Returns whether the friend has withdrawn the invitation, or gone offline, while the player was asked about another one.</summary>
+    /// <summary>
+    /// Returns whether the friend has withdrawn the invitation, or gone offline, while the player was asked about
+    /// another one.
+    /// </summary>
     static bool IsOver((FriendRecord From, Invitation Invitation) call) =>
-        Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend || !Invitation.Read(friend.RichPresence).Contains(call.Invitation);
+        Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend
+            || !Invitation.Read(friend.RichPresence).Contains(call.Invitation);
 
     void Ask(FriendRecord friend)
     {
@@ -104,17 +114,22 @@ public sealed class Invitations(Node requestDot) : Component
             () => Accept(Take(friend)), () => Decline(Take(friend).From));
     }
 
-    /// <summary>Removes and returns the friend's invitation. It may be newer than the one that the player has read.</summary>
+    /// <summary>
+    /// Removes and returns the friend's invitation. It may be newer than the one that the player has read.
+    /// </summary>
     static (FriendRecord From, Invitation Invitation) Take(FriendRecord friend)
     {
-        int at = waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
-        var call = waiting.Value[at];
-        waiting.Value.RemoveAt(at);
+        int index = waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
+        var call = waiting.Value[index];
+        waiting.Value.RemoveAt(index);
         return call;
     }
 
-    /// <summary>Tells each friend with a presence change of its own, because friends only see the last of several quick changes.</summary>
-    static void Decline(FriendRecord friend) => _ = Cloud.RunAndLogErrors(() => Friends.SetRichPresenceAwait(Declined, friend.User.Id));
+    /// <summary>
+    /// Tells each friend with a presence change of its own, because friends only see the last of several quick changes.
+    /// </summary>
+    static void Decline(FriendRecord friend) =>
+        _ = Cloud.RunAndLogErrors(() => Friends.SetRichPresenceAwait(Declined, friend.User.Id));
 
     static void DeclineAll()
     {
@@ -127,14 +142,16 @@ public sealed class Invitations(Node requestDot) : Component
         if (IsDestroyed) return;
         if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
             _ = Cloud.RunAndLogErrors(() => Friends.DeleteFriend(friend.User.Id));
-        else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Player.ObjectId) HandleDecline(friend);
+        else if (presence.GetValueOrDefault("opType") == Declined
+            && presence.GetValueOrDefault(Declined) == Player.ObjectId) HandleDecline(friend);
         else HandlePresence(friend, presence);
     }
 
     void HandlePresence(FriendRecord friend, Dictionary<string, string>? presence)
     {
         foreach (var invitation in Invitation.Read(presence))
-            if (friend.Online && !IsDestroyed && invitation.Player == Player.ObjectId && handled.Value.Add((friend.User.Id, invitation)))
+            if (friend.Online && !IsDestroyed && invitation.Player == Player.ObjectId
+                && handled.Value.Add((friend.User.Id, invitation)))
                 HandleInvitation(friend, invitation);
     }
 
@@ -145,7 +162,8 @@ public sealed class Invitations(Node requestDot) : Component
         // Both have invited each other, so they must agree on one of the rooms.
         else if (lobby.Team.HasInvited(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
             lobby.ShowToastWithName("{0}也邀请了你，你的房间等着", friend.User.Nickname);
-        else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again) waiting.Value[again] = (friend, invitation);
+        else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again)
+            waiting.Value[again] = (friend, invitation);
         else waiting.Value.Add((friend, invitation));
     }
 
@@ -154,7 +172,8 @@ public sealed class Invitations(Node requestDot) : Component
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
         lobby.Team.CancelInvitation(friend.User.Id);
-        lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Escape(friend.User.Nickname)), "", MessageLevel.None);
+        lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"),
+            RichText.Escape(friend.User.Nickname)), "", MessageLevel.None);
     }
 
     /// <summary>Goes to the friend's room, and declines all other invitations.</summary>

@@ -2,7 +2,9 @@ using Velmora.Client.Social;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The lists beside the team room: friends whom the player can invite, and players from recent matches.</summary>
+/// <summary>
+/// The lists beside the team room: friends whom the player can invite, and players from recent matches.
+/// </summary>
 sealed class InviteFriends : Component
 {
     const float RefreshInterval = 1;
@@ -12,7 +14,9 @@ sealed class InviteFriends : Component
 
     readonly HashSet<string> befriended = [];
 
-    /// <summary>The friends and players in the rows. The player's own lists may have changed by the time of a tap.</summary>
+    /// <summary>
+    /// The friends and players in the rows. The player's own lists may have changed by the time of a tap.
+    /// </summary>
     readonly List<FriendRecord> friends = [], met = [];
     Pages pages = null!;
     float updateStatusCd;
@@ -51,7 +55,8 @@ sealed class InviteFriends : Component
             team.PendingInvitee = null;
             Invite(friend);
         }
-        if ((updateStatusCd -= time) > 0) return;
+        updateStatusCd -= time;
+        if (updateStatusCd > 0) return;
         updateStatusCd = RefreshInterval;
         Lobby.Team?.ForgetLate();
         Lobby.needUpdateFriendList = true;                  // a page above this one may have switched it off
@@ -66,7 +71,9 @@ sealed class InviteFriends : Component
         met.AddRange(Player.recentlyInfos);
         (friendsParent.Count, recentlyParent.Count) = (friends.Count, met.Count);
         emptyFriends.Visible = pages.Shown == 0 ? Player.areFriendsKnown && friends.Count == 0 : met.Count == 0;
-        if (emptyFriends.Visible) emptyFriends.Find<Widget>("line").Text = MenuManager.Localization(pages.Shown == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
+        if (emptyFriends.Visible)
+            emptyFriends.Find<Widget>("line").Text =
+                MenuManager.Localization(pages.Shown == 0 ? "还没有好友，点空位找人一起玩" : "和你打过一场的玩家会在这里");
         friendsParent.Refresh();
         recentlyParent.Refresh();
     }
@@ -88,7 +95,8 @@ sealed class InviteFriends : Component
         status.Text = here is { IsInactive: true } ? FriendStatus.Presence(false)
             : isCalled ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
-            !isHere && !Lobby.IsOffline && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || isCalled);
+            !isHere && !Lobby.IsOffline && Lobby.Team is { HasRoom: true }
+                && (FriendStatus.CanBeInvited(friend) || isCalled);
     }
 
     void ShowMet(Node row, int i)
@@ -101,10 +109,14 @@ sealed class InviteFriends : Component
 
     public void ShowCard(FriendRecord who, Vector2 place)
     {
-        if (Node.IsShown) Panel.GetOrCreate<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, level: null);
+        if (Node.IsShown)
+            Panel.GetOrCreate<PlayerDetails>(Scene)
+                .ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, level: null);
     }
 
-    /// <summary>Handles a tap on an empty seat: shows that friends can be invited here, or opens the page to find some.</summary>
+    /// <summary>
+    /// Handles a tap on an empty seat: shows that friends can be invited here, or opens the page to find some.
+    /// </summary>
     public void HandleEmptySeatTap()
     {
         pages.Show(0);
@@ -115,7 +127,9 @@ sealed class InviteFriends : Component
     void Invite(FriendRecord friend)
     {
         if (!GameLobby.Instance.RequireConnection()) return;
-        string? refusal = Lobby.Team.HasJustInvited(friend.User.Id) ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
+        string? refusal = null;
+        if (Lobby.Team.HasJustInvited(friend.User.Id)) refusal = "已邀请该玩家";
+        else if (!Lobby.Team.Invite(friend)) refusal = "游戏版本不一致";
         if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
         Refresh();
     }

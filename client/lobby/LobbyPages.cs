@@ -3,7 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Opens the panel that belongs to the lobby's state: the team room, the list of rooms, a custom room, the running search or the loading screen.
+/// Opens the panel that belongs to the lobby's state: the team room, the list of rooms, a custom room, the running
+/// search or the loading screen.
 /// </summary>
 /// <param name="play">the home screen's play button, which is disabled during a search</param>
 public sealed class LobbyPages(Widget play) : Component
@@ -15,7 +16,8 @@ public sealed class LobbyPages(Widget play) : Component
     LoadingView? loading;
 
     /// <summary>
-    /// The list or custom room that was open in the last frame. One replaces the other directly, so that the home screen doesn't appear between them.
+    /// The list or custom room that was open in the last frame. One replaces the other directly, so that the home
+    /// screen doesn't appear between them.
     /// </summary>
     Panel? before;
 
@@ -31,24 +33,29 @@ public sealed class LobbyPages(Widget play) : Component
         Follow(ref room, Lobby.Page == MenuPage.Room);
         Follow(ref search, Lobby.PopUp.IsShown && !isAtRoom);
         Follow(ref loading, Lobby.gameHasStarted);
-        before = list is { IsOpen: true } ? list : room is { IsOpen: true } ? room : null;
+        if (list is { IsOpen: true }) before = list;
+        else before = room is { IsOpen: true } ? room : null;
     }
 
-    /// <summary>Disables the play button during a search. Players who cancel a match against bots can then choose another mode.</summary>
+    /// <summary>
+    /// Disables the play button during a search. Players who cancel a match against bots can then choose another mode.
+    /// </summary>
     void UpdatePlayButton(bool isSearching)
     {
         if (play.Enabled != isSearching) return;
         play.Enabled = !isSearching;
         play.Find("light").Parent!.Visible = !isSearching;
         App.Screens.ApplyLook(play, isSearching ? "btn_play_disabled" : "btn_play");
-        if (!isSearching && !Lobby.gameHasStarted && MatchMode.Of(Lobby.modeType).Opponents == Opponents.Bots) Panel.GetOrCreate<ModeView>(Scene).Open();
+        if (!isSearching && !Lobby.gameHasStarted && MatchMode.Of(Lobby.modeType).Opponents == Opponents.Bots)
+            Panel.GetOrCreate<ModeView>(Scene).Open();
     }
 
     void Follow<T>(ref T? panel, bool isThere) where T : Panel, new()
     {
         if (isThere == (panel?.IsOpen ?? false)) return;
         panel ??= Panel.GetOrCreate<T>(Scene);
-        if (isThere && panel is RoomListView or RoomPanel && before is { } other && other != panel) other.SwitchTo(panel);
+        if (isThere && panel is RoomListView or RoomPanel && before is { } other && other != panel)
+            other.SwitchTo(panel);
         else if (isThere) panel.Open();
         else panel.Widgets.Visible = false;                   // Close would also leave the room
         search?.Widgets.ToFront();

@@ -12,12 +12,14 @@ public sealed record Party(string Room, string[] All, string Leader)
 }
 
 /// <summary>
-/// The player's current activity, such as a search. It determines in which room they should be, and the <see cref="RoomNavigator"/> brings them
-/// there. It survives a lost connection and a restart of the client. <see cref="GetNext"/> defines the transitions, and each state what happens when
-/// it begins and ends.
+/// The player's current activity, such as a search. It determines in which room they should be, and the
+/// <see cref="RoomNavigator"/> brings them there. It survives a lost connection and a restart of the client.
+/// <see cref="GetNext"/> defines the transitions, and each state what happens when it begins and ends.
 /// </summary>
-[JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"), JsonDerivedType(typeof(CustomRoom), "own")]
-[JsonDerivedType(typeof(Team), "team"), JsonDerivedType(typeof(Search), "search"), JsonDerivedType(typeof(Match), "match")]
+[JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"),
+    JsonDerivedType(typeof(CustomRoom), "own")]
+[JsonDerivedType(typeof(Team), "team"), JsonDerivedType(typeof(Search), "search"),
+    JsonDerivedType(typeof(Match), "match")]
 public abstract record LobbyState
 {
     /// <summary>Identifies the room in which the player should be; empty for none.</summary>
@@ -57,7 +59,7 @@ public abstract record LobbyState
         public override void Begin(GameLobby lobby, LobbyState before)
         {
             lobby.Chat.Clear();
-            lobby.Team.Forget();                                // the next room mustn't wait for friends from the last one
+            lobby.Team.Forget();  // the next room mustn't wait for friends from the last one
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -83,15 +85,18 @@ public abstract record LobbyState
     /// <param name="IfNone">the message if the room doesn't exist</param>
     /// <param name="HasSeen">whether the player has stopped watching the room's match, which continues</param>
     /// <param name="Listed">the room's name in the list, if the player has chosen it there and typed its key</param>
-    public sealed record CustomRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false,
+    public sealed record CustomRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0,
+        string IfNone = "该房间已解散", bool HasSeen = false,
         string? Listed = null) : LobbyState
     {
         public override string DestinationKey => $"own {Mode} {Room}{Number}";
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
 
         public override string RoomByName() => Room;
-        public override bool CanSearchAgain(JoinFailure reason) => base.CanSearchAgain(reason) && (Key != null || Room == "");
-        public override string? GetRefusalMessage(JoinFailure code, bool wasAway) => code == JoinFailure.GameDoesNotExist ? IfNone : null;
+        public override bool CanSearchAgain(JoinFailure reason) =>
+            base.CanSearchAgain(reason) && (Key != null || Room == "");
+        public override string? GetRefusalMessage(JoinFailure code, bool wasAway) =>
+            code == JoinFailure.GameDoesNotExist ? IfNone : null;
 
         public override void Begin(GameLobby lobby, LobbyState before)
         {
@@ -104,8 +109,12 @@ public abstract record LobbyState
     }
 
     /// <summary>The player is in a team room, which friends can enter.</summary>
-    /// <param name="IsGuest">whether the player was invited. Guests don't create the room again if it has closed</param>
-    /// <param name="Ended">the number of the search that the player has just left, because the room may not know that yet; 0 for none</param>
+    /// <param name="IsGuest">
+    /// whether the player was invited. Guests don't create the room again if it has closed
+    /// </param>
+    /// <param name="Ended">
+    /// the number of the search that the player has just left, because the room may not know that yet; 0 for none
+    /// </param>
     public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0) : LobbyState
     {
         public override string DestinationKey => "team " + Room;
@@ -118,7 +127,8 @@ public abstract record LobbyState
         {
             if (before.DestinationKey == DestinationKey) return;
             lobby.Team.Open();
-            if (before is not (Search or Match)) lobby.Chat.Clear();                   // friends who have played together keep their chat
+            // Friends who have played together keep their chat.
+            if (before is not (Search or Match)) lobby.Chat.Clear();
         }
 
         public override void End(GameLobby lobby, LobbyState next)
@@ -162,12 +172,14 @@ public abstract record LobbyState
             lobby.Search = new(lobby, this, waited: lobby.Search?.Waited ?? 0);
             if (before is not Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
             if (before is Team && Party is { } party)
-                _ = Cloud.RunAndLogErrors(() => TapDataStorage.Instance.SetMatchingForm(party.Room, party.IsTeam, string.Join('&', party.All), (int)Mode));
+                _ = Cloud.RunAndLogErrors(() => TapDataStorage.Instance.SetMatchingForm(party.Room, party.IsTeam,
+                    string.Join('&', party.All), (int)Mode));
         }
 
         public override void End(GameLobby lobby, LobbyState next)
         {
-            if (next is Team && Party is { } party) lobby.Team.SetPreviousRoom(lobby.Navigator.Here?.Room ?? "", party.All, []);
+            if (next is Team && Party is { } party)
+                lobby.Team.SetPreviousRoom(lobby.Navigator.Here?.Room ?? "", party.All, []);
             if (next is Home or Team) lobby.CancelledSearch = this;
             if (next is not (Search or Match)) lobby.Search = null;
         }
@@ -178,16 +190,19 @@ public abstract record LobbyState
     }
 
     /// <summary>The player is in a match.</summary>
-    /// <param name="Where">the <see cref="DestinationKey"/> of the room in which it started; empty if it needs no room</param>
+    /// <param name="Where">
+    /// the <see cref="DestinationKey"/> of the room in which it started; empty if it needs no room
+    /// </param>
     /// <param name="Side">0 or 1 for a team, 2 for spectators</param>
     /// <param name="Number">the number of the search that has led here</param>
     /// <param name="Opened">the custom room in which it started; null for other matches</param>
-    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, CustomRoom? Opened = null) : LobbyState
+    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0,
+        CustomRoom? Opened = null) : LobbyState
     {
         const string EndedMessage = "你回来时，这场对局已经结束了";
 
         /// <summary>Returns the message for players who return after their match has ended.</summary>
-        public static string GetEndMessage(string said) => said switch
+        public static string GetEndMessage(string message) => message switch
         {
             EnterMatch.OutdatedMatchMessage => "服务器更新了，这场对局提前结束，不计入成绩",
             EnterMatch.JoinedOtherMatchMessage => "你在另一台设备上开始了新对局，这一场没有你也在继续",
@@ -197,7 +212,8 @@ public abstract record LobbyState
         public override string DestinationKey => Where;
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
 
-        public override bool CanSearchAgain(JoinFailure reason) => reason is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed;
+        public override bool CanSearchAgain(JoinFailure reason) =>
+            reason is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed;
 
         public override void Begin(GameLobby lobby, LobbyState before)
         {
@@ -220,7 +236,8 @@ public abstract record LobbyState
     }
 
     /// <summary>
-    /// Returns the state after an event. Events that don't fit the current state, such as a second tap or a late response, change nothing.
+    /// Returns the state after an event. Events that don't fit the current state, such as a second tap or a late
+    /// response, change nothing.
     /// </summary>
     public LobbyState GetNext(LobbyEvent happened, string me) => (this, happened) switch
     {
@@ -230,7 +247,8 @@ public abstract record LobbyState
 
         (CustomRoom { Mode: MatchModeType.CreateRoom }, WentBack) => new List(),
         (List or CustomRoom or Team, WentBack) => new Home(),
-        (Search { Party: { } party } search, WentBack or Rejected) => new Team(search.Mode, party.Room, Ended: search.Number),
+        (Search { Party: { } party } search, WentBack or Rejected) =>
+            new Team(search.Mode, party.Room, Ended: search.Number),
         (Search, WentBack) => new Home(),
         (Home or Team, CancelledTooLate(var search)) => search with { IsCalledOff = true },
 
@@ -239,8 +257,10 @@ public abstract record LobbyState
         (Team team, PartySearchStopped) => team with { Ended = 0 },
         (Search search, SearchRoomChanged) => search with { Number = search.Number + 1 },
 
-        (CustomRoom { HasSeen: false } room, MatchStarted(var side, _)) => new Match(room.Mode, room.DestinationKey, null, side, Opened: room),
-        (Search search, MatchStarted(var side, var mode)) => new Match(mode ?? search.Mode, search.DestinationKey, search.Party, side, search.Number),
+        (CustomRoom { HasSeen: false } room, MatchStarted(var side, _)) =>
+            new Match(room.Mode, room.DestinationKey, null, side, Opened: room),
+        (Search search, MatchStarted(var side, var mode)) =>
+            new Match(mode ?? search.Mode, search.DestinationKey, search.Party, side, search.Number),
         (Match, MatchLeft(var where)) => where,
 
         (Home or List, Rejected) => this,
@@ -266,10 +286,14 @@ public sealed record Rejected(string Message) : LobbyEvent;
 public sealed record PartySearchStarted(Party Party, long Number) : LobbyEvent;
 public sealed record PartySearchStopped : LobbyEvent;
 
-/// <summary>The search room has sent the player and their friends on to another room, for example because a friend is offline.</summary>
+/// <summary>
+/// The search room has sent the player and their friends on to another room, for example because a friend is offline.
+/// </summary>
 public sealed record SearchRoomChanged : LobbyEvent;
 
-/// <param name="Mode">null for the mode of the search. It differs if an earlier match still waits for the player</param>
+/// <param name="Mode">
+/// null for the mode of the search. It differs if an earlier match still waits for the player
+/// </param>
 public sealed record MatchStarted(int Side, MatchModeType? Mode = null) : LobbyEvent;
 
 /// <summary>The player has cancelled the search just as its match started.</summary>

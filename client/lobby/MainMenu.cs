@@ -13,7 +13,8 @@ public sealed class MainMenu : Scene
     /// <summary>Widgets of the home screen, and the table of the panel that each opens.</summary>
     static readonly (string Widget, string Table)[] panels =
     [
-        ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
+        ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"),
+        ("friendsBtn", "friends"),
         ("chatBtn", "chat"), ("mail", "mail"), ("battlePass", "pass"), ("firstWeekRewardsBtn", "signin"),
         ("signInBtn", "signin"), ("noviceGiftPackBtn", "starter"),
         ("petHome", "pethome"), ("rankings", "rankings"), ("replays", "replays"), ("phrases", "phrases")
@@ -21,14 +22,20 @@ public sealed class MainMenu : Scene
 
     Node home = null!;
 
-    /// <summary>Counts the buttons that the player has pressed. If several panels have to wait for data, only the last one opens.</summary>
+    /// <summary>
+    /// Counts the buttons that the player has pressed. If several panels have to wait for data, only the last one
+    /// opens.
+    /// </summary>
     int presses;
 
     protected override void OnCreate()
     {
         home = Root.Add(App.Screens.Build("menu"));
         foreach (var still in home.Find("heroes").Children.Cast<Widget>().ToArray())
-            PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
+        {
+            var puppet = App.PuppetFiles.Get("puppets/" + still.Look.Split('/', ':')[1]);
+            PuppetNode.Replace(still, puppet).Player.Play("idle", loops: true);
+        }
         foreach (var (widget, table) in panels) OpenOnTap(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
         OpenOnTap(home.Find<Widget>("Player"), "profile");
@@ -50,8 +57,12 @@ public sealed class MainMenu : Scene
         Root.Attach(new GUIFeedbacksManager { Home = home });
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.GetOrCreate(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
-        lobby.IncompleteStartRequested += begin => PopUpUI.GetOrCreate(this)
-            .ShowPopUp("提示", MenuManager.Room?.Properties.Get(RoomProperties.HasBots) == true ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗", "开始", "取消", begin);
+        lobby.IncompleteStartRequested += begin =>
+        {
+            bool hasBots = MenuManager.Room?.Properties.Get(RoomProperties.HasBots) == true;
+            string question = hasBots ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗";
+            PopUpUI.GetOrCreate(this).ShowPopUp("提示", question, "开始", "取消", begin);
+        };
         Root.Attach(new LobbyPages(play));
         Root.Attach(new ConnectMask());
         Root.Attach(new TutorialStarter());
@@ -67,14 +78,16 @@ public sealed class MainMenu : Scene
         BalanceBar.AddTo(home);
     }
 
-    SuspensionPopUp Suspension => Root.GetComponentInChildren<SuspensionPopUp>() ?? PopUpUI.AddTo<SuspensionPopUp>(this);
+    SuspensionPopUp Suspension =>
+        Root.GetComponentInChildren<SuspensionPopUp>() ?? PopUpUI.AddTo<SuspensionPopUp>(this);
 
     protected override void OnStart()
     {
-        Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame));  // or the first press would wait for them
+        // Otherwise the first press would wait for them.
+        Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame));
         Root.GetComponent<SettingView>()!.Init();
         MenuManager.Instance!.Open();
-        App.Scheduler.After(home, 1, () => Panel.GetOrCreate<HeroView>(this));           // drawing all heroes takes a moment
+        App.Scheduler.After(home, 1, () => Panel.GetOrCreate<HeroView>(this));  // drawing all heroes takes a moment
         Publisher.ShowFloatingWindow(true);
         _ = Cloud.RunAndLogErrors(ShowDatabaseDamage);
     }
@@ -82,11 +95,15 @@ public sealed class MainMenu : Scene
     static async Task ShowDatabaseDamage()
     {
         if (await Cloud.Damage() is not { } damage) return;
-        MenuManager.Instance?.popUp?.ShowPopUp("提示", damage.BackupTime is { } from ? new LocalizedText("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))
-            : "你的存档损坏了，只能重新开始，旧文件还留着", "确定", "");
+        LocalizedText message = damage.BackupTime is { } from
+            ? new LocalizedText("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))
+            : "你的存档损坏了，只能重新开始，旧文件还留着";
+        MenuManager.Instance?.popUp?.ShowPopUp("提示", message, "确定", "");
     }
 
-    /// <summary>Makes a button open a panel. All these panels show data of the player, so they wait until it is loaded.</summary>
+    /// <summary>
+    /// Makes a button open a panel. All these panels show data of the player, so they wait until it is loaded.
+    /// </summary>
     void OpenOnTap(Widget button, string table) => button.OnTapAsync(async () =>
     {
         int press = ++presses;
@@ -94,7 +111,9 @@ public sealed class MainMenu : Scene
         if (IsLatest(press) && LoginManager.Instance is not { HasFailed: true }) Panel.GetOrCreate(this, table)!.Open();
     });
 
-    /// <summary>Returns whether the player has neither pressed another button since then nor left the home screen.</summary>
+    /// <summary>
+    /// Returns whether the player has neither pressed another button since then nor left the home screen.
+    /// </summary>
     bool IsLatest(int press) => press == presses && home.IsShown;
 
     /// <summary>Aligns buttons without gaps, because some of them may be hidden.</summary>
@@ -104,14 +123,19 @@ public sealed class MainMenu : Scene
         home.Attach(new CollapsingRow(buttons[^1].Position - buttons[^2].Position, buttons));
     }
 
-    /// <summary>Moves a light across the button from time to time. At the button's rounded ends it is invisible.</summary>
+    /// <summary>
+    /// Moves a light across the button from time to time. At the button's rounded ends it is invisible.
+    /// </summary>
     static void Shine(Widget play)
     {
         var light = play.Find<Widget>("light");
         float width = light.Parent!.Size.X + light.Size.X;
-        var motion = play.Attach(
-            new Animator().Add("PlayButtonShine", .7f,
-                t => (light.Visible, light.Alpha, light.Position.X) = (t < 1, MathF.Sin(MathF.PI * t), width * (t - .5f))));
+        var motion = play.Attach(new Animator().Add("PlayButtonShine", .7f, t =>
+        {
+            light.Visible = t < 1;
+            light.Alpha = MathF.Sin(MathF.PI * t);
+            light.Position.X = width * (t - .5f);
+        }));
         play.Attach(new PlayButtonShineAnim { anim = motion });
     }
 

@@ -9,14 +9,18 @@ public sealed class MatchEntry(GameLobby lobby)
     const int MaxRecentPlayers = 10, MaxAttempts = 4, MaxRateLimitedAttempts = 40;
     public const float CatchUpTime = 5;
 
-    static readonly PerGame<Action<App, Session>> open = new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
+    static readonly PerGame<Action<App, Session>> open =
+        new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
 
     /// <summary>Shows a match that has begun, above the menu. Programs without a window replace this.</summary>
     public static Action<App, Session> Open { get => open.Value; set => open.Value = value; }
 
     string entered = "";
 
-    /// <summary>The ID of a match that is over for this player: the last one on this device, or one that they have agreed to leave.</summary>
+    /// <summary>
+    /// The ID of a match that is over for this player: the last one on this device, or one that they have agreed to
+    /// leave.
+    /// </summary>
     string left = "";
 
     static UserManager Player => UserManager.Instance;
@@ -41,10 +45,11 @@ public sealed class MatchEntry(GameLobby lobby)
         // If the server failed before anybody had entered the match, it begins now.
         bool wasIn = IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
         if (!wasIn) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
-        Player.isCompletedNoviceGuidance = true;                       // any match shows that the player knows where to start one
+        Player.isCompletedNoviceGuidance = true;  // any match shows that the player knows where to start one
         lobby.Search?.Report(room, "开始游戏", room.MaxPlayers);
         if (Sim.MatchMode.Of(match.Mode).Opponents == Sim.Opponents.Strangers)
-            foreach (var _ in room.Players.Where(static player => !player.Properties.Has(PlayerProperties.Side))) Analytics.Track("#AssignTeamIdMiss", []);
+            foreach (var _ in room.Players.Where(static player => !player.Properties.Has(PlayerProperties.Side)))
+                Analytics.Track("#AssignTeamIdMiss", []);
         _ = Cloud.RunAndLogErrors(() => Enter(room, match, wasIn));
     }
 
@@ -70,13 +75,15 @@ public sealed class MatchEntry(GameLobby lobby)
     async Task Enter(Online.Room room, LobbyState.Match match, bool wasIn)
     {
         bool watches = match.Side == MenuManager.ObserverTeamId;
-        var (app, client) = (lobby.App!, UIMain.Client!.Guest!);
+        var app = lobby.App!;
+        var client = UIMain.Client!.Guest!;
         try
         {
-            // If the server limits the player's rate, the client tries again for a while, because the others are waiting.
-            var session = await Retry.Run(() => OpenWithRetries(match, () => ServerMatch.Open(
-                    new(UIMain.Client?.Guest ?? client, room.Name, app.Texts.Language, watches, AbandonedMatch: left))), MaxRateLimitedAttempts,
-                mayPass: exception => exception is CloudException { Code: CloudError.RateLimited } && lobby.State == match);
+            // If the server limits the player's rate, the client tries again for a while, because the others are
+            // waiting.
+            var session = await Retry.Run(() => OpenWithRetries(match, OpenMatch), MaxRateLimitedAttempts,
+                mayPass: exception => exception is CloudException { Code: CloudError.RateLimited }
+                    && lobby.State == match);
             if (!watches) left = ServerMatch.IdOf(session);
             if (lobby.State != match)
             {
@@ -92,21 +99,30 @@ public sealed class MatchEntry(GameLobby lobby)
             if (lobby.State == match) lobby.LeaveWithError(refusal switch
             {
                 CloudException { Code: CloudError.Outdated } when wasIn => "游戏更新了，这场对局还按旧版本进行",
-                CloudException { Code: CloudError.NotFound } when wasIn => LobbyState.Match.GetEndMessage(refusal.Message),
+                CloudException { Code: CloudError.NotFound } when wasIn =>
+                    LobbyState.Match.GetEndMessage(refusal.Message),
                 { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(refusal.Message),
-                CloudException { Code: CloudError.Outdated or CloudError.NoResponse or CloudError.RateLimited or CloudError.TryLater } why =>
+                CloudException { Code: CloudError.Outdated or CloudError.NoResponse or CloudError.RateLimited
+                    or CloudError.TryLater } why =>
                     ErrorTexts.GetMessage(why.Code),
                 _ => "匹配失败"
             });
         }
+
+        Task<Session> OpenMatch() => ServerMatch.Open(
+            new(UIMain.Client?.Guest ?? client, room.Name, app.Texts.Language, watches, AbandonedMatch: left));
     }
 
-    /// <summary>Opens the match, in several attempts: the others are inside already, so one lost response mustn't keep the player out.</summary>
+    /// <summary>
+    /// Opens the match, in several attempts: the others are inside already, so one lost response mustn't keep the
+    /// player out.
+    /// </summary>
     async Task<Session> OpenWithRetries(LobbyState.Match match, Func<Task<Session>> open)
     {
         for (int more = MaxAttempts; ; more--)
             try { return await open(); }
-            catch (CloudException refusal) when (refusal.Code is CloudError.NoResponse or CloudError.TryLater && more > 1
+            catch (CloudException refusal)
+                when (refusal.Code is CloudError.NoResponse or CloudError.TryLater && more > 1
                 && lobby.State == match) { Cloud.Log(refusal); }
             catch (CloudException refusal) when (refusal.Code == CloudError.AlreadyDone && lobby.State == match)
             {
@@ -117,22 +133,25 @@ public sealed class MatchEntry(GameLobby lobby)
     }
 
     /// <summary>
-    /// Returns whether the player may search for a match. An account can only be in one match. Players who are still in one, perhaps on another
-    /// device, are asked whether to leave it.
+    /// Returns whether the player may search for a match. An account can only be in one match. Players who are still in
+    /// one, perhaps on another device, are asked whether to leave it.
     /// </summary>
     /// <param name="home">the node that shows that the client waits for the server</param>
     /// <param name="isWanted">returns whether the player still wants to search when the server has responded</param>
     public async Task<bool> CanSearch(Node home, Func<bool> isWanted)
     {
         if (lobby.Navigator.IsOffline) return true;
-        string match = await LoadingOverlay.ForNonBlocking(home, Cloud.OrDefault(static () => Cloud.Connection.Request(new GetCurrentMatch()))) ?? "";
+        var request = Cloud.OrDefault(static () => Cloud.Connection.Request(new GetCurrentMatch()));
+        string match = await LoadingOverlay.ForNonBlocking(home, request) ?? "";
         return isWanted() && await ConfirmLeaving(match);
     }
 
     async Task<bool> ConfirmLeaving(string match)
     {
         if (match == "" || match == left) return true;
-        if (!await PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]).Ask("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消")) return false;
+        var popUp = PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]);
+        bool isConfirmed = await popUp.Ask("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
+        if (!isConfirmed) return false;
         left = match;
         return true;
     }

@@ -4,12 +4,16 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>A seat in the team room. It shows the cat from the player's avatar on a stage. An empty seat offers to invite a friend.</summary>
+/// <summary>
+/// A seat in the team room. It shows the cat from the player's avatar on a stage. An empty seat offers to invite a
+/// friend.
+/// </summary>
 public sealed class MatchingPlayer
 {
     static readonly Color ownColour = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget stage = null!, invite = null!, avatrImg = null!, cat = null!, nameTxt = null!, addFriendBtn = null!,
+    [Id] readonly Widget stage = null!, invite = null!, avatrImg = null!, cat = null!, nameTxt = null!,
+        addFriendBtn = null!,
         homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
     readonly Node canvasGroup;
     readonly TextStyle style;
@@ -31,7 +35,8 @@ public sealed class MatchingPlayer
         invite.Clicked += invited;
         avatrImg.Clicked += async () =>
         {
-            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId) showCard(found, avatrImg.Bounds.Middle);
+            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId)
+                showCard(found, avatrImg.Bounds.Middle);
         };
         ClearUserInfo();
     }
@@ -78,8 +83,11 @@ public sealed class MatchingPlayer
         if (!isTaken) (homeownerIcon.Visible, canvasGroup.Alpha) = (false, 1);
     }
 
-    /// <summary>Shows the cat from the player's avatar. Players with a picture of their own get the default cat.</summary>
-    void ShowCat(string face) => figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.AddressPrefix.Length..] : "cat");
+    /// <summary>
+    /// Shows the cat from the player's avatar. Players with a picture of their own get the default cat.
+    /// </summary>
+    void ShowCat(string face) =>
+        figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.AddressPrefix.Length..] : "cat");
 
     void ShowRank(int level)
     {

@@ -11,13 +11,17 @@ public sealed class MatchingPopUp(GameLobby lobby)
     LobbyState.Search? Search => lobby.State as LobbyState.Search;
 
     /// <summary>Whether a search runs, or its match is still loading.</summary>
-    public bool IsShown => lobby.Search != null && (Search is { } search ? MatchMode.Of(search.Mode).Seats > 1 : Match.MatchSimulation.Session == null);
+    public bool IsShown =>
+        lobby.Search != null
+            && (Search is { } search ? MatchMode.Of(search.Mode).Seats > 1 : Match.MatchSimulation.Session == null);
 
     public string Content => Search == null ? MenuManager.Localization("游戏加载中") : lobby.Search!.Text;
 
     /// <summary>The button is shown even if the client is offline.</summary>
     public bool HasCancel => Search != null;
-    public bool CanCancel => Search is { } search && (search.Party == null || lobby.Search!.Waited > CancelAfter || lobby.Navigator.IsOffline);
+    public bool CanCancel =>
+        Search is { } search
+            && (search.Party == null || lobby.Search!.Waited > CancelAfter || lobby.Navigator.IsOffline);
 
     /// <summary>Friends can leave the team room for the home screen during the search, and return to it.</summary>
     public bool HasLobbyReturn => Search?.Party != null && lobby.Team.IsShown;
@@ -35,7 +39,8 @@ public sealed class MatchingPopUp(GameLobby lobby)
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
         lobby.Team.IsShown = false;
-        if (MenuManager.Instance is { } menu) Panel.CloseAll(menu.Scene);  // the player wants to see the home screen, not the previous page
+        // The player wants to see the home screen, not the previous page.
+        if (MenuManager.Instance is { } menu) Panel.CloseAll(menu.Scene);
     }
 
     public void ToRoom() => lobby.Team.IsShown = true;

@@ -1,9 +1,11 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The lantern that shows how long a search has lasted, with buttons to cancel it or to return to the room. The menu stays open around it.
+/// The lantern that shows how long a search has lasted, with buttons to cancel it or to return to the room. The menu
+/// stays open around it.
 /// </summary>
-public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView", opens: static _ => { }, closes: static _ => { })
+public sealed class MatchingPopUpView()
+    : Panel("matching", "MatchingPopUpView", opens: static _ => { }, closes: static _ => { })
 {
     const float ReadingTime = 3, LineHeight = 60, Share = .1f, FrameRate = 60;
 
@@ -37,7 +39,10 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     {
         tipsCD = ReadingTime;
         (tip, next) = (next, tips.Next());
-        (shown.Visible, coming.Visible, shown.Text, coming.Text) = (true, true, GetText(tip), GetText(next));
+        shown.Visible = true;
+        coming.Visible = true;
+        shown.Text = GetText(tip);
+        coming.Text = GetText(next);
         (shown.Position, coming.Position) = (shown.Position with { Y = 0 }, coming.Position with { Y = LineHeight });
     }
 
@@ -49,7 +54,8 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
         if (!ticker.Visible || (tipsCD -= time) > 0) return;
         float left = coming.Position.Y * MathF.Pow(1 - Share, time * FrameRate);
-        (shown.Position, coming.Position) = (shown.Position with { Y = left - LineHeight }, coming.Position with { Y = left });
+        shown.Position = shown.Position with { Y = left - LineHeight };
+        coming.Position = coming.Position with { Y = left };
         if (left > 1) return;
         (shown, coming) = (coming, shown);
         ShowCurrent();

@@ -27,7 +27,8 @@ public sealed class MenuBar(Node home) : Component
         var close = home.Find("notice").Find<Widget>("close");
         close.Clicked += () => Scene.Root.GetComponent<NoticeView>()?.ClosePopup();
         close.Attach(new KeyShortcut());
-        bar.Find<Widget>("language").Clicked += () => Scene.Root.GetComponentInChildren<LanguageView>()?.OnChangeActive();
+        bar.Find<Widget>("language").Clicked += () =>
+            Scene.Root.GetComponentInChildren<LanguageView>()?.OnChangeActive();
     }
 
     protected override void OnUpdate(float time)

@@ -36,7 +36,8 @@ public partial class MenuManager
     public int lobbyPlayerCount => lobby.OnlinePlayerCount;
 
     public bool isMatching => lobby.State is LobbyState.Search;
-    [PartnerApi] public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
+    [PartnerApi] public bool isLadderMatching =>
+        lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
     public bool gameHasStarted => lobby.State is LobbyState.Match;
 
     /// <summary>Whether the player is in no room, search or match.</summary>
@@ -46,7 +47,9 @@ public partial class MenuManager
     public MatchingPopUp PopUp { get; } = new(GameLobby.Instance);
     public PlayerRecords? Records => lobby.MatchEntry.Records;
 
-    /// <summary>Whether the player was in this match before. The match then first fast-forwards to the present.</summary>
+    /// <summary>
+    /// Whether the player was in this match before. The match then first fast-forwards to the present.
+    /// </summary>
     public bool IsReturning => lobby.MatchEntry.IsReturning;
 
     /// <summary>Raised when screens must refresh.</summary>
@@ -57,7 +60,8 @@ public partial class MenuManager
     {
         LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
         // players enter and leave custom rooms through the list
-        LobbyState.List or LobbyState.CustomRoom { Mode: MatchModeType.CreateRoom } when !lobby.Navigator.HasArrived => MenuPage.RoomList,
+        LobbyState.List or LobbyState.CustomRoom { Mode: MatchModeType.CreateRoom } when !lobby.Navigator.HasArrived =>
+            MenuPage.RoomList,
         _ when !lobby.Navigator.HasArrived => MenuPage.Home,
         LobbyState.Team => MenuPage.TeamRoom,
         LobbyState.CustomRoom => MenuPage.Room,
@@ -66,7 +70,8 @@ public partial class MenuManager
     };
 
     /// <summary>Whether the player is entering a room. All other input is blocked then.</summary>
-    public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.CustomRoom or LobbyState.List, Navigator.HasArrived: false };
+    public bool IsConnecting =>
+        lobby is { State: LobbyState.Team or LobbyState.CustomRoom or LobbyState.List, Navigator.HasArrived: false };
 
     /// <summary>Whether the player is returning to a match.</summary>
     public bool IsRejoining => lobby.State is LobbyState.Match && IsReturning && Records == null;
@@ -85,7 +90,9 @@ public partial class MenuManager
         lobby.ShowPendingToasts(MessagesUI);
     }
 
-    /// <summary>Restores the player's last state and their suspension. No mode starts before this has finished.</summary>
+    /// <summary>
+    /// Restores the player's last state and their suspension. No mode starts before this has finished.
+    /// </summary>
     async Task Restore()
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
@@ -110,12 +117,12 @@ public partial class MenuManager
     internal void NotifyChanged() => Changed?.Invoke();
 
     /// <summary>
-    /// Hides the menu below a match. Until the match ends, it opens nothing and takes no input. Code that must continue is called by
-    /// <see cref="App.Scheduler"/>.
+    /// Hides the menu below a match. Until the match ends, it opens nothing and takes no input. Code that must continue
+    /// is called by <see cref="App.Scheduler"/>.
     /// </summary>
     internal void HideBehindMatch()
     {
-        Panel.CloseAll(Scene);                                  // so no text field takes the match's keys, and no dialog appears after it
+        Panel.CloseAll(Scene);  // so no text field takes the match's keys, and no dialog appears after it
         Scene.Root.Visible = false;
         MessagesUI = null;                                      // messages wait for the next menu
         NotifyChanged();
@@ -134,19 +141,32 @@ public partial class MenuManager
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
     /// <summary>
-    /// Starts a mode when the server has confirmed that the player can search. Practice needs no confirmation. The tap is ignored if the player has
-    /// opened another page in the meantime, and in galleries.
+    /// Starts a mode when the server has confirmed that the player can search. Practice needs no confirmation. The tap
+    /// is ignored if the player has opened another page in the meantime, and in galleries.
     /// </summary>
     void Go(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
         int number = ++startRequests;
         var page = Panel.PageOf(Scene);
-        bool isKnown = ModeAccess.IsLocalOnly(mode) || await LoadingOverlay.ForNonBlocking(Node, IsKnown()) && IsWanted()
-            && await lobby.MatchEntry.CanSearch(Node, IsWanted);
-        if (isKnown && IsWanted() && lobby.ModeAccess.CheckAccess(mode) && await ConfirmWait(mode, IsWanted) && IsWanted()) Begin(mode);
+        bool canStart = await CanStart();
+        if (canStart && IsWanted()) Begin(mode);
         else if (number == startRequests && IsAtHome) Team.PendingInvitee = null;
 
-        bool IsWanted() => number == startRequests && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
+        async Task<bool> CanStart()
+        {
+            if (!ModeAccess.IsLocalOnly(mode))
+            {
+                bool isKnown = await LoadingOverlay.ForNonBlocking(Node, IsKnown());
+                if (!isKnown || !IsWanted()) return false;
+                bool canSearch = await lobby.MatchEntry.CanSearch(Node, IsWanted);
+                if (!canSearch) return false;
+            }
+            if (!IsWanted() || !lobby.ModeAccess.CheckAccess(mode)) return false;
+            return await ConfirmWait(mode, IsWanted);
+        }
+
+        bool IsWanted() =>
+            number == startRequests && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
     });
 
     void Begin(MatchModeType mode)
@@ -155,7 +175,9 @@ public partial class MenuManager
         else lobby.Handle(new PlaceChosen(ModeAccess.GetInitialState(mode)));
     }
 
-    /// <summary>Warns the player before a ladder search if too few players are online. The ladder has no bots.</summary>
+    /// <summary>
+    /// Warns the player before a ladder search if too few players are online. The ladder has no bots.
+    /// </summary>
     /// <returns>false if nobody can ever join, or if the player doesn't want to wait</returns>
     async Task<bool> ConfirmWait(MatchModeType mode, Func<bool> isWanted)
     {
@@ -165,7 +187,8 @@ public partial class MenuManager
             lobby.ShowToast("天梯赛要凑齐六位玩家，而你现在是一个人玩，没有人能加入");
             return false;
         }
-        int online = await LoadingOverlay.ForNonBlocking(Node, Cloud.OrDefault(static () => Cloud.Connection.Request(new CountPlayers())));
+        var request = Cloud.OrDefault(static () => Cloud.Connection.Request(new CountPlayers()));
+        int online = await LoadingOverlay.ForNonBlocking(Node, request);
         if (!isWanted()) return false;
         if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
             return await popUp.Ask("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
@@ -173,7 +196,9 @@ public partial class MenuManager
         return true;
     }
 
-    /// <summary>Tells players before their first ladder search on this device that it takes longer than others.</summary>
+    /// <summary>
+    /// Tells players before their first ladder search on this device that it takes longer than others.
+    /// </summary>
     void ExplainLongSearch()
     {
         const string told = "excellentPerformance";
@@ -196,7 +221,8 @@ public partial class MenuManager
     }
 
     /// <summary>Returns whether the friend has time, and there is or will be a free seat for them.</summary>
-    public bool CanInvite(FriendRecord friend) => FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.FindPlayer(friend.User.Id) == null);
+    public bool CanInvite(FriendRecord friend) =>
+        FriendStatus.CanBeInvited(friend) && (IsAtHome || Team.HasRoom && Room!.FindPlayer(friend.User.Id) == null);
 
     /// <summary>Invites a friend, and opens a team room if the player is in none.</summary>
     public void InviteFriend(FriendRecord friend)
@@ -224,7 +250,8 @@ public partial class MenuManager
 
     /// <param name="roomKey">six digits, or "0" for a public room</param>
     public void CreateRoom(string roomKey) =>
-        Enter(new(MatchModeType.CreateRoom, RoomListEntry.IsKey(roomKey) ? RoomProperties.NameForKey(roomKey) : Guid.NewGuid().ToString(), roomKey));
+        Enter(new(MatchModeType.CreateRoom,
+            RoomListEntry.IsKey(roomKey) ? RoomProperties.NameForKey(roomKey) : Guid.NewGuid().ToString(), roomKey));
 
     /// <summary>Enters any open room.</summary>
     public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
@@ -233,7 +260,9 @@ public partial class MenuManager
     void Enter(LobbyState.CustomRoom room) => lobby.Handle(new PlaceChosen(room));
 
     /// <summary>Returns the key of a private room; empty for a public one.</summary>
-    public string GetRoomKey() => Room is { } room && RoomProperties.IsLocked(room.Properties) ? room.Properties.Get(RoomProperties.AccessCode) : "";
+    public string GetRoomKey() =>
+        Room is { } room && RoomProperties.IsLocked(room.Properties)
+            ? room.Properties.Get(RoomProperties.AccessCode) : "";
 
     public int CountTeam(int team) => CustomRooms.Count(Room, team);
     public void SwitchTeam() => lobby.Rooms.SwitchTeam();
@@ -241,7 +270,9 @@ public partial class MenuManager
     public void ChangeFillAiState() => lobby.Rooms.Flip(RoomProperties.HasBots, RoomProperties.AreClones);
     public void ChangeCloneState() => lobby.Rooms.Flip(RoomProperties.AreClones, RoomProperties.HasBots);
 
-    /// <summary>Raised when the host starts a room that isn't full, with the action that starts its match anyway.</summary>
+    /// <summary>
+    /// Raised when the host starts a room that isn't full, with the action that starts its match anyway.
+    /// </summary>
     public event Action<Action>? IncompleteStartRequested;
 
     public void StartGame() => lobby.Rooms.Start();
@@ -252,7 +283,10 @@ public partial class MenuManager
     public IReadOnlyList<string> RoomTalk => lobby.Chat.Lines;
     public void Say(string text) => lobby.Chat.Say(text);
 
-    /// <summary>Selects a hero on the hero selection screen, and locks the choice if the bool is true. Null while that screen isn't shown.</summary>
+    /// <summary>
+    /// Selects a hero on the hero selection screen, and locks the choice if the bool is true. Null while that screen
+    /// isn't shown.
+    /// </summary>
     [PartnerApi] public Action<int, bool>? ChoseHeroEvent { get; set; }
 
     public Action<RoomPlayer, string>? CharacterSelectionChat { get => lobby.Chat.HeroSelectionMessageReceived; set =>
@@ -265,7 +299,9 @@ public partial class MenuManager
     /// <summary>Whether the player wasn't ready for the last match. The next menu shows their suspension.</summary>
     public static bool HasMissedMatch { get => wasLate.Value; set => wasLate.Value = value; }
 
-    /// <summary>Returns how the player would return to their friends if the match ended now; null for the home screen.</summary>
+    /// <summary>
+    /// Returns how the player would return to their friends if the match ended now; null for the home screen.
+    /// </summary>
     public ReturnPlan? GetReturnPlan(string[] late, bool searchesAgain) =>
         lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain)
             ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;

@@ -20,7 +20,8 @@ public sealed class ModeAccess(GameLobby lobby)
     /// <summary>Returns whether the player can play this mode. If not, shows the reason.</summary>
     public bool CheckAccess(MatchModeType mode)
     {
-        if (mode != MatchModeType.LadderMatching) return MatchMode.Of(mode).Opponents != Opponents.Strangers || !IsSuspended() && HasCredit(mode);
+        if (mode != MatchModeType.LadderMatching)
+            return MatchMode.Of(mode).Opponents != Opponents.Strangers || !IsSuspended() && HasCredit(mode);
         int missing = LadderRequirements.CountMissingHeroes(Player.unlockHero);
         if (missing > 0) lobby.ShowRawToast(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missing));
         else if (!LadderRequirements.CanPay(Player.Cash)) lobby.ShowToast("现金不足，无法进行天梯赛");
@@ -31,7 +32,8 @@ public sealed class ModeAccess(GameLobby lobby)
     public const string CannotSearchMessage = "你还不能匹配，稍后再试";
 
     /// <summary>
-    /// Returns the message for a search that the server has refused. The server may know of a suspension that this device doesn't know yet.
+    /// Returns the message for a search that the server has refused. The server may know of a suspension that this
+    /// device doesn't know yet.
     /// </summary>
     public static string GetSearchObstacle(MatchModeType mode) =>
         Player.SuspensionTime > 0 ? CannotSearchMessage : FindCreditProblem(mode) ?? CannotSearchMessage;
@@ -45,7 +47,9 @@ public sealed class ModeAccess(GameLobby lobby)
         IsSuspended();
     }
 
-    /// <summary>Returns the message for players whose credit score is too low for this mode; null if it is high enough.</summary>
+    /// <summary>
+    /// Returns the message for players whose credit score is too low for this mode; null if it is high enough.
+    /// </summary>
     public static string? FindCreditProblem(MatchModeType mode) =>
         MatchMode.Of(mode) is var row && row.AcceptsCredit(Player.CreditScore) ? null : row.CreditRequirement!.Refusal;
 
@@ -63,7 +67,8 @@ public sealed class ModeAccess(GameLobby lobby)
     public static LobbyState GetInitialState(MatchModeType mode) => mode switch
     {
         MatchModeType.CreateRoom => new LobbyState.List(),
-        _ when MatchMode.Of(mode).Opponents == Opponents.Guests => new LobbyState.CustomRoom(mode, Number: DateTimeUtil.GetTimestamp()),
+        _ when MatchMode.Of(mode).Opponents == Opponents.Guests =>
+            new LobbyState.CustomRoom(mode, Number: DateTimeUtil.GetTimestamp()),
         _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, RoomProperties.NewName()),
         _ when IsLocalOnly(mode) => new LobbyState.Match(mode, "", null, 0),
         _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())

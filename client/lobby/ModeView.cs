@@ -5,7 +5,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The choice of a match mode, on three pages. A widget that has the name of a mode starts that mode.</summary>
+/// <summary>
+/// The choice of a match mode, on three pages. A widget that has the name of a mode starts that mode.
+/// </summary>
 public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly Node mask = null!, LadderPopup = null!;
@@ -32,7 +34,8 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         close.Attach(new KeyShortcut());
     }
 
-    void StartOnTap(string widget, MatchModeType mode) => Widgets.Find<Widget>(widget).Clicked += () => MenuManager.Instance?.PlayGame((int)mode);
+    void StartOnTap(string widget, MatchModeType mode) =>
+        Widgets.Find<Widget>(widget).Clicked += () => MenuManager.Instance?.PlayGame((int)mode);
 
     /// <summary>Opens on the first page.</summary>
     public override void Open()

@@ -15,7 +15,8 @@ public sealed class Player(Node home) : Component
     /// <summary>Seconds between updates of values that change with time.</summary>
     const float RefreshInterval = 1;
 
-    Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
+    Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!,
+        creditScoreTxt = null!;
     Node monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
     Node[] discordRedDots = [];
     float untilRefresh;
@@ -33,9 +34,14 @@ public sealed class Player(Node home) : Component
         // The components that own these dots show them later.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
-        (monthlyCard, mailRedDot, dailyGiftPackRedDots) = (home.Find("monthlyCard"), home.Find("mailRedDot"), home.Find("dailyGiftPackRedDots"));
-        (PlayerLvlBar.Size.X, PlayerLvlText.Text, LevelNumText.Text) = (0, "", "");
-        foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots, home.Find("chestKeys")])
+        monthlyCard = home.Find("monthlyCard");
+        mailRedDot = home.Find("mailRedDot");
+        dailyGiftPackRedDots = home.Find("dailyGiftPackRedDots");
+        PlayerLvlBar.Size.X = 0;
+        PlayerLvlText.Text = "";
+        LevelNumText.Text = "";
+        foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots,
+            home.Find("chestKeys")])
             unknown.Visible = false;
         home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, () =>
         {
@@ -58,7 +64,8 @@ public sealed class Player(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        if ((untilRefresh -= time) > 0) return;
+        untilRefresh -= time;
+        if (untilRefresh > 0) return;
         untilRefresh = RefreshInterval;
         ShowCredit();
         ShowMonthlyCard();
@@ -69,11 +76,13 @@ public sealed class Player(Node home) : Component
     void ShowName()
     {
         NameText.Text = RichText.Escape(Own.UserName);
-        if (Own.Avatar.Length > 0) AsyncImageDownload.Instance.SetAsyncImage(Own.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
+        if (Own.Avatar.Length > 0)
+            AsyncImageDownload.Instance.SetAsyncImage(Own.Avatar, home.Find<Widget>("Avatar"), isLocal: true);
     }
 
     /// <summary>
-    /// Loads the player's data and shows each part when it arrives. If the home screen has closed by then, the data are kept and no widget changes.
+    /// Loads the player's data and shows each part when it arrives. If the home screen has closed by then, the data are
+    /// kept and no widget changes.
     /// </summary>
     async Task InitUserInfo()
     {
@@ -86,7 +95,8 @@ public sealed class Player(Node home) : Component
     void OnPlayerXpChange(LevelInfo info)
     {
         float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
-        (PlayerLvlText.Text, LevelNumText.Text) = (Numbers.Format(Math.Min(info.playerLevel, HighestShown)), $"{info.currentXp}/{info.nextLevelXP}");
+        PlayerLvlText.Text = Numbers.Format(Math.Min(info.playerLevel, HighestShown));
+        LevelNumText.Text = $"{info.currentXp}/{info.nextLevelXP}";
         (PlayerLvlBar.Size.X, PlayerLvlEnd.Visible) = (width, width > EndWidth);
         PlayerLvlEnd.Position.X = PlayerLvlBar.Position.X + width;
         if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.LevelUp);
@@ -120,8 +130,8 @@ public sealed class Player(Node home) : Component
     async Task InitShareInfo()
     {
         if (Cloud.Edition.CommunityPages.Length == 0) return;
-        var own = await Store.GetShareForm();
-        ShowCommunityDot(own?.joinDiscord != true);
+        var share = await Store.GetShareForm();
+        ShowCommunityDot(share?.joinDiscord != true);
     }
 
     public void JoinDiscord()
@@ -154,7 +164,9 @@ public sealed class Player(Node home) : Component
         home.Find("chestWaits").Visible = TreasureChest.OpenableCount > 0;
         var chests = TreasureChest.CurrentStage;                         // a big chest costs no keys
         home.Find<Widget>("chestKeysTxt").Text =
-            chests.IsFull ? $"{chests.Opened}/{chests.SmallChestsNeeded}" : $"{Math.Min(chests.Keys, ChestStage.KeysPerChest)}/{ChestStage.KeysPerChest}";
+            chests.IsFull
+                ? $"{chests.Opened}/{chests.SmallChestsNeeded}"
+                : $"{Math.Min(chests.Keys, ChestStage.KeysPerChest)}/{ChestStage.KeysPerChest}";
         dailyGiftPackRedDots.Visible = !ClaimDailyCoins.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
     }
 }

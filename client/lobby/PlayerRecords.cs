@@ -6,8 +6,9 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Sends the player's choices to a match: whether they are ready, and their hero with skin and heirlooms. Each choice is shown at once. When the
-/// match has received it, the match's record counts, because it never gives one hero to two team mates.
+/// Sends the player's choices to a match: whether they are ready, and their hero with skin and heirlooms. Each choice
+/// is shown at once. When the match has received it, the match's record counts, because it never gives one hero to two
+/// team mates.
 /// </summary>
 /// <param name="isKnown">whether a server already knows the player, so that only their choices are sent</param>
 public sealed class PlayerRecords(Session session, Preferences preferences, bool isKnown = false)
@@ -24,7 +25,9 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         return held == null ? own : own with { IsBanPick = held.IsBanPick, BanPickTime = held.BanPickTime };
     }
 
-    /// <summary>Sends the player's profile to a match on this machine. For all other matches, the server does that.</summary>
+    /// <summary>
+    /// Sends the player's profile to a match on this machine. For all other matches, the server does that.
+    /// </summary>
     public void SendFirst()
     {
         foreach (int slot in session.LocalSlots) Send(slot, CreateRecord());
@@ -79,7 +82,9 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         player = player with { AvatrUrl = Player.Avatar, Lock = isLock, IsConfirmStartGame = false };
         if (index < 0 || index >= GameData.Heroes.Length) return player;
         var hero = GameData.Heroes[index];
-        return WithHeirlooms(player with { HeroIndex = index, HeroName = hero.HeroName, HeroPrototype = GetPrototype(hero, skin) }, hero.HeroName);
+        var chosen =
+            player with { HeroIndex = index, HeroName = hero.HeroName, HeroPrototype = GetPrototype(hero, skin) };
+        return WithHeirlooms(chosen, hero.HeroName);
     }
 
     static AssetRef<EntityPrototype> GetPrototype(HeroInfo hero, int? chosen)
@@ -91,7 +96,8 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
     RuntimePlayer WithHeirlooms(RuntimePlayer player, string hero)
     {
         List<AttributeInfo> totals = [];
-        if (Player.Gear.inheritPageInfos.Count > 0) HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[GetHeirloomSet(hero)].ids, out totals);
+        if (Player.Gear.inheritPageInfos.Count > 0)
+            HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[GetHeirloomSet(hero)].ids, out totals);
         return Heirlooms.ApplyTo(player, totals);
     }
 
@@ -107,7 +113,8 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         return new()
         {
             HeroIndex = player.HeroIndex, Lock = player.Lock, IsConfirmStartGame = player.IsConfirmStartGame,
-            Skin = hero == null ? 0 : 1 + Array.FindIndex(hero.Skins, skin => skin.Prototype.Equals(player.HeroPrototype)),
+            Skin = hero == null
+                ? 0 : 1 + Array.FindIndex(hero.Skins, skin => skin.Prototype.Equals(player.HeroPrototype)),
             Page = hero == null ? 0 : GetHeirloomSet(hero.HeroName)
         };
     }

@@ -17,13 +17,15 @@ public sealed class PresenceReporter(GameLobby lobby)
 
     /// <summary>Whether the player would notice an invitation.</summary>
     public bool IsFree => lobby.State is not (LobbyState.Search or LobbyState.Match) && RunningMatches.Current == null
-        && MenuManager.Instance is { IsDestroyed: false } menu && menu.Scene.Root.GetComponent<TutorialStarter>() is not { IsComing: true };
+        && MenuManager.Instance is { IsDestroyed: false } menu
+        && menu.Scene.Root.GetComponent<TutorialStarter>() is not { IsComing: true };
 
     /// <summary>The current status text; null if there is none.</summary>
     string? Now => lobby.State switch
     {
         LobbyState.Match when RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished => "结算中",
-        // Friends' clients expect these words, although "排位" (ranked) stands for all modes except ranked. They show both in the same way.
+        // Friends' clients expect these words, although "排位" (ranked) stands for all modes except ranked. They show
+        // both in the same way.
         LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + Begun(match),
         LobbyState.Search => "匹配中",
         _ when !IsFree => "忙碌",
@@ -45,6 +47,8 @@ public sealed class PresenceReporter(GameLobby lobby)
         _ = now == null ? Friends.ClearRichPresence(Key) : Friends.SetRichPresence(Key, now);
     }
 
-    /// <summary>Makes <see cref="Update"/> send the status again, for example because another player has signed in.</summary>
+    /// <summary>
+    /// Makes <see cref="Update"/> send the status again, for example because another player has signed in.
+    /// </summary>
     public void Forget() => sent = Unknown;
 }

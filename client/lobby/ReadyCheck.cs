@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Asks all players of a new match to confirm that they are ready. If one refuses or doesn't respond in time, the match is called off. That player is
-/// suspended for a while, and the others return to their team room or search.
+/// Asks all players of a new match to confirm that they are ready. If one refuses or doesn't respond in time, the match
+/// is called off. That player is suspended for a while, and the others return to their team room or search.
 /// </summary>
 public sealed class ReadyCheck(MenuManager lobby, Session session)
 {
@@ -80,10 +80,16 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         Span<int> taken = [0, 0];
         bool isNew = false;
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
-            if (Frame.GetPlayerData(slot) is { TeamID: (0 or 1) and var team } player && taken[team] < TeamSize)
-                isNew |= Set(team * TeamSize + taken[team]++, new(player.UserId ?? "", player.AvatrUrl ?? "", player.IsConfirmStartGame));
+        {
+            if (Frame.GetPlayerData(slot) is not { TeamID: (0 or 1) and var team } player || taken[team] >= TeamSize)
+                continue;
+            int seat = team * TeamSize + taken[team];
+            taken[team]++;
+            isNew |= Set(seat, new(player.UserId ?? "", player.AvatrUrl ?? "", player.IsConfirmStartGame));
+        }
         for (int team = 0; team < 2 && taken[0] + taken[1] > 0; team++)
-            for (int i = taken[team]; i < TeamSize; i++) isNew |= Set(team * TeamSize + i, new("", botAvatars[team * TeamSize + i], true));
+            for (int i = taken[team]; i < TeamSize; i++)
+                isNew |= Set(team * TeamSize + i, new("", botAvatars[team * TeamSize + i], true));
         return isNew;
     }
 
@@ -108,7 +114,8 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         HasCausedCancellation = Own == null || LobbySystem.HasCalledOff(Frame, session.LocalSlots[0]);
         if (!HasCausedCancellation)
         {
-            string[] late = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot && (slot < 0 || LobbySystem.HasCalledOff(Frame, slot))) ?? []];
+            string[] late = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot
+                && (slot < 0 || LobbySystem.HasCalledOff(Frame, slot))) ?? []];
             GameLobby.Instance.Leave(lobby.GetReturnPlan(late, searchesAgain: late.Length == 0));
             return;
         }

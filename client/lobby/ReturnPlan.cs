@@ -6,4 +6,5 @@ namespace Velmora.Client.Lobby;
 /// <param name="LineUp">the accounts that searched together</param>
 /// <param name="Late">those who didn't confirm the match; they must leave the room</param>
 /// <param name="SearchesAgain">whether the search continues, because other players weren't ready</param>
-public sealed record ReturnPlan(MatchModeType Mode, string TeamRoom, string[] LineUp, string[] Late, bool SearchesAgain);
+public sealed record ReturnPlan(MatchModeType Mode, string TeamRoom, string[] LineUp, string[] Late,
+    bool SearchesAgain);

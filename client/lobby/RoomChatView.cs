@@ -5,7 +5,8 @@ sealed class RoomChatView : Component
 {
     const float LineHeight = 44;
 
-    readonly ScrollList lines = new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
+    readonly ScrollList lines =
+        new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
     TextField field = null!;
 
     IReadOnlyList<string> messages = [];
@@ -38,9 +39,9 @@ sealed class RoomChatView : Component
 
     void Refresh()
     {
-        var now = Lobby.RoomTalk;
-        if (now.SequenceEqual(messages)) return;
-        (messages, lines.Count) = (now, now.Count);
+        var talk = Lobby.RoomTalk;
+        if (talk.SequenceEqual(messages)) return;
+        (messages, lines.Count) = (talk, talk.Count);
         lines.Refresh();
         lines.ScrollToEnd();
     }

@@ -4,22 +4,27 @@ namespace Velmora.Client.Lobby;
 /// <param name="Name">null if the host gave it none</param>
 /// <param name="IsLocked">whether players need its key to enter</param>
 /// <param name="Since">when its match began, in Unix milliseconds; 0 while it waits for players</param>
-public readonly record struct RoomListEntry(string Room, int Number, string? Name, bool IsLocked, long Since, int Players, int MaxPlayers)
+public readonly record struct RoomListEntry(string Room, int Number, string? Name, bool IsLocked, long Since,
+    int Players, int MaxPlayers)
 {
     public const int MaxShown = 31;
 
     public bool IsRunning => Since > 0;
 
-    /// <summary>Rooms that players can enter come first, the newest at the top. Rooms with a running match follow.</summary>
+    /// <summary>
+    /// Rooms that players can enter come first, the newest at the top. Rooms with a running match follow.
+    /// </summary>
     public static List<RoomListEntry> Of(IEnumerable<RoomEntry> rooms)
     {
         var entries = new List<RoomListEntry>();
         int number = 0;
         foreach (var room in rooms.Take(MaxShown))
         {
-            var has = room.Properties;
-            var entry = new RoomListEntry(room.Name, ++number, has.Has(RoomProperties.Title) ? has.Get(RoomProperties.Title) : null,
-                RoomProperties.IsLocked(has), has.Get(RoomProperties.StartTime), room.PlayerCount, room.MaxPlayers);
+            var properties = room.Properties;
+            var entry = new RoomListEntry(room.Name, ++number,
+                properties.Has(RoomProperties.Title) ? properties.Get(RoomProperties.Title) : null,
+                RoomProperties.IsLocked(properties), properties.Get(RoomProperties.StartTime), room.PlayerCount,
+                room.MaxPlayers);
             if (entry.IsRunning) entries.Add(entry);
             else entries.Insert(0, entry);
         }
@@ -27,5 +32,6 @@ public readonly record struct RoomListEntry(string Room, int Number, string? Nam
     }
 
     /// <summary>Returns whether the text has the form of a key, which is six digits.</summary>
-    public static bool IsKey(string text) => text.Length == RoomProperties.AccessCodeLength && text.All(char.IsAsciiDigit);
+    public static bool IsKey(string text) =>
+        text.Length == RoomProperties.AccessCodeLength && text.All(char.IsAsciiDigit);
 }

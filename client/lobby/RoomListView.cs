@@ -54,7 +54,8 @@ public sealed class RoomListView() : Panel("rooms")
     /// <summary>Updates the clocks of running matches.</summary>
     protected override void OnUpdate(float time)
     {
-        if ((wait -= time) > 0) return;
+        wait -= time;
+        if (wait > 0) return;
         wait = RefreshInterval;
         content.Refresh();
     }
@@ -63,13 +64,17 @@ public sealed class RoomListView() : Panel("rooms")
     {
         var entry = entries[i];
         row.Alpha = entry.IsRunning ? .5f : 1;
-        row.Find<Widget>("roomName").Text = entry.Name == null ? MenuManager.Localization("房间 ") + entry.Number : RichText.Escape(entry.Name);
+        row.Find<Widget>("roomName").Text = entry.Name == null
+            ? MenuManager.Localization("房间 ") + entry.Number : RichText.Escape(entry.Name);
         row.Find("lockObj").Visible = entry.IsLocked;
-        row.Find<Widget>("playerCount").Text = entry.IsRunning ? MenuManager.Localization("游戏中") : $"{entry.Players}/{entry.MaxPlayers}";
+        row.Find<Widget>("playerCount").Text = entry.IsRunning
+            ? MenuManager.Localization("游戏中") : $"{entry.Players}/{entry.MaxPlayers}";
         row.Find("joinRoom").Visible = !entry.IsRunning;
         var playTime = row.Find<Widget>("playTime");
         playTime.Visible = entry.IsRunning;
-        if (entry.IsRunning) playTime.Text = DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0, (DateTimeUtil.GetTimestamp() - entry.Since) / 1000));
+        if (entry.IsRunning)
+            playTime.Text =
+                DateTimeUtil.FormatTimeForSeconds((int)Math.Max(0, (DateTimeUtil.GetTimestamp() - entry.Since) / 1000));
     }
 
     void Join(RoomListEntry entry)
@@ -108,7 +113,10 @@ public sealed class KeyDialog(string input) : Panel("")
     protected override void OnCreate()
     {
         field = new(Widgets.Find<Widget>(input), RoomProperties.AccessCodeLength);
-        field.Changed += text => { if (!text.All(char.IsAsciiDigit)) field.Set(string.Concat(text.Where(char.IsAsciiDigit))); };
+        field.Changed += text =>
+        {
+            if (!text.All(char.IsAsciiDigit)) field.Set(string.Concat(text.Where(char.IsAsciiDigit)));
+        };
     }
 
     protected override void OnShow() => field.Set("");

@@ -2,7 +2,9 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The chat of a room. The room stores the latest messages, so players who were offline receive them later.</summary>
+/// <summary>
+/// The chat of a room. The room stores the latest messages, so players who were offline receive them later.
+/// </summary>
 public sealed class RoomMessages(GameLobby lobby)
 {
     const int MaxLines = 30;
@@ -10,17 +12,20 @@ public sealed class RoomMessages(GameLobby lobby)
 
     readonly List<string> lines = [];
 
-    /// <summary>The player's messages that the room hasn't confirmed yet. They are sent again after a lost connection.</summary>
+    /// <summary>
+    /// The player's messages that the room hasn't confirmed yet. They are sent again after a lost connection.
+    /// </summary>
     readonly List<string> unsent = [];
 
     /// <summary>The room whose messages were read last, and the number of the last one.</summary>
     (string Room, long Number) read;
 
     /// <summary>
-    /// The chat of the room, the newest line last. The player's own messages are grey until the room has them. Friends keep their chat during a
-    /// search.
+    /// The chat of the room, the newest line last. The player's own messages are grey until the room has them. Friends
+    /// keep their chat during a search.
     /// </summary>
-    public IReadOnlyList<string> Lines => [.. lines, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
+    public IReadOnlyList<string> Lines =>
+        [.. lines, .. unsent.Select(text => $"<color={Grey}>{Name}：{RichText.Escape(text)}{Sending}</color>")];
 
     static string Name => RichText.Escape(UserManager.Instance.UserName);
     string Sending => lobby.Navigator.IsOffline ? $"  ({MenuManager.Localization("正在发送")})" : "";
@@ -42,7 +47,8 @@ public sealed class RoomMessages(GameLobby lobby)
             if (message.Key == PlayerProperties.ChatText.Name) Show(message, player);
             else if (isFirst) continue;                         // old messages of these kinds no longer matter
             else if (message.Key == PlayerProperties.SearchObstacle.Name) lobby.Team.ReportSearchObstacle(message.Text);
-            else if (player != null) HeroSelectionMessageReceived?.Invoke(player, SensitiveWordsManager.Mask(message.Text));
+            else if (player != null)
+                HeroSelectionMessageReceived?.Invoke(player, SensitiveWordsManager.Mask(message.Text));
         }
     }
 
@@ -51,9 +57,11 @@ public sealed class RoomMessages(GameLobby lobby)
     void Show(RoomMessage message, RoomPlayer? player)
     {
         if (lobby.Team.Party is { } party && !party.All.Contains(message.UserId)) return;
-        int side = lobby.State is LobbyState.CustomRoom ? player?.Properties.Get(PlayerProperties.Side) ?? PlayerProperties.SpectatorSide : 0;
+        int side = lobby.State is LobbyState.CustomRoom
+            ? player?.Properties.Get(PlayerProperties.Side) ?? PlayerProperties.SpectatorSide : 0;
         string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
-        lines.Add($"<color={colour}>{RichText.Escape(message.NickName)}：</color>{RichText.Escape(SensitiveWordsManager.Mask(message.Text))}");
+        string text = RichText.Escape(SensitiveWordsManager.Mask(message.Text));
+        lines.Add($"<color={colour}>{RichText.Escape(message.NickName)}：</color>{text}");
         if (lines.Count > MaxLines) lines.RemoveAt(0);
     }
 
@@ -65,7 +73,8 @@ public sealed class RoomMessages(GameLobby lobby)
         lobby.NotifyChanged();
     }
 
-    public static void Say(PropertyKey<string> key, string text) => UIMain.Client?.LocalPlayer.SetProperties(new() { { key, text } });
+    public static void Say(PropertyKey<string> key, string text) =>
+        UIMain.Client?.LocalPlayer.SetProperties(new() { { key, text } });
 
     /// <summary>Sends the unconfirmed messages again. Called when the player has entered the room.</summary>
     public void Resume(Online.Room room)
@@ -74,7 +83,9 @@ public sealed class RoomMessages(GameLobby lobby)
         foreach (string text in unsent) Say(PlayerProperties.ChatText, text);
     }
 
-    /// <summary>Clears the chat when the player goes to another room. If unconfirmed messages are lost, a toast says so.</summary>
+    /// <summary>
+    /// Clears the chat when the player goes to another room. If unconfirmed messages are lost, a toast says so.
+    /// </summary>
     public void Clear()
     {
         if (unsent.Count > 0) lobby.ShowToast(TapChatAPI.Lost);

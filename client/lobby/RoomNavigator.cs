@@ -4,17 +4,21 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Brings the player to the room that belongs to the lobby's state. It connects, finds the room, returns after a lost connection, and leaves every
-/// other room, even if the server let the player in too late. It repeats whatever fails.
+/// Brings the player to the room that belongs to the lobby's state. It connects, finds the room, returns after a lost
+/// connection, and leaves every other room, even if the server let the player in too late. It repeats whatever fails.
 /// </summary>
 /// <param name="seek">looks for the state's room for the first time</param>
 /// <param name="refused">called with the reason when the player can't enter</param>
-public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> seek, Action<string> refused)
+public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> seek,
+    Action<string> refused)
 {
     /// <summary>Seconds between attempts, and until the client counts as offline.</summary>
     const float RetryDelay = 1, OfflineAfter = 3;
 
-    /// <summary>Maximum attempts to return to a room while its server hasn't noticed yet that the player's old connection is broken.</summary>
+    /// <summary>
+    /// Maximum attempts to return to a room while its server hasn't noticed yet that the player's old connection is
+    /// broken.
+    /// </summary>
     const int MaxAttempts = 20;
 
     /// <summary>The room in which the player has a place.</summary>
@@ -35,7 +39,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     string Place => state().DestinationKey;
 
-    /// <summary>Whether the player has a place where the state wants them. It stays true while the connection is broken.</summary>
+    /// <summary>
+    /// Whether the player has a place where the state wants them. It stays true while the connection is broken.
+    /// </summary>
     public bool HasArrived => Here?.For == Place || IsListing;
     bool IsListing => state() is LobbyState.List && Client is { InLobby: true };
 
@@ -54,7 +60,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         away = isAtHome || Room != null || IsListing ? 0 : away + time;
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
-            case RoomClientState.InRoom when Here?.For != Place: Client!.LeaveRoom(goesHome: state() is not LobbyState.Search); break;
+            case RoomClientState.InRoom when Here?.For != Place:
+                Client!.LeaveRoom(goesHome: state() is not LobbyState.Search);
+                break;
             case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
             case RoomClientState.Master or RoomClientState.InLobby when wait <= 0 && !IsListing: Seek(Client!); break;
             case RoomClientState.Disconnected when wait <= 0 && !isAtHome: Connect(); break;
@@ -74,7 +82,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     }
 
     public static RoomSettings Settings =>
-        Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint, FixedRegion = UserManager.Instance.FixedRegion };
+        Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint,
+            FixedRegion = UserManager.Instance.FixedRegion };
 
     /// <summary>Continues at once, because the delay is only meant for failed attempts.</summary>
     public void OnConnected() => wait = 0;
@@ -110,8 +119,9 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         if (code == JoinFailure.JoinFailedFoundActiveJoiner && ++attempts < MaxAttempts) return;
         Here = null;
         if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? requestedPlace, room);
-        else if (before != null && before.For != Place) wait = 0;                                     // the player only returned to leave it
-        else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound) Here = before with { IsKept = false };
+        else if (before != null && before.For != Place) wait = 0;  // the player only returned to leave it
+        else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound)
+            Here = before with { IsKept = false };
         else if (before != null && now.CanSearchAgain(code)) wait = 0;
         else refused(now.GetRefusalMessage(code, IsOffline) ?? GetMessage(code));
     }
@@ -140,27 +150,33 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
 
     sealed record SavedLobby(LobbyState State, RoomMembership? Here, long When);
 
-    /// <summary>Each account has its own key, so that two windows with different accounts don't share their state.</summary>
+    /// <summary>
+    /// Each account has its own key, so that two windows with different accounts don't share their state.
+    /// </summary>
     static string Key => "lobby/" + UserManager.Instance.ObjectId;
 
     public void Save(Screen.Storage.Preferences preferences, LobbyState about)
     {
         if (UserManager.Instance.ObjectId != "")
-            preferences.SetText(Key, JsonSerializer.Serialize(new SavedLobby(about, Here, DateTimeUtil.GetSecondsTimestamp())));
+            preferences.SetText(Key,
+                JsonSerializer.Serialize(new SavedLobby(about, Here, DateTimeUtil.GetSecondsTimestamp())));
     }
 
     /// <summary>
-    /// Returns what the player was doing when the client exited; null if nobody waits for them any more. Only a match waits longer than a minute.
+    /// Returns what the player was doing when the client exited; null if nobody waits for them any more. Only a match
+    /// waits longer than a minute.
     /// </summary>
     public static (LobbyState, RoomMembership)? Recall(Screen.Storage.Preferences preferences)
     {
         const int PlaceWaits = 60, LongestMatch = 3600;
         try
         {
-            return JsonSerializer.Deserialize<SavedLobby?>(
-                preferences.GetText(Key, "null")) is { Here: { } here, State: var state, When: var when } && state.DestinationKey == here.For
-                && DateTimeUtil.GetSecondsTimestamp() - when < (state is LobbyState.Match ? LongestMatch : PlaceWaits) ? (state, here) : null;
+            var saved = JsonSerializer.Deserialize<SavedLobby?>(preferences.GetText(Key, "null"));
+            if (saved is not { Here: { } here, State: var state } || state.DestinationKey != here.For) return null;
+            int maxAge = state is LobbyState.Match ? LongestMatch : PlaceWaits;
+            return DateTimeUtil.GetSecondsTimestamp() - saved.When < maxAge ? (state, here) : null;
         }
-        catch (Exception exception) when (exception is JsonException or NotSupportedException) { return null; }         // written by another version
+        // Written by another version.
+        catch (Exception exception) when (exception is JsonException or NotSupportedException) { return null; }
     }
 }

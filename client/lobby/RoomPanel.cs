@@ -11,7 +11,8 @@ public sealed class RoomPanel() : Panel("room")
 
     static readonly Color ownColour = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, modeTxt = null!;
+    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!,
+        start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget change = null!;
 
     /// <summary>The seats of spectators. All but two players of a room can be spectators.</summary>
@@ -27,7 +28,8 @@ public sealed class RoomPanel() : Panel("room")
         lobby = MenuManager.Instance!;
         benches = [Build("teamA"), Build("teamB")];
         watchers = [.. observers.Children.Skip(1).ToArray().Select(ring =>
-            observers.Add(new Widget { Position = ring.Position, Size = ring.Size, DesignSize = ring.DesignSize, Anchor = ring.Anchor, Pivot = ring.Pivot }))];
+            observers.Add(new Widget { Position = ring.Position, Size = ring.Size, DesignSize = ring.DesignSize,
+                Anchor = ring.Anchor, Pivot = ring.Pivot }))];
         observers.Find<Widget>("o0").Look = "portrait_ring";
         observers.Find("o0").Alpha = observers.Children[2].Alpha;
         Widgets.Attach(new RoomChatView());
@@ -44,14 +46,14 @@ public sealed class RoomPanel() : Panel("room")
     {
         var node = Widgets.Find(bench);
         float top = node.Children[1].Position.Y, step = node.Children[2].Position.Y - top;
-        var at = node.Children[1].Position;
+        var position = node.Children[1].Position;
         foreach (var sample in node.Children.Skip(1).ToArray()) sample.Destroy();
         return [.. Enumerable.Range(0, Bench).Select(i => new Place((Widget)Put("seat", i), Put("free", i)))];
 
         Node Put(string part, int i)
         {
             var made = node.Add(App.Screens.Part("room", part));
-            made.Position = at with { Y = top + i * step };
+            made.Position = position with { Y = top + i * step };
             return made;
         }
     }
@@ -68,16 +70,19 @@ public sealed class RoomPanel() : Panel("room")
     {
         start.Enabled = change.Enabled = observers.Enabled = fillAi.Enabled = clone.Enabled = !lobby.IsOffline;
         if (MenuManager.Room is not { } room) return;
-        var has = room.Properties;
+        var properties = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
-        roomName.Text = isCustom ? RichText.Escape(has.Get(RoomProperties.Title)) : MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
+        roomName.Text = isCustom
+            ? RichText.Escape(properties.Get(RoomProperties.Title))
+            : MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
         // Before the room has assigned the host to a team, it would refuse to start because nobody plays.
-        start.Visible = isMaster && !has.Get(RoomProperties.HasStarted) && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
-        Switch(fillAi, has.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
-        Switch(clone, has.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
+        start.Visible = isMaster && !properties.Get(RoomProperties.HasStarted)
+            && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
+        Switch(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
+        Switch(clone, properties.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < benches.Length; team++)
             for (int i = 0; i < Bench; i++) Seat(benches[team][i], Nth(room, team, i), i < lobby.TeamSize);
         for (int i = 0; i < watchers.Length; i++)
@@ -96,7 +101,8 @@ public sealed class RoomPanel() : Panel("room")
     }
 
     static RoomPlayer? Nth(Online.Room room, int team, int number) =>
-        room.Players.Where(player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
+        room.Players.Where(player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) == team)
+            .ElementAtOrDefault(number);
 
     /// <summary>Shows a player's avatar. It is half transparent while the player's connection is broken.</summary>
     static void Show(Node place, Widget face, RoomPlayer player)

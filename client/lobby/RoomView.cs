@@ -4,7 +4,9 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>The team room: its members, friends to invite, and the button that starts a search for all.</summary>
-public sealed class RoomView() : Panel("team", opens: static sounds => sounds.PlayBackReturnSound(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed class RoomView()
+    : Panel("team", opens: static sounds => sounds.PlayBackReturnSound(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     [Id] readonly Widget titleTxt = null!, closeBtn = null!, startMatchingBnt = null!;
     [Id] readonly Node search = null!;
@@ -19,7 +21,8 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         Widgets.Attach(new RoomChatView());
         search.Attach(new SearchIndicator());
         players = [.. Enumerable.Range(0, 3)
-            .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend, friends.ShowCard, friends.HandleEmptySeatTap))];
+            .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.Befriend, friends.ShowCard,
+                friends.HandleEmptySeatTap))];
         startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
         lobby.Changed += Refresh;
         Refresh();
@@ -29,7 +32,9 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
 
     protected override void OnDestroy() => lobby.Changed -= Refresh;
 
-    /// <summary>Closes the room at the player's request, and leaves the team. Nobody can leave during a search.</summary>
+    /// <summary>
+    /// Closes the room at the player's request, and leaves the team. Nobody can leave during a search.
+    /// </summary>
     public override void Close()
     {
         if (lobby.Team is { isMatching: true }) return;
@@ -52,7 +57,8 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         search.Visible = lobby.PopUp.IsShown;
         (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.IsLeader, team.CanStart && !lobby.IsOffline);
         for (int i = 0; i < players.Length; i++)
-            if (team.Seats[i] is { } member) players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack ? 1 : .5f);
+            if (team.Seats[i] is { } member)
+                players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack ? 1 : .5f);
             else players[i].ClearUserInfo();
     }
 }

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The state of a search, shown above the menu and in the team room: a walking cat, the waiting time, and the buttons to cancel or to go home.
+/// The state of a search, shown above the menu and in the team room: a walking cat, the waiting time, and the buttons
+/// to cancel or to go home.
 /// </summary>
 sealed class SearchIndicator : Component
 {
@@ -21,6 +22,8 @@ sealed class SearchIndicator : Component
     {
         if (!search.IsShown) return;
         contentTxt.Text = search.Content;
-        (matchCancelBtn.Visible, matchCancelBtn.Enabled, lobbyReturnBtn.Visible) = (search.HasCancel, search.CanCancel, search.HasLobbyReturn);
+        matchCancelBtn.Visible = search.HasCancel;
+        matchCancelBtn.Enabled = search.CanCancel;
+        lobbyReturnBtn.Visible = search.HasLobbyReturn;
     }
 }

@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The search for a match, as the client shows it. The search room decides who plays together and when the match starts, so friends enter it
-/// together.
+/// The search for a match, as the client shows it. The search room decides who plays together and when the match
+/// starts, so friends enter it together.
 /// </summary>
 /// <param name="waited">seconds that the player has already waited in another room</param>
 public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, float waited)
@@ -29,17 +29,21 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     public static void OnJoined(GameLobby lobby, Online.Room room)
     {
         UIMain.Client!.LocalPlayer.SetProperties(new() { { PlayerProperties.LadderScore, Player.LadderScore } });
-        if (room.Properties.Get(RoomProperties.IsLowPriority) && !lobby.Navigator.HasReturned) lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
+        if (room.Properties.Get(RoomProperties.IsLowPriority) && !lobby.Navigator.HasReturned)
+            lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
     }
 
     public void OnRoomChanged(Online.Room room)
     {
-        var has = room.Properties;
-        int side = has.Get(RoomProperties.GetSideKey(Player.ObjectId));
-        string? leaver = search.Party is { IsTeam: true } friends ? has.Get(RoomProperties.SearchLeavers).FirstOrDefault(friends.All.Contains) : null;
-        if (has.Get(RoomProperties.RedirectedPlayers).Contains(Player.ObjectId)) lobby.Handle(new SearchRoomChanged());
+        var properties = room.Properties;
+        int side = properties.Get(RoomProperties.GetSideKey(Player.ObjectId));
+        string? leaver = search.Party is { IsTeam: true } friends
+            ? properties.Get(RoomProperties.SearchLeavers).FirstOrDefault(friends.All.Contains) : null;
+        if (properties.Get(RoomProperties.RedirectedPlayers).Contains(Player.ObjectId))
+            lobby.Handle(new SearchRoomChanged());
         // Without a side, the match started for others, after a friend had cancelled.
-        else if (has.Get(RoomProperties.HasStarted) && (side >= 0 || leaver == null)) lobby.Handle(new MatchStarted(side, has.Get(RoomProperties.Mode)));
+        else if (properties.Get(RoomProperties.HasStarted) && (side >= 0 || leaver == null))
+            lobby.Handle(new MatchStarted(side, properties.Get(RoomProperties.Mode)));
         else if (search.Party is { IsTeam: true } party)
         {
             lobby.Team.SeatParty(party);
@@ -55,9 +59,13 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
     }
 
     /// <summary>Returns whether the search waits for a friend who is offline.</summary>
-    bool IsHeldUp(Online.Room room) => search.Party is { } party && room.Players.Any(player => party.All.Contains(player.UserId) && IsAway(player));
+    bool IsHeldUp(Online.Room room) =>
+        search.Party is { } party && room.Players.Any(player => party.All.Contains(player.UserId) && IsAway(player));
 
-    /// <summary>Returns whether the player was in the room and is now offline. Friends who are still on their way have no properties yet.</summary>
+    /// <summary>
+    /// Returns whether the player was in the room and is now offline. Friends who are still on their way have no
+    /// properties yet.
+    /// </summary>
     public static bool IsAway(RoomPlayer? player) => player is { IsInactive: true, Properties.Count: > 0 };
 
     public string Text
@@ -71,8 +79,10 @@ public sealed class SearchProgress(GameLobby lobby, LobbyState.Search search, fl
             if (MatchMode.Of(search.Mode).Opponents == Opponents.Bots)
                 return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";
             string dots = (second % 3) switch { 0 => ".      ", 1 => "..     ", _ => "...    " };
-            bool hasCount = lobby.OnlinePlayerCount > MaxHiddenPlayerCount || search.Mode == MatchModeType.LadderMatching;
-            return MenuManager.Localization("匹配中") + dots + $"\n<size=30>{clock}" + (hasCount ? $"  {players}/{Full}" : "") + "</size>";
+            bool hasCount = lobby.OnlinePlayerCount > MaxHiddenPlayerCount
+                || search.Mode == MatchModeType.LadderMatching;
+            return MenuManager.Localization("匹配中") + dots + $"\n<size=30>{clock}"
+                + (hasCount ? $"  {players}/{Full}" : "") + "</size>";
         }
     }
 

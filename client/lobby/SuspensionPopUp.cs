@@ -2,7 +2,9 @@ using System.Globalization;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Shows how long players who missed a match must wait before they can search again. It closes when that time is over.</summary>
+/// <summary>
+/// Shows how long players who missed a match must wait before they can search again. It closes when that time is over.
+/// </summary>
 public sealed class SuspensionPopUp : PopUpUI
 {
     const int Size = 72;
@@ -36,7 +38,8 @@ public sealed class SuspensionPopUp : PopUpUI
         }
         if ((int)left == shown) return;
         shown = (int)left;
-        string clock = string.Create(CultureInfo.InvariantCulture, $"{shown / 3600:D2}:{shown / 60 % 60:D2}:{shown % 60:D2}");
+        string clock =
+            string.Create(CultureInfo.InvariantCulture, $"{shown / 3600:D2}:{shown / 60 % 60:D2}:{shown % 60:D2}");
         time_.Text = $"{MenuManager.Localization("上次找到的对局你没来，再次匹配还要等")}\n<size={Size}>{clock}</size>";
     }
 }

@@ -2,7 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The team room of up to three friends: its members, invitations, and the search that they start together.</summary>
+/// <summary>
+/// The team room of up to three friends: its members, invitations, and the search that they start together.
+/// </summary>
 public sealed class TeamRoom(GameLobby lobby)
 {
     const int Size = 3, MaxMisses = 5;
@@ -15,7 +17,12 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Whether the team searches for a match or plays one.</summary>
     public bool isMatching => lobby.State is LobbyState.Search or LobbyState.Match;
 
-    public Party? Party => lobby.State switch { LobbyState.Search search => search.Party, LobbyState.Match match => match.Party, _ => null };
+    public Party? Party => lobby.State switch
+    {
+        LobbyState.Search search => search.Party,
+        LobbyState.Match match => match.Party,
+        _ => null
+    };
 
     /// <summary>Whether several friends search together.</summary>
     [PartnerApi] public bool IsTeamMatching => Party is { IsTeam: true };
@@ -25,16 +32,23 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>The room of that search or match.</summary>
     string previousRoom = "";
 
-    /// <summary>How often in a row each of these friends was found in no room. That is normal for a moment, while they change rooms.</summary>
+    /// <summary>
+    /// How often in a row each of these friends was found in no room. That is normal for a moment, while they change
+    /// rooms.
+    /// </summary>
     readonly Dictionary<string, int> missed = [];
 
-    /// <summary>Friends who weren't ready for the last match. The room is told to remove them as soon as the player is there.</summary>
+    /// <summary>
+    /// Friends who weren't ready for the last match. The room is told to remove them as soon as the player is there.
+    /// </summary>
     string[] late = [];
 
     /// <summary>A friend to invite as soon as there is a room.</summary>
     public FriendRecord? PendingInvitee { get; set; }
 
-    /// <summary>Whether the team room is shown. During a search, the player can switch between it and the menu.</summary>
+    /// <summary>
+    /// Whether the team room is shown. During a search, the player can switch between it and the menu.
+    /// </summary>
     public bool IsShown { get => lobby.State is LobbyState.Team || field && Party != null; set; }
 
     /// <summary>Shows the room, with empty seats at first.</summary>
@@ -50,7 +64,9 @@ public sealed class TeamRoom(GameLobby lobby)
         previousMatchAllPlayerInfos.Clear();
     }
 
-    /// <summary>Stores from which room the player returns, for which friends the team waits, and who must leave it.</summary>
+    /// <summary>
+    /// Stores from which room the player returns, for which friends the team waits, and who must leave it.
+    /// </summary>
     public void SetPreviousRoom(string room, IEnumerable<string> friends, string[] late)
     {
         (previousRoom, this.late) = (room, late);
@@ -59,10 +75,15 @@ public sealed class TeamRoom(GameLobby lobby)
         previousMatchAllPlayerInfos.AddRange(friends.Where(id => id != Player.ObjectId && !late.Contains(id)));
     }
 
-    /// <summary>Returns the options for the team room. It may close during a match. Then the first friend who returns creates it again.</summary>
+    /// <summary>
+    /// Returns the options for the team room. It may close during a match. Then the first friend who returns creates it
+    /// again.
+    /// </summary>
     public RoomOptions Options(MatchModeType mode) => new(Size)
     {
-        IsVisible = false, PlayerTtl = RoomNavigator.Settings.PlayerTtl, EmptyRoomTtl = RoomNavigator.Settings.EmptyRoomTtl,
+        IsVisible = false,
+        PlayerTtl = RoomNavigator.Settings.PlayerTtl,
+        EmptyRoomTtl = RoomNavigator.Settings.EmptyRoomTtl,
         Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode },
             { RoomProperties.Invited, [.. previousMatchAllPlayerInfos] } }
     };
@@ -71,7 +92,8 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         UIMain.Client!.LocalPlayer.SetProperties(new()
         {
-            { PlayerProperties.SuspendedUntil, Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
+            { PlayerProperties.SuspendedUntil,
+                Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
             { PlayerProperties.Credit, Player.CreditScore },
             { PlayerProperties.AvatarUrl, Player.Avatar }, { PlayerProperties.MatchesPlayed, Player.totalField },
             { PlayerProperties.Rank, Player.qualifyingLevel }
@@ -83,28 +105,33 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Applies the room's current state, which may have changed while the client was offline.</summary>
     public void OnRoomChanged(Online.Room room, LobbyState.Team state)
     {
-        var has = room.Properties;
+        var properties = room.Properties;
         string me = Player.ObjectId;
-        string[] sentOut = has.Get(RoomProperties.KickedPlayers);
+        string[] sentOut = properties.Get(RoomProperties.KickedPlayers);
         if (sentOut.Contains(me))
         {
             room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != me)] } });
             lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
         }
-        else if (has.Get(RoomProperties.HasStarted)) lobby.Handle(new Rejected("该房间已开始游戏"));
-        else if (state.IsGuest && !has.Get(RoomProperties.IsSearching) && room.PlayerCount == 1 && Array.TrueForAll(Seats, static seat => seat == null))
+        else if (properties.Get(RoomProperties.HasStarted)) lobby.Handle(new Rejected("该房间已开始游戏"));
+        else if (state.IsGuest && !properties.Get(RoomProperties.IsSearching) && room.PlayerCount == 1
+            && Array.TrueForAll(Seats, static seat => seat == null))
             lobby.Handle(new Rejected("好友已解散该房间"));
-        else if (has.Get(RoomProperties.IsSearching) && (state.Ended == 0 || has.Get(RoomProperties.SearchNumber) > state.Ended))
+        else if (properties.Get(RoomProperties.IsSearching)
+            && (state.Ended == 0 || properties.Get(RoomProperties.SearchNumber) > state.Ended))
         {
-            var party = new Party(room.Name, has.Get(RoomProperties.SearchingPlayers), has.Get(RoomProperties.SearchLeader));
-            lobby.Handle(new PartySearchStarted(party, has.Get(RoomProperties.SearchNumber)));
-            if (party.Leader != me && lobby.State is LobbyState.Search) lobby.ShowToastWithName("{0}开始匹配了", NameOf(party.Leader));
+            var party = new Party(room.Name, properties.Get(RoomProperties.SearchingPlayers),
+                properties.Get(RoomProperties.SearchLeader));
+            lobby.Handle(new PartySearchStarted(party, properties.Get(RoomProperties.SearchNumber)));
+            if (party.Leader != me && lobby.State is LobbyState.Search)
+                lobby.ShowToastWithName("{0}开始匹配了", NameOf(party.Leader));
         }
         else
         {
             var news = new Properties();
-            if (has.Get(RoomProperties.IsSearching))
-                news = new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, has.Get(RoomProperties.SearchNumber) } };
+            if (properties.Get(RoomProperties.IsSearching))
+                news = new() { { RoomProperties.IsSearching, false },
+                    { RoomProperties.SearchNumber, properties.Get(RoomProperties.SearchNumber) } };
             else if (state.Ended > 0) lobby.Handle(new PartySearchStopped());
             if (late.Length > 0) news.Add(RoomProperties.KickedPlayers, late);
             late = [];
@@ -130,7 +157,8 @@ public sealed class TeamRoom(GameLobby lobby)
         for (int i = 0; i < Seats.Length; i++)
         {
             var member = room.FindPlayer(room.Properties.Get(RoomProperties.FriendSeats[i]));
-            Seats[i] = member == null ? null : new(member.UserId, member.NickName, member.IsMasterClient, !member.IsInactive);
+            Seats[i] = member == null
+                ? null : new(member.UserId, member.NickName, member.IsMasterClient, !member.IsInactive);
             if (member != null) previousMatchAllPlayerInfos.Remove(member.UserId);
         }
         foreach (string late in previousMatchAllPlayerInfos)
@@ -138,26 +166,33 @@ public sealed class TeamRoom(GameLobby lobby)
     }
 
     /// <summary>Returns the name of a team mate, who needn't be the player's own friend.</summary>
-    public string NameOf(string player) => TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name ? name
-        : Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat
-            ? seat.Name : Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname ?? MenuManager.Localization("好友1");
+    public string NameOf(string player)
+    {
+        if (TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name) return name;
+        if (Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat) return seat.Name;
+        return Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname
+            ?? MenuManager.Localization("好友1");
+    }
 
     /// <summary>Fills the empty seats when the player returns to a running search.</summary>
     public void SeatParty(Party party)
     {
         if (Array.TrueForAll(Seats, static seat => seat == null))
-            for (int i = 0; i < Seats.Length && i < party.All.Length; i++) Seats[i] = new(party.All[i], "", party.All[i] == party.Leader, true);
+            for (int i = 0; i < Seats.Length && i < party.All.Length; i++)
+                Seats[i] = new(party.All[i], "", party.All[i] == party.Leader, true);
     }
 
     /// <summary>Marks friends who are offline during a search.</summary>
     public void UpdateDisconnected(Online.Room room)
     {
         for (int i = 0; i < Seats.Length; i++)
-            if (Seats[i] is { } seat) Seats[i] = seat with { IsBack = !SearchProgress.IsAway(room.FindPlayer(seat.UserId)) };
+            if (Seats[i] is { } seat)
+                Seats[i] = seat with { IsBack = !SearchProgress.IsAway(room.FindPlayer(seat.UserId)) };
     }
 
     /// <summary>
-    /// Asks the server where the missing friends are. The team stops waiting for those who are neither in the previous room nor in this one.
+    /// Asks the server where the missing friends are. The team stops waiting for those who are neither in the previous
+    /// room nor in this one.
     /// </summary>
     public void ForgetLate()
     {
@@ -199,8 +234,10 @@ public sealed class TeamRoom(GameLobby lobby)
         foreach (var member in room.Players)
         {
             long left = member.Properties.Get(PlayerProperties.SuspendedUntil) - now;
-            string? reason = left > 0 ? "wait/" + left : MatchMode.Of(lobby.Mode).AcceptsCredit(member.Properties.Get(PlayerProperties.Credit))
-                ? null : "credit";
+            string? reason = null;
+            if (left > 0) reason = "wait/" + left;
+            else if (!MatchMode.Of(lobby.Mode).AcceptsCredit(member.Properties.Get(PlayerProperties.Credit)))
+                reason = "credit";
             if (reason == null) continue;
             isAny = true;
             RoomMessages.Say(PlayerProperties.SearchObstacle, $"{member.UserId}/{reason}");
@@ -208,18 +245,19 @@ public sealed class TeamRoom(GameLobby lobby)
         return isAny;
     }
 
-    /// <param name="said">the account ID and the reason, separated by a slash</param>
-    public void ReportSearchObstacle(string said)
+    /// <param name="obstacle">the account ID and the reason, separated by a slash</param>
+    public void ReportSearchObstacle(string obstacle)
     {
-        string[] parts = said.Split('/');
+        string[] parts = obstacle.Split('/');
         if (parts is [var accountId, "wait", var left] && int.TryParse(left, out int seconds))
             Show("{0}还要等{1}才能匹配", accountId, $"{seconds / 60:D2}:{seconds % 60:D2}");
-        else if (parts is [var other, "credit"]) Show("{0}的信誉分不足，不能参加{1}", other, MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
+        else if (parts is [var other, "credit"])
+            Show("{0}的信誉分不足，不能参加{1}", other, MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
 
-        void Show(string term, string player, string what)
+        void Show(string term, string player, string detail)
         {
             string name = Screen.Text.RichText.Escape(player == Player.ObjectId ? Player.UserName : NameOf(player));
-            lobby.ShowRawToast(string.Format(MenuManager.Localization(term), $"[{name}]", what));
+            lobby.ShowRawToast(string.Format(MenuManager.Localization(term), $"[{name}]", detail));
         }
     }
 
@@ -229,13 +267,16 @@ public sealed class TeamRoom(GameLobby lobby)
     readonly record struct SentInvitation(Invitation Invitation, double When);
 
     /// <summary>
-    /// Open invitations to this room, by account ID. They are sent together, because friends receive only the last of several quick presence changes.
+    /// Open invitations to this room, by account ID. They are sent together, because friends receive only the last of
+    /// several quick presence changes.
     /// </summary>
     readonly OrderedDictionary<string, SentInvitation> invitations = [];
     int invitationCount = Random.Shared.Next(1000);
 
     /// <summary>Whether the room has a free seat.</summary>
-    public bool HasRoom => lobby.State is LobbyState.Team && lobby.Navigator.Room is { } room && room.PlayerCount + previousMatchAllPlayerInfos.Count < Size;
+    public bool HasRoom =>
+        lobby.State is LobbyState.Team && lobby.Navigator.Room is { } room
+            && room.PlayerCount + previousMatchAllPlayerInfos.Count < Size;
 
     /// <summary>Invites a friend, and allows them to enter the room.</summary>
     /// <returns>false if the friend's client has another version</returns>
@@ -244,7 +285,8 @@ public sealed class TeamRoom(GameLobby lobby)
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
         if (lobby.Navigator is not { HasArrived: true, Here.Room: var room }) return true;
         string id = friend.User.Id;
-        lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.Invited, [id] } });              // repeated in OnJoined if the client is offline
+        // Repeated in OnJoined if the client is offline.
+        lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.Invited, [id] } });
         invitations.Remove(id);
         invitations[id] = new(new(room, id, (int)lobby.Mode, ++invitationCount), lobby.App!.Time);
         while (PresenceText.Length > Invitation.MaxLength) invitations.RemoveAt(0);
@@ -255,10 +297,12 @@ public sealed class TeamRoom(GameLobby lobby)
     string PresenceText => Invitation.Join(invitations.Values.Select(static call => call.Invitation));
 
     void SendInvitations() => _ = invitations.Count == 0
-        ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key) : TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, PresenceText);
+        ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key)
+        : TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, PresenceText);
 
     public bool HasInvited(string friend) => invitations.ContainsKey(friend);
-    public bool HasJustInvited(string friend) => invitations.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + ReinviteDelay;
+    public bool HasJustInvited(string friend) =>
+        invitations.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + ReinviteDelay;
 
     /// <summary>Ends invitations that were accepted or have expired. Called for each rendered frame.</summary>
     public void Step()

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>The texts that a waiting player reads: first the number of players in the lobby, then advice in random order.</summary>
+/// <summary>
+/// The texts that a waiting player reads: first the number of players in the lobby, then advice in random order.
+/// </summary>
 public sealed class Tips(Random random)
 {
     static readonly string[] all =

@@ -28,34 +28,60 @@ sealed class TutorialStarter : Component
     float quiet, waited, timeLeft;
 
     protected override void OnStart() =>
-        isComingHome = UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
+        isComingHome =
+            UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
 
     /// <summary>
-    /// Shows where the next match begins. The player's rewards come first. Without a server there are none, so the wait is limited.
+    /// Shows where the next match begins. The player's rewards come first. Without a server there are none, so the wait
+    /// is limited.
     /// </summary>
     void ShowTheWay(float time)
     {
-        if (Panel.IsAnyOpen(Scene) || MenuManager.Instance is { IsAtHome: false }) quiet = waited = 0;
-        else (quiet, waited) = (Scene.Root.GetComponentInChildren<RewardsAtHome>() is { IsDone: false } ? 0 : quiet + time, waited + time);
+        if (Panel.IsAnyOpen(Scene) || MenuManager.Instance is { IsAtHome: false })
+        {
+            quiet = 0;
+            waited = 0;
+        }
+        else
+        {
+            bool hasRewards = Scene.Root.GetComponentInChildren<RewardsAtHome>() is { IsDone: false };
+            quiet = hasRewards ? 0 : quiet + time;
+            waited += time;
+        }
         if (quiet < QuietTime && waited < MaxWait) return;
         isComingHome = false;
         if (!UserManager.Instance.isCompletedNoviceGuidance) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
     }
 
     /// <summary>
-    /// Runs the action behind "Play", unless the tutorial has to come first. To know that, it waits until the account has been loaded. There is no
-    /// wait if this device remembers that the tutorial was completed, or if the client is offline.
+    /// Runs the action behind "Play", unless the tutorial has to come first. To know that, it waits until the account
+    /// has been loaded. There is no wait if this device remembers that the tutorial was completed, or if the client is
+    /// offline.
     /// </summary>
     public void RunAfterTutorial(Action match)
     {
         if (IsComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
         (play, timeLeft) = (match, MaxWait);
         if (!IsOffered || IsAnswered || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
-        else if (answer == null) _ = LoadingOverlay.ForNonBlocking(Node, (answer = new()).Task);
+        else if (answer == null)
+        {
+            answer = new();
+            _ = LoadingOverlay.ForNonBlocking(Node, answer.Task);
+        }
     }
 
-    /// <summary>Whether the account has been loaded, or the first attempt has failed. Further attempts may take long.</summary>
-    bool IsAnswered => LoginManager.PlayerLoaded.IsCompleted || (wasCutOff |= LoginManager.Instance is { HasFailed: true });
+    /// <summary>
+    /// Whether the account has been loaded, or the first attempt has failed. Further attempts may take long.
+    /// </summary>
+    bool IsAnswered
+    {
+        get
+        {
+            if (LoginManager.PlayerLoaded.IsCompleted) return true;
+            wasCutOff |= LoginManager.Instance is { HasFailed: true };
+            return wasCutOff;
+        }
+    }
 
     void Play()
     {
@@ -76,7 +102,12 @@ sealed class TutorialStarter : Component
         if (!IsOffered) return;
         if (UserManager.Instance.isCompletedNoviceGuidanceGame)
         {
-            if (IsAnswered || (timeLeft -= time) < 0) Play();
+            if (!IsAnswered)
+            {
+                timeLeft -= time;
+                if (timeLeft >= 0) return;
+            }
+            Play();
             return;
         }
         (IsOffered, IsComing) = (false, true);

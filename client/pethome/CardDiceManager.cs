@@ -7,10 +7,12 @@ namespace Velmora.Client.PetHome;
 /// the card, the marker and the balances show the result one after the other.
 /// </summary>
 public sealed class CardDiceManager()
-    : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+    : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayCommonButtonClick())
 {
     /// <summary>
-    /// Seconds from the result until the card is face up, until the strip of cards appears (if it was won), and until the next roll may begin.
+    /// Seconds from the result until the card is face up, until the strip of cards appears (if it was won), and until
+    /// the next roll may begin.
     /// </summary>
     const float Shown = .4f, Drawn = .5f, Ended = 1.2f;
     const float TumbleTime = .3f, Hop = .06f, HopHeight = 26, CountTime = 1, BounceTime = .25f;
@@ -42,11 +44,13 @@ public sealed class CardDiceManager()
     protected override void OnCreate()
     {
         Player.DiceMultiple = 1;
-        (card, diceButton, sliderCardView) =
-            (openCard.Attach(new SliderCard()), button.Attach(new DiceButton()), slider.Attach(
-                new CardSliderManager { EndSlideAnimation = EndSlideAnimation }));
+        card = openCard.Attach(new SliderCard());
+        diceButton = button.Attach(new DiceButton());
+        sliderCardView = slider.Attach(new CardSliderManager { EndSlideAnimation = EndSlideAnimation });
         fish = [new(goldFishForView, () => goldfish, CountTime), new(silverFishForView, () => silverfish, CountTime)];
-        (diamonds, hintTextFeedback, plainHint) = (new(diamondForView), new(hintText), hintText.Style.Colour);
+        diamonds = new(diamondForView);
+        hintTextFeedback = new(hintText);
+        plainHint = hintText.Style.Colour;
         aboveSlot = marker.Position - slot[11].Position;                        // their distance in the table
         ((Widget)button).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopAtOnce(); };
         var press = button.Attach(new InputHandler());
@@ -67,7 +71,8 @@ public sealed class CardDiceManager()
     /// <summary>Updates the balances, except during a roll: its fish are added when they arrive.</summary>
     protected override void OnDataChanged()
     {
-        if (!isOpeningCard && !isDrawScroll) (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
+        if (!isOpeningCard && !isDrawScroll)
+            (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
     }
 
     protected override void OnHide() => StopAutoOpen();
@@ -81,7 +86,10 @@ public sealed class CardDiceManager()
 
     // ---- rolling
 
-    /// <summary>Stops automatic rolling as soon as the finger touches the button, because each roll costs. That press does nothing else.</summary>
+    /// <summary>
+    /// Stops automatic rolling as soon as the finger touches the button, because each roll costs. That press does
+    /// nothing else.
+    /// </summary>
     void StopAtOnce()
     {
         hasStopped = isAutoOpen;
@@ -131,7 +139,9 @@ public sealed class CardDiceManager()
         else Show(from, roll);
     }
 
-    /// <summary>Ends a roll that the server has refused. If the player has rolled on another device, the board shows that.</summary>
+    /// <summary>
+    /// Ends a roll that the server has refused. If the player has rolled on another device, the board shows that.
+    /// </summary>
     void CancelRoll(Outcome outcome)
     {
         isOpeningCard = false;
@@ -211,7 +221,8 @@ public sealed class CardDiceManager()
 
     void Hint(LocalizedText text, bool isShort = false)
     {
-        (hintText.Text, hintText.Style) = ($"{text}", hintText.Style with { Colour = isShort ? new(255, 154, 134) : plainHint });
+        hintText.Text = $"{text}";
+        hintText.Style = hintText.Style with { Colour = isShort ? new(255, 154, 134) : plainHint };
         hintTextFeedback.Stop(App);
         hintTextFeedback.Play(App);
     }
@@ -225,7 +236,9 @@ public sealed class CardDiceManager()
         {
             int face = t < 1 || die == 0 ? (int)(t * 7) % 6 + 1 : die;
             if (face != shown) dice.Look = "dice_" + face;
-            (shown, dice.Rotation, dice.Scale) = (face, 360 * t, 1 + .3f * 4 * t * (1 - t));
+            shown = face;
+            dice.Rotation = 360 * t;
+            dice.Scale = 1 + .3f * 4 * t * (1 - t);
         }, then: () =>
         {
             if (die == 0 && isOpeningCard) Tumble();                   // no answer yet
@@ -234,15 +247,16 @@ public sealed class CardDiceManager()
 
     void Move(int from, int squares) => App.Tweens.Run(marker, Hop * squares, t =>
     {
-        float at = t * squares;
-        int passed = Math.Min((int)at, squares - 1);
-        float share = at - passed;
+        float position = t * squares;
+        int passed = Math.Min((int)position, squares - 1);
+        float share = position - passed;
         Vector2 here = PlaceOf(from + passed), there = PlaceOf(from + passed + 1);
         marker.Position = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
     }, Ease.Linear, then: () => Bounce(slot[(from + squares) % slot.Length]));
 
     /// <summary>Lets the square give way when the marker lands on it.</summary>
-    void Bounce(Widget square) => App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
+    void Bounce(Widget square) =>
+        App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
 
     void PutMarker(int position) => marker.Position = PlaceOf(position);
 

@@ -2,7 +2,9 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>A strip of moving cards. The player taps to stop it and wins the card that ends up under the frame.</summary>
+/// <summary>
+/// A strip of moving cards. The player taps to stop it and wins the card that ends up under the frame.
+/// </summary>
 public sealed class CardSliderManager : Component
 {
     const float FrameFades = .2f, OthersFade = .5f, PrizeStays = 1.5f, Leaving = .5f, Growing = .4f;
@@ -21,7 +23,8 @@ public sealed class CardSliderManager : Component
     {
         IdAttribute.Bind(this, Node);
         foreach (var sample in strip.Children.ToArray()) sample.Destroy();
-        for (int i = 0; i < cards.Length; i++) cards[i] = strip.Add(App.Screens.Part("petboard", "sliderCard")).Attach(new SliderCard());
+        for (int i = 0; i < cards.Length; i++)
+            cards[i] = strip.Add(App.Screens.Part("petboard", "sliderCard")).Attach(new SliderCard());
         ((Widget)Node).Clicked += OnClick;
     }
 
@@ -35,18 +38,23 @@ public sealed class CardSliderManager : Component
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
         App.Tweens.Kill(this);                                         // the last strip may still be fading out
-        (Node.Visible, Node.TakesTouches, Node.Alpha) = (true, true, 1);
+        Node.Visible = true;
+        Node.TakesTouches = true;
+        Node.Alpha = 1;
         (chosenFrame.Alpha, stopHint.Visible) = (1, true);
         Place();
     }
 
-    /// <summary>Draws a card. The strip keeps moving until the server has answered. Without an answer the player can tap again.</summary>
+    /// <summary>
+    /// Draws a card. The strip keeps moving until the server has answered. Without an answer the player can tap again.
+    /// </summary>
     async void OnClick()
     {
         if (isDrawing || rules is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
         (isDrawing, stopHint.Visible) = (true, false);
-        (var outcome, prize) = await TapDataStorage.Instance.Execute(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
+        (var outcome, prize) =
+            await TapDataStorage.Instance.Execute(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
         isDrawing = false;
         if (Node.IsDestroyed) return;
         if (prize != null) rules.Stop();
@@ -54,7 +62,8 @@ public sealed class CardSliderManager : Component
         else
         {
             stopHint.Visible = true;
-            MessagesUI.AddTo(Node.Scene!).AddMessage(outcome.GetFailureText(FailureTexts.AtHome), "", MessageLevel.None);
+            MessagesUI.AddTo(Node.Scene!)
+                .AddMessage(outcome.GetFailureText(FailureTexts.AtHome), "", MessageLevel.None);
         }
     }
 
@@ -71,7 +80,10 @@ public sealed class CardSliderManager : Component
         for (int i = 0; i < cards.Length; i++)
         {
             cards[i].Node.Position = new(rules!.PlaceOf(i), 0);
-            if (backs[i] != rules.KindOf(i)) cards[i].ShowBack(backs[i] = rules.KindOf(i));
+            var kind = rules.KindOf(i);
+            if (backs[i] == kind) continue;
+            backs[i] = kind;
+            cards[i].ShowBack(kind);
         }
     }
 

@@ -1,8 +1,8 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// Face-down cards that move past a frame. After a tap they slow down, and the card that stops under the frame is the prize. Positions depend only on
-/// the distance covered, so a delayed frame changes nothing.
+/// Face-down cards that move past a frame. After a tap they slow down, and the card that stops under the frame is the
+/// prize. Positions depend only on the distance covered, so a delayed frame changes nothing.
 /// </summary>
 /// <param name="unlocked">which rarities of collection cards can appear</param>
 public sealed class CardStrip(bool[] unlocked, Random random)
@@ -20,7 +20,9 @@ public sealed class CardStrip(bool[] unlocked, Random random)
     double distance, DecelerationX;
     float braked;
 
-    /// <summary>Whether the cards move at full speed, slow down, or have stopped with the prize under the frame.</summary>
+    /// <summary>
+    /// Whether the cards move at full speed, slow down, or have stopped with the prize under the frame.
+    /// </summary>
     public bool IsScrolling { get; private set; }
     public bool IsDecelerating { get; private set; }
     public bool IsAtRest { get; private set; }
@@ -32,8 +34,12 @@ public sealed class CardStrip(bool[] unlocked, Random random)
 
     public void Open()
     {
-        (distance, braked, targetCardIndex) = (0, 0, -1);
-        (IsScrolling, IsDecelerating, IsAtRest) = (true, false, false);
+        distance = 0;
+        braked = 0;
+        targetCardIndex = -1;
+        IsScrolling = true;
+        IsDecelerating = false;
+        IsAtRest = false;
         for (int i = 0; i < cardCount; i++) (rounds[i], kinds[i]) = (0, PetHomeRules.GetRandomRarity(unlocked, random));
         DecelerationX = double.MaxValue;
     }
@@ -47,7 +53,8 @@ public sealed class CardStrip(bool[] unlocked, Random random)
     {
         if (!IsScrolling || DecelerationX != double.MaxValue) return;
         float brakingDistance = CalculateTotalDecelerationDistance();
-        DecelerationX = Math.Ceiling(distance / Pitch) * Pitch + Math.Ceiling(brakingDistance / Pitch) * Pitch - brakingDistance;
+        DecelerationX =
+            Math.Ceiling(distance / Pitch) * Pitch + Math.Ceiling(brakingDistance / Pitch) * Pitch - brakingDistance;
     }
 
     public void Update(float seconds)
@@ -55,20 +62,28 @@ public sealed class CardStrip(bool[] unlocked, Random random)
         if (IsScrolling)
         {
             distance += cardSpeed * seconds;
-            if (distance >= DecelerationX) (IsScrolling, IsDecelerating, seconds) = (false, true, (float)(distance - DecelerationX) / cardSpeed);
+            if (distance >= DecelerationX)
+            {
+                IsScrolling = false;
+                IsDecelerating = true;
+                seconds = (float)(distance - DecelerationX) / cardSpeed;
+            }
         }
         if (IsDecelerating) Brake(seconds);
         for (int i = 0; i < cardCount; i++)
-            if (RoundOf(i) is var round && round != rounds[i]) (rounds[i], kinds[i]) = (round, PetHomeRules.GetRandomRarity(unlocked, random));
+            if (RoundOf(i) is var round && round != rounds[i])
+                (rounds[i], kinds[i]) = (round, PetHomeRules.GetRandomRarity(unlocked, random));
     }
 
     void Brake(float seconds)
     {
         braked += seconds;
-        float share = Math.Min(braked / decelerationDuration, 1), brakingDistance = CalculateTotalDecelerationDistance();
+        float share = Math.Min(braked / decelerationDuration, 1),
+            brakingDistance = CalculateTotalDecelerationDistance();
         distance = DecelerationX + brakingDistance * (2 - share) * share;
         if (targetCardIndex < 0 && (share == 1 || DecelerationX + brakingDistance - distance < Pitch * Before))
-            targetCardIndex = (Before - (int)Math.Round((DecelerationX + brakingDistance) / Pitch % cardCount) + 2 * cardCount) % cardCount;
+            targetCardIndex = (Before - (int)Math.Round((DecelerationX + brakingDistance) / Pitch % cardCount)
+                + 2 * cardCount) % cardCount;
         if (share == 1) (IsDecelerating, IsAtRest) = (false, true);
     }
 

@@ -6,7 +6,8 @@ namespace Velmora.Client.PetHome;
 public sealed record CardUIAsset(string set)
 {
     static readonly CardUIAsset
-        defaultAssets = new("default"), commonAssets = new("common"), uncommonAssets = new("uncommon"), rareAssets = new("rare"),
+        defaultAssets = new("default"), commonAssets = new("common"), uncommonAssets = new("uncommon"),
+            rareAssets = new("rare"),
         epicAssets = new("epic"), legendaryAssets = new("legendary"), randomDrawAssets = new("draw");
 
     public string border => set + "_border";

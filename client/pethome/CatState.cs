@@ -7,7 +7,9 @@ public sealed record CatState(string Mood, List<string> Needs, string? Wish)
     /// <summary>A cat with less pocket money than this asks for more.</summary>
     const int EnoughMoney = 200;
 
-    /// <summary>When each cat last asked for more pocket money, by cat ID, so that it doesn't ask all the time.</summary>
+    /// <summary>
+    /// When each cat last asked for more pocket money, by cat ID, so that it doesn't ask all the time.
+    /// </summary>
     public sealed class Memory : Dictionary<int, long>;
 
     public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random random)
@@ -27,14 +29,22 @@ public sealed record CatState(string Mood, List<string> Needs, string? Wish)
             else if (cat.money == 0) lacks.Add(One("，零花钱不够花", "，穷困潦倒的喵"));
 
         var wishes = Wishes(cat).ToArray();
-        return new(cat.emotion switch { >= 100 => "非常愉悦", >= 60 => "心情不错", >= 30 => "心情一般", _ => "情绪低落" }, lacks, wishes.Length > 0 ? One(wishes) : null);
+        string mood = cat.emotion switch
+        {
+            >= 100 => "非常愉悦",
+            >= 60 => "心情不错",
+            >= 30 => "心情一般",
+            _ => "情绪低落"
+        };
+        return new(mood, lacks, wishes.Length > 0 ? One(wishes) : null);
 
         string One(params ReadOnlySpan<string> of) => of[random.Next(of.Length)];
     }
 
     static IEnumerable<string> Wishes(PetCatInfo cat)
     {
-        float comfort = cat.food - cat.food * cat.food / 170f + .4f * Math.Clamp(cat.emotion, 0, 100) + 3 * MathF.Log2(cat.money + 1f);
+        float comfort = cat.food - cat.food * cat.food / 170f + .4f * Math.Clamp(cat.emotion, 0, 100)
+            + 3 * MathF.Log2(cat.money + 1f);
         if (comfort < 20) yield return "想要离家出走";
         if (comfort < 30) yield return "想要一个人静静";
         if (cat.food == 0) yield return "准备出去觅食";

@@ -7,7 +7,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
 {
     sealed record Entry(CollectionDefine Define, int? Value);
 
-    static readonly Color[] unknown = [new(173, 173, 173), new(131, 205, 154), new(160, 90, 195), new(228, 139, 99), new(233, 100, 203)];
+    static readonly Color[] unknown =
+        [new(173, 173, 173), new(131, 205, 154), new(160, 90, 195), new(228, 139, 99), new(233, 100, 203)];
 
     [Id] readonly ScrollList content = null!, encyclopedia = null!;
     [Id] readonly Node subPanel = null!, emptyContent = null!;
@@ -34,7 +35,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     protected override void OnShow()
     {
         InitCollectionCards();
-        collectTotalValue.Text = PetTexts.Labelled("总收藏值：", Numbers.Format(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
+        collectTotalValue.Text =
+            PetTexts.Labelled("总收藏值：", Numbers.Format(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
         if (encyclopedia.Visible) Filter(rarities.Chosen);
         else ShowOwned();
     }
@@ -43,9 +45,11 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         var owned = UserManager.Instance.petInfo.collections;
         owned.Sort(static (a, b) => a.rarity != b.rarity ? b.rarity.CompareTo(a.rarity) : b.value.CompareTo(a.value));
-        myCollectionItems = [.. owned.Select(static find => (Define: CollectionConfig.OfGame.Find(find.code), find.value))
+        myCollectionItems =
+            [.. owned.Select(static find => (Define: CollectionConfig.OfGame.Find(find.code), find.value))
             .Where(static find => find.Define != null).Select(static find => new Entry(find.Define!, find.value))];
-        collectionItems = [.. CollectionConfig.OfGame.collectionDefines.OrderBy(static define => define.rarity).ThenBy(static define => define.minValue)
+        collectionItems = [.. CollectionConfig.OfGame.collectionDefines.OrderBy(static define => define.rarity)
+            .ThenBy(static define => define.minValue)
             .Select(define => new Entry(define, owned.Find(find => find.code == define.code)?.value))];
     }
 
@@ -63,13 +67,16 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         var (define, value) = entry;
         int rarity = CollectionRarityUtils.ConvertCollectionRarity(define.rarity);
         var face = CardUIAsset.GetAsset(CardRarityEnum.CollectCommon + rarity - 1);
-        (row.Find<Widget>("background").Look, row.Find<Widget>("boarder").Look, row.Find<Widget>("separator").Look) =
-            (face.background, face.border, face.separator);
+        row.Find<Widget>("background").Look = face.background;
+        row.Find<Widget>("boarder").Look = face.border;
+        row.Find<Widget>("separator").Look = face.separator;
         row.Find<Widget>("colImage").Look = $"item/find_{define.code}{(value == null ? "1" : "")}";
         var name = row.Find<Widget>("colName");
         plain ??= name.Style;
-        (name.Text, name.Style) = value == null ? ("???", plain with { Colour = unknown[rarity - 1] }) : (MenuManager.Localization(define.name), plain);
-        row.Find<Widget>("colRarity").Text = value == null ? "" : MenuManager.Localization(CollectionRarityUtils.TransferRarityText(define.rarity));
+        (name.Text, name.Style) = value == null
+            ? ("???", plain with { Colour = unknown[rarity - 1] }) : (MenuManager.Localization(define.name), plain);
+        row.Find<Widget>("colRarity").Text = value == null
+            ? "" : MenuManager.Localization(CollectionRarityUtils.TransferRarityText(define.rarity));
         row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Format(worth) : "";
     }
 
@@ -105,7 +112,10 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
 
     void Filter(int rarity)
     {
-        shown = rarity == 0 ? collectionItems : collectionItems.FindAll(entry => CollectionRarityUtils.ConvertCollectionRarity(entry.Define.rarity) == rarity);
+        shown = rarity == 0
+            ? collectionItems
+            : collectionItems.FindAll(entry =>
+                CollectionRarityUtils.ConvertCollectionRarity(entry.Define.rarity) == rarity);
         (encyclopedia.Count, encyclopedia.Offset) = (shown.Count, 0);
         encyclopedia.Refresh();
     }

@@ -1,6 +1,9 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>The roll button: the stake, and the player's diamonds. It is orange for a single roll, and green while rolling automatically.</summary>
+/// <summary>
+/// The roll button: the stake, and the player's diamonds. It is orange for a single roll, and green while rolling
+/// automatically.
+/// </summary>
 public sealed class DiceButton : Component
 {
     const string OrangeButton = "roll_orange", GreenButton = "roll_green";
@@ -14,8 +17,11 @@ public sealed class DiceButton : Component
         (diamonds, price) = (new(DiamondCountText), new(rollPrice));
     }
 
-    public void Show(bool isAutoOpen) =>
-        (buttonImage.Look, rollHint.Text) = (isAutoOpen ? GreenButton : OrangeButton, MenuManager.Localization(isAutoOpen ? "点按停止" : "长按自动"));
+    public void Show(bool isAutoOpen)
+    {
+        buttonImage.Look = isAutoOpen ? GreenButton : OrangeButton;
+        rollHint.Text = MenuManager.Localization(isAutoOpen ? "点按停止" : "长按自动");
+    }
 
     protected override void OnUpdate(float time)
     {

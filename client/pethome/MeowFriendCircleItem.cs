@@ -9,8 +9,10 @@ public sealed class MeowFriendCircleItem : Component
 
     [Id] readonly Widget playerAvatarImg = null!, nameText = null!, catAvatarImg = null!, contentText = null!,
         pictureImg = null!, addressText = null!, timeText = null!;
-    [Id] readonly Widget diamond = null!, diamondText = null!, silverFish = null!, silverFishText = null!, emotion = null!, emotionText = null!;
-    [Id] readonly Widget collection = null!, collectionBGImg = null!, collectionIconImg = null!, collectionNameText = null!,
+    [Id] readonly Widget diamond = null!, diamondText = null!, silverFish = null!, silverFishText = null!,
+        emotion = null!, emotionText = null!;
+    [Id] readonly Widget collection = null!, collectionBGImg = null!, collectionIconImg = null!,
+        collectionNameText = null!,
         collectionDescribeText = null!, collectionValueText = null!, rarityValueText = null!;
     [Id] readonly Node collectionNew = null!, rise = null!;
     float firstGain;
@@ -26,13 +28,15 @@ public sealed class MeowFriendCircleItem : Component
         playerAvatarImg.ShowAvatar(story.Avatar);
         nameText.Text = $"{RichText.Escape(story.Player)}-{MenuManager.Localization(story.Cat.name)}";
         (catAvatarImg.Look, pictureImg.Look) = ("avatar/pet_" + story.Cat.id, "item/outing_" + story.Outing.name);
-        (contentText.Text, addressText.Text) = (MenuManager.Localization(story.Outing.content), MenuManager.Localization(story.Outing.location));
+        contentText.Text = MenuManager.Localization(story.Outing.content);
+        addressText.Text = MenuManager.Localization(story.Outing.location);
         timeText.Text = PetStory.GetTimeDifference(story.Time, DateTimeUtil.GetSecondsTimestamp());
         float place = firstGain;
         ShowGain(emotion, emotionText, story.Outing.emotion, ref place);
         ShowGain(silverFish, silverFishText, story.Outing.silverFish, ref place);
         ShowGain(diamond, diamondText, story.Outing.diamond, ref place);
-        if (collection.Visible = story.Find != null) ShowFind(story, story.Find!);
+        collection.Visible = story.Find != null;
+        if (story.Find != null) ShowFind(story, story.Find);
     }
 
     static void ShowGain(Widget gain, Widget label, int amount, ref float place)
@@ -45,8 +49,10 @@ public sealed class MeowFriendCircleItem : Component
 
     void ShowFind(PetStory story, CollectionDefine find)
     {
-        (collectionBGImg.Look, collectionIconImg.Look) = ("find_" + CollectionRarityUtils.ConvertCollectionRarity(find.rarity), "item/find_" + find.code);
-        (collectionNameText.Text, collectionDescribeText.Text) = (MenuManager.Localization(find.name), MenuManager.Localization(find.describe));
+        collectionBGImg.Look = "find_" + CollectionRarityUtils.ConvertCollectionRarity(find.rarity);
+        collectionIconImg.Look = "item/find_" + find.code;
+        collectionNameText.Text = MenuManager.Localization(find.name);
+        collectionDescribeText.Text = MenuManager.Localization(find.describe);
         collectionValueText.Text = PetTexts.Filled("收藏值 <size=42><color=white>{0}</color></s>", story.Value);
         rarityValueText.Text = MenuManager.Localization(CollectionRarityUtils.TransferRarityText(find.rarity));
         (collectionNew.Visible, rise.Visible) = (story.IsNew, story.IsRise);

@@ -2,7 +2,8 @@ namespace Velmora.Client.PetHome;
 
 /// <summary>Posts about the outings of the player's cats and of friends' cats.</summary>
 public sealed class MeowFriendCircleView()
-    : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+    : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly ScrollList content = null!;
     [Id] readonly Node item = null!, emptyFeed = null!;
@@ -37,7 +38,8 @@ public sealed class MeowFriendCircleView()
         Show(own: false);
         var player = UserManager.Instance;
         var rows = await LoadingOverlay.Load(Node,
-            () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId, .. player.friendInfos.Select(static friend => friend.User.Id)]));
+            () => TapDataStorage.Instance.GetMeowFriendCircles([player.ObjectId,
+                .. player.friendInfos.Select(static friend => friend.User.Id)]));
         if (rows == null || IsDestroyed || item.Visible) return;
         stories = PetStory.Read(rows);
         (content.Count, emptyFeed.Visible) = (stories.Count, stories.Count == 0);
@@ -46,7 +48,9 @@ public sealed class MeowFriendCircleView()
 
     void Show(bool own)
     {
-        (item.Visible, content.Visible, emptyFeed.Visible) = (own, !own, false);
+        item.Visible = own;
+        content.Visible = !own;
+        emptyFeed.Visible = false;
         (content.Count, content.Offset) = (0, 0);
         base.Open();
     }

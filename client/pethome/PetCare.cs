@@ -12,12 +12,15 @@ sealed class PetCare
 
     public PetCare(PetView view, PetCatItem item, PetCatInfo cat)
     {
-        (this.view, this.item, known) = (view, item, cat);
+        this.view = view;
+        this.item = item;
+        known = cat;
         string name = view.NameOf(cat);
         item.onCat = ShowWishes;
         item.onFood = () => view.foodView.Show(name, Cat, Feed);
         item.onToy = () => view.toyView.Show(name, Play);
-        item.onPocketMoney = () => view.pocketMoneyView.Show(name, UserManager.Instance.petInfo.silverfish, Cat.money, Give);
+        item.onPocketMoney =
+            () => view.pocketMoneyView.Show(name, UserManager.Instance.petInfo.silverfish, Cat.money, Give);
         item.onStudy = () => view.studyView.Show(name, Cat);
     }
 
@@ -60,7 +63,8 @@ sealed class PetCare
 
     void ShowInfo() =>
         view.ShowInfo(Tables.FindCatConfig(known.id)!, Cat.level + 1,
-            CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
+            CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value,
+                DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
     /// <summary>Closes the wishes. A letter is shown again until the player opens it.</summary>
     public void HideWishes()
@@ -72,7 +76,8 @@ sealed class PetCare
     async void Feed(int id)
     {
         var food = Tables.FindFoodConfig(id)!;
-        var (isDone, diamonds) = await view.Buy(new FeedCat(known.id, id, food.price, Cat.foodInfo.time), view.foodView);
+        var (isDone, diamonds) =
+            await view.Buy(new FeedCat(known.id, id, food.price, Cat.foodInfo.time), view.foodView);
         if (!isDone) return;
         view.ShowDiamonds(diamonds);
         ShowThings();
@@ -87,7 +92,8 @@ sealed class PetCare
         var (isDone, _) = await view.Buy(new GiveToy(known.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
         if (!isDone) return;
         view.OnHideAllCatGrowthBar();
-        view.App.Scheduler.After(item.Node, React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"), ShowThings);
+        view.App.Scheduler.After(item.Node, React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"),
+            ShowThings);
     }
 
     /// <returns>duration in seconds</returns>
@@ -100,7 +106,8 @@ sealed class PetCare
 
     async void Give(int amount)
     {
-        if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is not (true, _)) return;
+        if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is not (true, _))
+            return;
         item.UpdatePocketMoney(Cat.money);
         if (item.IsShowingWishes) ShowInfo();               // the cat isn't poor any more
     }

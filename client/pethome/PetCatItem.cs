@@ -13,13 +13,15 @@ public sealed class PetCatItem : Component
     /// its scale. Toys beyond the end of the list use the last entry.
     /// </summary>
     static readonly (string Game, Vector2 Place, float Scale)[] toys =
-        [("chase", new(-6, -7), .86f), ("scratch", new(-80, 7), .8f), ("bat", new(-20, -7), .72f), ("reach", new(54, -21), 1), ("bat", new(-20, -7), .76f)];
+        [("chase", new(-6, -7), .86f), ("scratch", new(-80, 7), .8f), ("bat", new(-20, -7), .72f),
+            ("reach", new(54, -21), 1), ("bat", new(-20, -7), .76f)];
 
     /// <summary>Offset of the bowl while there is a toy.</summary>
     static readonly Vector2 besideToy = new(-150, -70);
     static readonly Color orangeColor = new(246, 184, 64);
 
-    [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, toyPicture = null!, catFood = null!, catFoodIconImg = null!,
+    [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, toyPicture = null!, catFood = null!,
+        catFoodIconImg = null!,
         catFoodValueText = null!, chatbox = null!, words = null!, chatboxEmailBtn = null!;
     [Id] readonly Widget levelText = null!, growthValueText = null!, emotionText = null!, pocketMoneyText = null!,
         foodBtn = null!, toyBtn = null!, pocketMoneyBtn = null!, studyBtn = null!;
@@ -46,7 +48,9 @@ public sealed class PetCatItem : Component
     {
         IdAttribute.Bind(this, Node);
         chatbox.Visible = false;
-        (bowlPlace, toyPlace, plain) = (catFood.Position, toyPicture.Position, emotionText.Style.Colour);
+        bowlPlace = catFood.Position;
+        toyPlace = toyPicture.Position;
+        plain = emotionText.Style.Colour;
         figure = PuppetNode.Replace(cat, App.PuppetFiles.Get("puppets/pet_0"));
         toy = PuppetNode.Replace(toyPicture, App.PuppetFiles.Get("items/toy_0"));
         figure.Player.Ended += StopAnim;
@@ -82,7 +86,8 @@ public sealed class PetCatItem : Component
         float growth = PetConfigInfo.IsGrownUp(info.level) ? next : info.growthValue;
         levelText.Text = Numbers.Level(info.level + 1);
         growthValueText.Text = $"{Numbers.Format((int)MathF.Round(growth))}/{Numbers.Format(next)}";
-        for (int i = 0; i < progressbars.Length; i++) progressbars[i].Fill = Math.Clamp((growth - i * quarter) / (next * .25f), 0, 1);
+        for (int i = 0; i < progressbars.Length; i++)
+            progressbars[i].Fill = Math.Clamp((growth - i * quarter) / (next * .25f), 0, 1);
     }
 
     public void UpdateEmotion(int mood)
@@ -100,7 +105,8 @@ public sealed class PetCatItem : Component
         Warn(catFoodValueText, food);
     }
 
-    void Warn(Widget value, int amount) => value.Style = value.Style with { Colour = amount > Low ? plain : orangeColor };
+    void Warn(Widget value, int amount) =>
+        value.Style = value.Style with { Colour = amount > Low ? plain : orangeColor };
 
     /// <summary>Shows a toy, and the cat playing with it. A cat that plays is at home.</summary>
     public void ShowToy(int icon)
@@ -110,7 +116,9 @@ public sealed class PetCatItem : Component
         ShowFigure();
         if (catToy.Visible && toy.Player.Puppet == look) return;
         (game, toy.Position, float scale) = toys[Math.Min(icon, toys.Length - 1)];
-        (toy.Player.Puppet, toy.Position, toy.Size.Y) = (look, toyPlace + toy.Position, PuppetNode.Tall * scale);
+        toy.Player.Puppet = look;
+        toy.Position += toyPlace;
+        toy.Size.Y = PuppetNode.Tall * scale;
         (catToy.Visible, catFood.Position) = (true, bowlPlace + besideToy);
         HideChatbox();
         StopAnim();
@@ -120,7 +128,10 @@ public sealed class PetCatItem : Component
     public void HideToy()
     {
         if (!catToy.Visible) return;
-        (game, IsAtHome, catToy.Visible, catFood.Position) = ("idle", true, false, bowlPlace);
+        game = "idle";
+        IsAtHome = true;
+        catToy.Visible = false;
+        catFood.Position = bowlPlace;
         ShowFigure();
         StopAnim();
     }
@@ -144,7 +155,9 @@ public sealed class PetCatItem : Component
             words.Text = MenuManager.Localization(content!);
             App.Scheduler.After(chatbox, BubbleTime, HideChatbox);
         }
-        (chatboxContentText.Visible, chatboxEmailBtn.Visible, chatbox.Visible) = (!isShowEmail, isShowEmail, true);
+        chatboxContentText.Visible = !isShowEmail;
+        chatboxEmailBtn.Visible = isShowEmail;
+        chatbox.Visible = true;
         App.Tweens.Run(chatbox, FadeTime, t => (chatbox.Scale, chatbox.Alpha) = (.8f + .2f * t, t), Ease.OutBack);
     }
 
@@ -163,7 +176,8 @@ public sealed class PetCatItem : Component
     {
         if (isShown) HideChatbox();
         IsShowingWishes = isShown;
-        growthBar.Visible = foodBtn.Visible = toyBtn.Visible = pocketMoneyBtn.Visible = studyBtn.Visible = catFoodValueText.Visible = isShown;
+        growthBar.Visible = foodBtn.Visible = toyBtn.Visible = pocketMoneyBtn.Visible = studyBtn.Visible =
+            catFoodValueText.Visible = isShown;
         ShowFigure();
     }
 

@@ -1,11 +1,14 @@
 namespace Velmora.Client.PetHome;
 
 public sealed class PetFoodView() : PetShopView("foods", "食物 - ", static tables =>
-    tables.foods.Select(static food => new PetProduct(food.id, "item/food_" + food.iconIndex, food.name, food.describe, food.price)))
+    tables.foods.Select(static food => new PetProduct(food.id, "item/food_" + food.iconIndex, food.name, food.describe,
+        food.price)))
 {
     [Id] readonly Widget bowlText = null!;
 
-    /// <summary>Says what is left in the bowl, because new food replaces it. If the bowl is empty, says how long food lasts.</summary>
+    /// <summary>
+    /// Says what is left in the bowl, because new food replaces it. If the bowl is empty, says how long food lasts.
+    /// </summary>
     public void Show(string name, PetCatInfo cat, Action<int> onBuyClick)
     {
         var left = cat.food > 0 ? PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) : null;

@@ -3,7 +3,8 @@ namespace Velmora.Client.PetHome;
 /// <summary>The description and the mood of a cat, shown next to it together with its wishes.</summary>
 public sealed class PetInfoView : Component
 {
-    [Id] readonly Widget nameText = null!, levelText = null!, genderText = null!, characterText = null!, stateText = null!;
+    [Id] readonly Widget nameText = null!, levelText = null!, genderText = null!, characterText = null!,
+        stateText = null!;
 
     protected override void OnCreate() => IdAttribute.Bind(this, Node);
 

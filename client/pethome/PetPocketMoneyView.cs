@@ -1,6 +1,8 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>Gives a cat silverfish as pocket money for its outings. For one of the offers the player chooses the amount.</summary>
+/// <summary>
+/// Gives a cat silverfish as pocket money for its outings. For one of the offers the player chooses the amount.
+/// </summary>
 public sealed class PetPocketMoneyView() : Panel("")
 {
     const int Step = 10;
@@ -47,7 +49,8 @@ public sealed class PetPocketMoneyView() : Panel("")
     {
         const float NameRoom = 34;
 
-        [Id] readonly Widget nameText = null!, minusBtn = null!, plusBtn = null!, slider = null!, fill = null!, knob = null!;
+        [Id] readonly Widget nameText = null!, minusBtn = null!, plusBtn = null!, slider = null!, fill = null!,
+            knob = null!;
         [Id] readonly Node progressBar = null!;
         Slider bar = null!;
 

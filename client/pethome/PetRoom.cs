@@ -2,12 +2,15 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>The wallpaper and the furniture that the home has reached, its progress, and the next piece of furniture.</summary>
+/// <summary>
+/// The wallpaper and the furniture that the home has reached, its progress, and the next piece of furniture.
+/// </summary>
 public sealed class PetRoom : Component
 {
     const float AppearTime = .5f, Interval = .3f;
 
-    [Id] readonly Widget wall = null!, homeLevelText = null!, homeFill = null!, homeProgressText = null!, homeGrowthValueText = null!, homeTipsText = null!;
+    [Id] readonly Widget wall = null!, homeLevelText = null!, homeFill = null!, homeProgressText = null!,
+        homeGrowthValueText = null!, homeTipsText = null!;
     readonly List<(PetHomeUnlockContent Piece, Node Widget)> furniture = [];
     float shownGrowth = -1;
 
@@ -21,15 +24,19 @@ public sealed class PetRoom : Component
     }
 
     /// <summary>Scales the room so that the walls reach every edge, however high the window is.</summary>
-    protected override void OnUpdate(float time) => wall.Parent!.Zoom = Math.Max(1, App.Stage.Root.Size.Y / wall.Size.Y);
+    protected override void OnUpdate(float time) =>
+        wall.Parent!.Zoom = Math.Max(1, App.Stage.Root.Size.Y / wall.Size.Y);
 
     /// <param name="isNew">whether to show how new things appear</param>
     public void Show(PetInfo info, bool isNew)
     {
         if (shownGrowth == info.homeGrowthValue) return;
-        int growth = (int)MathF.Round(shownGrowth = info.homeGrowthValue), next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
-        (homeLevelText.Text, homeGrowthValueText.Text, homeProgressText.Text) =
-            (Numbers.Level(info.homeLevel + 1), Numbers.Format(growth), $"{Numbers.Format(growth)}/{Numbers.Format(next)}");
+        shownGrowth = info.homeGrowthValue;
+        int growth = (int)MathF.Round(shownGrowth);
+        int next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
+        homeLevelText.Text = Numbers.Level(info.homeLevel + 1);
+        homeGrowthValueText.Text = Numbers.Format(growth);
+        homeProgressText.Text = $"{Numbers.Format(growth)}/{Numbers.Format(next)}";
         (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), TipOf(growth));
         SetWallpaper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
         Furnish(isNew);
@@ -37,7 +44,8 @@ public sealed class PetRoom : Component
 
     /// <summary>Returns how far it is to the next piece of furniture; "" if there is none.</summary>
     static string TipOf(int growth) =>
-        PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next ? PetTexts.Filled(next.tips, Numbers.Format(next.value - growth)) : "";
+        PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next
+            ? PetTexts.Filled(next.tips, Numbers.Format(next.value - growth)) : "";
 
     void SetWallpaper(string paper, bool isNew)
     {

@@ -5,7 +5,8 @@ public readonly record struct PetProduct(int Id, string Look, string Name, strin
 
 /// <summary>A list of things to buy for a cat with silverfish.</summary>
 /// <param name="list">ID of the list widget</param>
-public abstract class PetShopView(string list, string title, Func<PetConfigData, IEnumerable<PetProduct>> wares) : Panel("")
+public abstract class PetShopView(string list, string title, Func<PetConfigData, IEnumerable<PetProduct>> wares)
+    : Panel("")
 {
     [Id] readonly Widget titleText = null!;
 
@@ -24,7 +25,8 @@ public abstract class PetShopView(string list, string title, Func<PetConfigData,
             row.Find<Widget>("nameText").Text = MenuManager.Localization(all[i].Name);
             row.Find<Widget>("describeText").Text = MenuManager.Localization(all[i].Describe);
             row.Find<Widget>("priceText").Text = Numbers.Format(all[i].Price);
-            PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold", all[i].Price <= UserManager.Instance.petInfo.silverfish);
+            PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold",
+                all[i].Price <= UserManager.Instance.petInfo.silverfish);
         };
         rows.OnTap(i => onBuyClick?.Invoke(all[i].Id), "buyBtn");
     }

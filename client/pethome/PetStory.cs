@@ -1,15 +1,22 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>A post about a cat's outing as players read it: with its owner's current name and avatar, and in their own language.</summary>
-public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent Outing, long Time, CollectionDefine? Find, int Value, bool IsNew, bool IsRise)
+/// <summary>
+/// A post about a cat's outing as players read it: with its owner's current name and avatar, and in their own language.
+/// </summary>
+public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent Outing, long Time,
+    CollectionDefine? Find, int Value, bool IsNew, bool IsRise)
 {
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
     /// <summary>Returns null if the post mentions a cat or a place that this version doesn't know.</summary>
-    public static PetStory? Of(PetMeowFriendCircleInfo post, string player, string avatar) =>
-        Tables.FindCatConfig(post.catId) is { } cat && Tables.FindGoOutEventConfig(post.outingEventId) is { } outing
-            ? new(player, avatar, cat, outing, post.timeStamp, post.isNew || post.collectionValue > 0
-                ? CollectionConfig.OfGame.Find(post.collectionCode) : null, post.collectionValue, post.isNew, post.isRise) : null;
+    public static PetStory? Of(PetMeowFriendCircleInfo post, string player, string avatar)
+    {
+        if (Tables.FindCatConfig(post.catId) is not { } cat) return null;
+        if (Tables.FindGoOutEventConfig(post.outingEventId) is not { } outing) return null;
+        bool hasFind = post.isNew || post.collectionValue > 0;
+        var find = hasFind ? CollectionConfig.OfGame.Find(post.collectionCode) : null;
+        return new(player, avatar, cat, outing, post.timeStamp, find, post.collectionValue, post.isNew, post.isRise);
+    }
 
     /// <summary>Returns all posts in the rows of these players, newest first.</summary>
     public static List<PetStory> Read(IEnumerable<Row> rows)
@@ -28,8 +35,9 @@ public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent
     static (string Name, string Avatar) Known(string player)
     {
         var own = UserManager.Instance;
-        return player == own.ObjectId ? (own.UserName, own.Avatar)
-            : own.friendInfos.Find(friend => friend.User.Id == player) is { } friend ? (friend.User.Nickname, friend.User.Avatar) : ("", "");
+        if (player == own.ObjectId) return (own.UserName, own.Avatar);
+        return own.friendInfos.Find(friend => friend.User.Id == player) is { } friend
+            ? (friend.User.Nickname, friend.User.Avatar) : ("", "");
     }
 
     public static string GetTimeDifference(long timeStamp, long now) => (now - timeStamp) switch

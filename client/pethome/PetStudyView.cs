@@ -29,7 +29,8 @@ public sealed class PetStudyView() : Panel("")
     {
         (this.cat, books) = (cat, PetConfigInfo.FindBookConfig(cat.level));
         bool isGrownUp = PetConfigInfo.IsGrownUp(cat.level);
-        int needed = PetConfigInfo.GetCatNextLevelXP(cat.level), growth = isGrownUp ? needed : (int)MathF.Round(cat.growthValue);
+        int needed = PetConfigInfo.GetCatNextLevelXP(cat.level);
+        int growth = isGrownUp ? needed : (int)MathF.Round(cat.growthValue);
         levelText.Text = PetTexts.Filled("等级：{0}（{1}/{2}）", cat.level + 1, growth, needed);
         careerText.Text = cat.career == "" ? "" : PetTexts.Labelled("职业：", MenuManager.Localization(cat.career));
         (studyItems.Count, allRead.Visible) = (isGrownUp ? 0 : cat.bookStage.Count, isGrownUp);
@@ -47,7 +48,8 @@ public sealed class PetStudyView() : Panel("")
         row.Find<Widget>("priceText").Text = Numbers.Format((int)MathF.Round(stage.prices[book]));
         var marks = row.FindAll<Widget>("indicatorValues");
         for (int i = 0; i < marks.Count; i++) marks[i].Visible = i < read;
-        PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold", stage.prices[book] <= UserManager.Instance.petInfo.goldfish);
+        PriceTag.ApplyStyle(row.Find<Widget>("buyBtn"), "btn_gold",
+            stage.prices[book] <= UserManager.Instance.petInfo.goldfish);
         (row.Find<Widget>("buyBtn").Enabled, row.Alpha) = (read <= last, read <= last ? 1 : .5f);
     }
 }

@@ -9,10 +9,17 @@ static class PetTexts
         return translated.EndsWith(':') ? $"{translated} {value}" : translated + value;
     }
 
-    public static string Filled(string term, params ReadOnlySpan<object?> values) => string.Format(MenuManager.Localization(term), values);
+    public static string Filled(string term, params ReadOnlySpan<object?> values) =>
+        string.Format(MenuManager.Localization(term), values);
 
-    /// <summary>Returns a cat's state as a sentence. In languages with Latin letters the wish is a sentence of its own.</summary>
-    public static string Of(CatState state, bool isLatin) => string.Concat(
-        [MenuManager.Localization(state.Mood), .. state.Needs.Select(MenuManager.Localization),
-            .. state.Wish == null ? (string[])[] : [isLatin ? ". " : "，", MenuManager.Localization(state.Wish)]]);
+    /// <summary>
+    /// Returns a cat's state as a sentence. In languages with Latin letters the wish is a sentence of its own.
+    /// </summary>
+    public static string Of(CatState state, bool isLatin)
+    {
+        string text =
+            string.Concat([MenuManager.Localization(state.Mood), .. state.Needs.Select(MenuManager.Localization)]);
+        if (state.Wish == null) return text;
+        return text + (isLatin ? ". " : "，") + MenuManager.Localization(state.Wish);
+    }
 }

@@ -1,4 +1,5 @@
 namespace Velmora.Client.PetHome;
 
 public sealed class PetToyView() : PetShopView("toys", "玩具 - ", static tables =>
-    tables.toys.Select(static toy => new PetProduct(toy.id, "item/toy_" + toy.iconIndex, toy.name, toy.describe, toy.silverFish)));
+    tables.toys.Select(static toy => new PetProduct(toy.id, "item/toy_" + toy.iconIndex, toy.name, toy.describe,
+        toy.silverFish)));

@@ -1,15 +1,17 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The pet home: a room and its cats. All changes here are deeds, see <see cref="PetHomeRules"/>: this page sends them and shows the results. While it
-/// is open, it asks the server once a minute what has changed over time.
+/// The pet home: a room and its cats. All changes here are deeds, see <see cref="PetHomeRules"/>: this page sends them
+/// and shows the results. While it is open, it asks the server once a minute what has changed over time.
 /// </summary>
 public sealed class PetView()
-    : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+    : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Minute = 60, RiseTime = 2, CelebrationTime = 2.6f;
 
-    [Id] readonly Widget catMask = null!, goldFishText = null!, silverFishText = null!, diamondText = null!, diceBtn = null!, feedBtn = null!, bookBtn = null!;
+    [Id] readonly Widget catMask = null!, goldFishText = null!, silverFishText = null!, diamondText = null!,
+        diceBtn = null!, feedBtn = null!, bookBtn = null!;
     [Id("petCatItem")] readonly Node[] places = null!;
     [Id] readonly ScrollList catAvatars = null!;
     [Id("petInfoView")] readonly Node info = null!;
@@ -34,15 +36,17 @@ public sealed class PetView()
         room = Widgets.Attach(new PetRoom());
         petCatItems = [.. places.Select(static place => place.Attach(new PetCatItem()))];
         (foodView, toyView) = (AddWindow("foodView", new PetFoodView()), AddWindow("toyView", new PetToyView()));
-        (studyView, pocketMoneyView) = (AddWindow("studyView", new PetStudyView()), AddWindow("pocketMoneyView", new PetPocketMoneyView()));
+        studyView = AddWindow("studyView", new PetStudyView());
+        pocketMoneyView = AddWindow("pocketMoneyView", new PetPocketMoneyView());
         petInfoView = info.Attach(new PetInfoView());
         studyView.onBuyClick = OnBuyBook;
-        balances = [new(goldFishText, static () => Player.petInfo.goldfish), new(silverFishText, static () => Player.petInfo.silverfish),
+        balances = [new(goldFishText, static () => Player.petInfo.goldfish),
+            new(silverFishText, static () => Player.petInfo.silverfish),
             new(diamondText, static () => Player.petInfo.diamond)];
         catAvatars.Bind = FillAvatar;
         catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
-        catMask.Attach(new KeyShortcut { Backdrop = info });                 // the mask covers the button that leads home
+        catMask.Attach(new KeyShortcut { Backdrop = info });  // the mask covers the button that leads home
         diceBtn.Clicked += ShowBoard;
         feedBtn.Clicked += () => GetOrCreate<MeowFriendCircleView>(Scene).Open();
         bookBtn.Clicked += () => GetOrCreate<CollectionView>(Scene).Open();
@@ -91,7 +95,8 @@ public sealed class PetView()
 
     // ---- all cats
 
-    internal string NameOf(PetCatInfo cat) => MenuManager.Localization(PetConfigInfo.OfGame.FindCatConfig(cat.id)!.name);
+    internal string NameOf(PetCatInfo cat) =>
+        MenuManager.Localization(PetConfigInfo.OfGame.FindCatConfig(cat.id)!.name);
 
     void FillAvatar(Node row, int i)
     {
@@ -120,29 +125,33 @@ public sealed class PetView()
 
     // ---- actions of the player
 
-    /// <summary>Sends a deed, one at a time. If the player can't afford it, a message appears without a request to the server.</summary>
-    internal async Task<(bool IsDone, T? Got)> Execute<T>(PlayerAction<T> deed, FailureTexts? what = null)
+    /// <summary>
+    /// Sends an action, one at a time. If the player can't afford it, a message appears without a request to the
+    /// server.
+    /// </summary>
+    internal async Task<(bool IsDone, T? Got)> Execute<T>(PlayerAction<T> action, FailureTexts? what = null)
     {
         if (isBusy) return default;
-        var (outcome, got) = (TapDataStorage.Instance.Preview(deed).Outcome, default(T));
+        var outcome = TapDataStorage.Instance.Preview(action).Outcome;
+        var got = default(T);
         if (outcome != Outcome.InsufficientBalance)
         {
             isBusy = true;
-            (outcome, got) = await LoadingOverlay.For(Widgets, TapDataStorage.Instance.Execute(deed));
+            (outcome, got) = await LoadingOverlay.For(Widgets, TapDataStorage.Instance.Execute(action));
             isBusy = false;
         }
         if (outcome == Outcome.Done) return (!IsDestroyed, got);
         ShowToast(outcome.GetFailureText(what ?? FailureTexts.AtHome));
-        if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();               // the player has been here with another device
+        if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();  // the player has been here with another device
         // This version may offer something that has been removed or has another price.
         if (outcome == Outcome.Failed) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
         return default;
     }
 
     /// <summary>Buys something for a cat, and closes the window that offered it.</summary>
-    internal async Task<(bool IsDone, T? Got)> Buy<T>(PlayerAction<T> deed, Panel window)
+    internal async Task<(bool IsDone, T? Got)> Buy<T>(PlayerAction<T> action, Panel window)
     {
-        var done = await Execute(deed);
+        var done = await Execute(action);
         if (!done.IsDone) return done;
         GUISoundManager.Instance?.PlayPurchaseSound();
         window.Widgets.Visible = false;
@@ -151,7 +160,8 @@ public sealed class PetView()
 
     public async void OnBuyBook(PetCatInfo cat, int bookIndex)
     {
-        var (isDone, diamonds) = await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.Book);
+        var (isDone, diamonds) =
+            await Execute(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), FailureTexts.Book);
         if (IsDestroyed || Player.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
         studyView.UpdateStudyInfo(now);
         if (!isDone) return;
@@ -169,12 +179,16 @@ public sealed class PetView()
         var moment = (Widget)studyView.Widgets.Add(App.Screens.Part("pethome", "levelGain"));
         moment.Position = Vector2.Zero;
         moment.Find("rays").Attach(new Turning());
-        PuppetNode.Replace(moment.Find<Widget>("grown"), App.PuppetFiles.Get("puppets/pet_" + cat.id), "cheers").Player.Loops = true;
+        var puppet = App.PuppetFiles.Get("puppets/pet_" + cat.id);
+        PuppetNode.Replace(moment.Find<Widget>("grown"), puppet, "cheers").Player.Loops = true;
         moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
         moment.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
         moment.Clicked += moment.Destroy;
-        App.Tweens.Run(moment, CelebrationTime, t => (moment.Scale, moment.Alpha) = (Math.Min(1, .8f + 2 * t), Math.Min(1, 8 * Math.Min(t, 1 - t))),
-            Screen.Motion.Ease.Linear, then: moment.Destroy);
+        App.Tweens.Run(moment, CelebrationTime, t =>
+        {
+            moment.Scale = Math.Min(1, .8f + 2 * t);
+            moment.Alpha = Math.Min(1, 8 * Math.Min(t, 1 - t));
+        }, Screen.Motion.Ease.Linear, then: moment.Destroy);
     }
 
     void ShowBoard()
@@ -191,7 +205,8 @@ public sealed class PetView()
         var gain = places[0].Add(App.Screens.Part("pethome", "diamondGain"));
         gain.Find<Widget>("amount").Text = "+" + Numbers.Format(diamonds);
         App.Sound.Play("pethome/diamond");
-        App.Tweens.Run(gain, RiseTime, t => (gain.Position, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
+        App.Tweens.Run(gain, RiseTime,
+            t => (gain.Position, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
     }
 
     // ---- timers
@@ -199,9 +214,12 @@ public sealed class PetView()
     protected override void OnUpdate(float time)
     {
         foreach (var balance in balances) balance.Update(time);
-        if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);           // new furniture appears only when the player sees the room again
-        if ((showChatBubblelInterval -= time) <= 0) Chat();
-        if ((untilReload -= time) <= 0) LookIn(enters: false);
+        // New furniture appears only when the player sees the room again.
+        if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);
+        showChatBubblelInterval -= time;
+        if (showChatBubblelInterval <= 0) Chat();
+        untilReload -= time;
+        if (untilReload <= 0) LookIn(enters: false);
     }
 
     /// <summary>Lets the cats speak one after the other. Some of them stay silent.</summary>
@@ -209,6 +227,7 @@ public sealed class PetView()
     {
         showChatBubblelInterval = Random.Shared.Next(30, 50);
         float wait = 0;
-        foreach (var cat in cats) App.Scheduler.After(Widgets, wait += Random.Shared.Next(1000, 2000) / 1000f, cat.Chat);
+        foreach (var cat in cats)
+            App.Scheduler.After(Widgets, wait += Random.Shared.Next(1000, 2000) / 1000f, cat.Chat);
     }
 }

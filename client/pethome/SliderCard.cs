@@ -10,7 +10,8 @@ public sealed class SliderCard : Component
 
     [Id] readonly Widget CardFront = null!, CardBack = null!, frontBackground = null!, frontBoarder = null!,
         frontSeparator = null!, backBackground = null!, backBoarder = null!, backIcon = null!;
-    [Id] readonly Widget goldFishImage = null!, silverFishImage = null!, diamondImage = null!, randomImage = null!, trapImage = null!;
+    [Id] readonly Widget goldFishImage = null!, silverFishImage = null!, diamondImage = null!, randomImage = null!,
+        trapImage = null!;
     [Id] readonly Widget fishCardDesc = null!, fishNum = null!, fishFloatNum = null!;
     Vector2 floatPlace;
 
@@ -25,7 +26,9 @@ public sealed class SliderCard : Component
     public void ShowBack(CardRarityEnum kind = GoldFishFew)
     {
         var face = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();
-        (backBackground.Look, backBoarder.Look, backIcon.Look) = (face.background, face.border, face.backIcon);
+        backBackground.Look = face.background;
+        backBoarder.Look = face.border;
+        backIcon.Look = face.backIcon;
         (CardFront.Visible, CardBack.Visible) = (false, true);
         (fishFloatNum.Visible, Node.FlipWidth) = (false, 1);
     }
@@ -34,16 +37,34 @@ public sealed class SliderCard : Component
     public void Reveal(CardRarityEnum kind, long amount)
     {
         var face = CardUIAsset.GetAsset(kind);
-        (frontBackground.Look, frontBoarder.Look, frontSeparator.Look) = (face.background, face.border, face.separator);
-        (goldFishImage.Visible, silverFishImage.Visible, diamondImage.Visible) =
-            (kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind), kind == SilverFish, kind == Diamond);
+        frontBackground.Look = face.background;
+        frontBoarder.Look = face.border;
+        frontSeparator.Look = face.separator;
+        goldFishImage.Visible = kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind);
+        silverFishImage.Visible = kind == SilverFish;
+        diamondImage.Visible = kind == Diamond;
         (randomImage.Visible, trapImage.Visible) = (kind == RandomDraw, kind == Trap);
-        string number = kind == Diamond ? Numbers.Format((int)amount) : NumberViewUtil.FormatValue((int)Math.Clamp(amount, int.MinValue, int.MaxValue));
-        fishCardDesc.Text = MenuManager.Localization(kind switch { RandomDraw => "高奖励", Trap => "无奖励", Diamond => "钻石", GoldFishLoss => "损失",
-            >= CollectCommon => CollectionRarityUtils.TransferRarityText(kind - CollectCommon + 1), _ => CardRarityUtils.GetFishCardDesc(kind) });
-        fishNum.Text = kind switch { RandomDraw => MenuManager.Localization("抽卡"),
-            Trap => MenuManager.Localization("休息"), >= CollectCommon => "", _ => number };
-        fishFloatNum.Text = kind is RandomDraw or Trap or >= CollectCommon ? "" : amount > 0 ? "+" + number : number;
+        string number = kind == Diamond
+            ? Numbers.Format((int)amount)
+            : NumberViewUtil.FormatValue((int)Math.Clamp(amount, int.MinValue, int.MaxValue));
+        fishCardDesc.Text = MenuManager.Localization(kind switch
+        {
+            RandomDraw => "高奖励",
+            Trap => "无奖励",
+            Diamond => "钻石",
+            GoldFishLoss => "损失",
+            >= CollectCommon => CollectionRarityUtils.TransferRarityText(kind - CollectCommon + 1),
+            _ => CardRarityUtils.GetFishCardDesc(kind)
+        });
+        fishNum.Text = kind switch
+        {
+            RandomDraw => MenuManager.Localization("抽卡"),
+            Trap => MenuManager.Localization("休息"),
+            >= CollectCommon => "",
+            _ => number
+        };
+        if (kind is RandomDraw or Trap or >= CollectCommon) fishFloatNum.Text = "";
+        else fishFloatNum.Text = amount > 0 ? "+" + number : number;
         fishFloatNum.Visible = false;
 
         App.Tweens.Kill(Node);
@@ -58,6 +79,7 @@ public sealed class SliderCard : Component
     {
         fishFloatNum.Visible = true;
         App.Tweens.Run(Node, RiseTime,
-            t => (fishFloatNum.Position, fishFloatNum.Alpha) = (floatPlace - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
+            t => (fishFloatNum.Position, fishFloatNum.Alpha) =
+                (floatPlace - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
     }
 }

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Profile;
 
-/// <summary>Asks players with a generated name once, on the home screen, for a name of their own. They may keep the old one.</summary>
+/// <summary>
+/// Asks players with a generated name once, on the home screen, for a name of their own. They may keep the old one.
+/// </summary>
 sealed class FirstNamePrompt(Action changed) : Component
 {
     const string Asked = "name-asked-";
@@ -14,11 +16,14 @@ sealed class FirstNamePrompt(Action changed) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (!IsOffered || !LoginManager.PlayerLoaded.IsCompletedSuccessfully || !LoginManager.PlayerLoaded.Result || !NoviceGuidanceView.AllowsPopUps) return;
-        if (MenuManager.Instance is not { IsAtHome: true } || RunningMatches.Current != null || Panel.IsAnyOpen(Scene)) return;
+        if (!IsOffered || !LoginManager.PlayerLoaded.IsCompletedSuccessfully || !LoginManager.PlayerLoaded.Result
+            || !NoviceGuidanceView.AllowsPopUps) return;
+        if (MenuManager.Instance is not { IsAtHome: true } || RunningMatches.Current != null || Panel.IsAnyOpen(Scene))
+            return;
         IsOffered = false;
         string asked = Asked + Player.ObjectId;
-        if (App.Preferences.Has(asked) || Player.UserName != "cat" + Player.ShortId) return;  // the server gives this name to new players
+        // The server gives this name to new players.
+        if (App.Preferences.Has(asked) || Player.UserName != "cat" + Player.ShortId) return;
         App.Preferences.SetText(asked, Player.UserName);
         NickName.Ask(Scene, changed, isFirst: true);
     }

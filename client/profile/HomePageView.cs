@@ -2,7 +2,9 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Profile;
 
-/// <summary>The avatar, the name and the rank of a player, and six statistics. Answers are ignored once another player is shown.</summary>
+/// <summary>
+/// The avatar, the name and the rank of a player, and six statistics. Answers are ignored once another player is shown.
+/// </summary>
 sealed class HomePageView
 {
     static readonly (string Icon, string What)[] facts =
@@ -10,7 +12,8 @@ sealed class HomePageView
 
     enum Fact { Matches, Ladder, Credit, Heroes, Skins, Days }
 
-    [Id] readonly Widget avatarImg = null!, nameTxt = null!, rankIcon = null!, rankTxt = null!, maxRankIcon = null!, maxRankTxt = null!;
+    [Id] readonly Widget avatarImg = null!, nameTxt = null!, rankIcon = null!, rankTxt = null!, maxRankIcon = null!,
+        maxRankTxt = null!;
     [Id("facts")] readonly ScrollList list = null!;
 
     readonly PlayerSetting playerSetting;
@@ -24,12 +27,19 @@ sealed class HomePageView
     {
         IdAttribute.Bind(this, page.Widgets);
         playerSetting = new(page, ShowOwn);
-        list.Bind = (row, i) => (row.Find<Widget>("icon").Look, row.Find<Widget>("value").Text, row.Find<Widget>("what").Text) =
-            (facts[i].Icon, values[i], MenuManager.Localization(facts[i].What));
+        list.Bind = (row, i) =>
+        {
+            row.Find<Widget>("icon").Look = facts[i].Icon;
+            row.Find<Widget>("value").Text = values[i];
+            row.Find<Widget>("what").Text = MenuManager.Localization(facts[i].What);
+        };
         list.Count = facts.Length;
     }
 
-    /// <summary>Shows a player. Values that are already known stay until the answers arrive, because all of them may have changed.</summary>
+    /// <summary>
+    /// Shows a player. Values that are already known stay until the answers arrive, because all of them may have
+    /// changed.
+    /// </summary>
     public void Show(string userId, string url, string name)
     {
         playerSetting.Show(userId == Player.ObjectId, name);
@@ -41,7 +51,8 @@ sealed class HomePageView
             avatarImg.ShowAvatar(url);
             HideRanks();
         }
-        foreach (var read in (Func<string, Task>[])[UpdateCreditScore, UpdateQualifyingData, UpdateTotalField, UpdateLadderScore, UpdateUserData])
+        foreach (var read in (Func<string, Task>[])[UpdateCreditScore, UpdateQualifyingData, UpdateTotalField,
+            UpdateLadderScore, UpdateUserData])
             _ = Cloud.RunAndLogErrors(() => read(userId));
     }
 
@@ -86,8 +97,8 @@ sealed class HomePageView
         (rankIcon.Visible, maxRankIcon.Visible) = (true, true);
         rankIcon.ShowRank(level);
         maxRankIcon.ShowRank(best);
-        (rankTxt.Text, maxRankTxt.Text) =
-            (Player.GetQualifyingLevelName(level - 1, isHomePage: false), Player.GetQualifyingLevelName(best - 1, isHomePage: false));
+        rankTxt.Text = Player.GetQualifyingLevelName(level - 1, isHomePage: false);
+        maxRankTxt.Text = Player.GetQualifyingLevelName(best - 1, isHomePage: false);
     }
 
     async Task UpdateTotalField(string player)
@@ -99,7 +110,9 @@ sealed class HomePageView
     async Task UpdateLadderScore(string player)
     {
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(player);
-        if (place != null && IsShown(player)) SetFact(Fact.Ladder, place is [var own, ..] ? Numbers.Format((int)own.Value + TapLeaderboard.FirstScore) : "0");
+        if (place != null && IsShown(player))
+            SetFact(Fact.Ladder,
+                place is [var own, ..] ? Numbers.Format((int)own.Value + TapLeaderboard.FirstScore) : "0");
     }
 
     async Task UpdateUserData(string player)
@@ -108,8 +121,10 @@ sealed class HomePageView
         if (row == null || !IsShown(player)) return;
         var account = row.As<Account>();
         if (url == "") avatarImg.ShowAvatar(account.userAvatar);
-        SetFact(Fact.Heroes, Numbers.Format(GameData.Heroes.Count(hero => HeroCollection.Owns(hero, account.unlockHero))));
+        SetFact(Fact.Heroes,
+            Numbers.Format(GameData.Heroes.Count(hero => HeroCollection.Owns(hero, account.unlockHero))));
         SetFact(Fact.Skins, Numbers.Format(account.unlockSkins.Values.Count(static isOwned => isOwned)));
-        SetFact(Fact.Days, Numbers.Format((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
+        SetFact(Fact.Days,
+            Numbers.Format((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
     }
 }

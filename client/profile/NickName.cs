@@ -7,10 +7,13 @@ static class NickName
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <param name="changed">called when the player has the new name</param>
-    /// <param name="isFirst">Whether the player still has a generated name. Then the question whether to change it is left out.</param>
+    /// <param name="isFirst">
+    /// Whether the player still has a generated name. Then the question whether to change it is left out.
+    /// </param>
     public static void Ask(Scene scene, Action changed, bool isFirst = false)
     {
-        NewNameView.GetOrCreate(scene).Ask(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName, name => Change(scene, name, changed, isFirst), filter: Filter);
+        NewNameView.GetOrCreate(scene).Ask(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName,
+            name => Change(scene, name, changed, isFirst), filter: Filter);
     }
 
     /// <summary>Returns the part of a name to keep while it is being typed.</summary>
@@ -19,11 +22,13 @@ static class NickName
     /// <returns>whether the dialog can close</returns>
     static async Task<bool> Change(Scene scene, string typed, Action changed, bool isFirst)
     {
-        var (name, isWanted) = (typed.Trim(), NewNameView.GetOrCreate(scene).TrackQuestion());
+        string name = typed.Trim();
+        var isWanted = NewNameView.GetOrCreate(scene).TrackQuestion();
         if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
         if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
         if (PlayerName.FindProblem(name) is { } error) return Say(error);
-        if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;                // the filter has already shown a message
+        // The filter has already shown a message.
+        if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;
         if (name == Player.UserName) return true;
         try
         {
@@ -36,11 +41,17 @@ static class NickName
         }
         if (!isWanted()) return true;
         bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
-        if (!(isFirst && isFree) && !await PopUpUI.GetOrCreate(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称", "确定", "取消"))
-            return true;
-        if (!isFree && Player.Voucher < Rename.Cost) return !Say(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
+        if (!isFirst || !isFree)
+        {
+            string question = isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称";
+            bool isConfirmed = await PopUpUI.GetOrCreate(scene).Ask("修改昵称", question, "确定", "取消");
+            if (!isConfirmed) return true;
+        }
+        if (!isFree && Player.Voucher < Rename.Cost)
+            return !Say(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
         var (outcome, _) = await Store.Execute(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
-        if (outcome != Outcome.Done) return Say(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
+        if (outcome != Outcome.Done)
+            return Say(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
         Player.UserName = name;
         if (scene.IsLoaded) changed();
         return true;

@@ -3,7 +3,8 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// The small menu next to an avatar. For the player it has everything that can be changed, for others only a button that copies the name.
+/// The small menu next to an avatar. For the player it has everything that can be changed, for others only a button
+/// that copies the name.
 /// </summary>
 sealed class PlayerSetting
 {
@@ -35,7 +36,8 @@ sealed class PlayerSetting
         }));
         OnTap(giftCode, () => GiftPackageCodeView.GetOrCreate(page.Scene).OnChangeActive());
         OnTap(logout, () => PopUpUI.GetOrCreate(page.Scene)
-            .ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = PressHandler.Run(logout, () => LoginManager.Instance!.Logout(page.App))));
+            .ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消",
+                () => _ = PressHandler.Run(logout, () => LoginManager.Instance!.Logout(page.App))));
         OnTap(syncAvatar, () => _ = PressHandler.Run(syncAvatar, SyncTapUserAvatar));
     }
 
@@ -59,10 +61,13 @@ sealed class PlayerSetting
         arrow.Rotation = isOpen ? Opened : Closed;
     }
 
-    /// <summary>Adapts the height of the menu to its buttons. Only accounts of the store have an avatar there.</summary>
+    /// <summary>
+    /// Adapts the height of the menu to its buttons. Only accounts of the store have an avatar there.
+    /// </summary>
     void Fit()
     {
-        (syncAvatar.Visible, logout.Visible) = (Player.TapAuthAccessToken != "" && Player.TapAuthMacKey != "", LoginManager.Instance != null);
+        syncAvatar.Visible = Player.TapAuthAccessToken != "" && Player.TapAuthMacKey != "";
+        logout.Visible = LoginManager.Instance != null;
         var shown = settingContent.Children.Where(static button => button.Visible).ToArray();
         float height = shown.Length * Step + Margin;
         settingContent.Position.Y += (height - settingContent.Size.Y) / 2;             // keeps the upper edge in place

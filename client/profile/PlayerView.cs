@@ -3,7 +3,8 @@ using Velmora.Client.History;
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// The profile of a player, with the match history behind the second tab. Opened from the home screen, it shows the player's own profile.
+/// The profile of a player, with the match history behind the second tab. Opened from the home screen, it shows the
+/// player's own profile.
 /// <code>Panel.GetOrCreate&lt;PlayerView&gt;(Scene).Show(friend.User.Id, friend.User.Avatar, friend.User.Nickname);</code>
 /// </summary>
 public sealed class PlayerView() : Panel("profile", opens: static sounds => sounds.PlayCommonButtonClick())
@@ -40,7 +41,8 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     protected override void OnHide() => other = null;
 
     /// <summary>
-    /// Opens the match history of the player. A match may lead to another player's profile and history, which then lie above the first ones.
+    /// Opens the match history of the player. A match may lead to another player's profile and history, which then lie
+    /// above the first ones.
     /// </summary>
     void ShowRecords()
     {

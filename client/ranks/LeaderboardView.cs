@@ -4,7 +4,9 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Ranks;
 
-/// <summary>Rankings by rank or by ladder score, among all players or among friends, always with the player's own line.</summary>
+/// <summary>
+/// Rankings by rank or by ladder score, among all players or among friends, always with the player's own line.
+/// </summary>
 public sealed class LeaderboardView() : Panel("rankings", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int Ranked = 0, Ladder = 1, WholeRegion = 0, Friends = 1;
@@ -16,7 +18,8 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     static readonly string[,] titles = { { "全区排位榜", "好友排位榜" }, { "全区天梯榜", "好友天梯榜" } };
 
-    [Id] readonly Widget title = null!, toggle0 = null!, toggle1 = null!, other = null!, otherIcon = null!, otherTxt = null!, rule = null!, far = null!;
+    [Id] readonly Widget title = null!, toggle0 = null!, toggle1 = null!, other = null!, otherIcon = null!,
+        otherTxt = null!, rule = null!, far = null!;
     [Id] readonly Node ruleDetail = null!, wholeRegionEmptyContent = null!, podium = null!, wholeRegionItem = null!;
     [Id("wholeRegionContent")] readonly ScrollList list = null!;
     Rankings rankings = null!;
@@ -45,7 +48,11 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(own);
         rule.Attach(new Tooltip(ruleDetail));
         // A tap next to the panel closes it, a drag doesn't.
-        far.Touched += touch => { if (touch.Phase == TouchPhase.Up && Vector2.Distance(touch.Position, touch.Start) < TapReach * far.TotalScale) Close(); };
+        far.Touched += touch =>
+        {
+            bool isTap = Vector2.Distance(touch.Position, touch.Start) < TapReach * far.TotalScale;
+            if (touch.Phase == TouchPhase.Up && isTap) Close();
+        };
     }
 
     /// <param name="type">0 for ranks, 1 for the ladder</param>
@@ -79,7 +86,8 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         bool isFriends = toggles.Chosen == Friends;
         (board, own) = (rankings.GetEntries(IsLadder, isFriends), rankings.GetOwnEntry(IsLadder, isFriends));
         title.Text = MenuManager.Localization(titles[type, toggles.Chosen]);
-        (otherIcon.Look, otherTxt.Text) = IsLadder ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
+        (otherIcon.Look, otherTxt.Text) = IsLadder
+            ? ("rank/7", MenuManager.Localization("排位赛")) : (LadderIcon, MenuManager.Localization("天梯赛"));
         wholeRegionEmptyContent.Visible = toggles.Chosen == WholeRegion && rankings.AreKnown && board.Count == 0;
         podium.Visible = board.Count > 0;
         wholeRegionItem.Visible = rankings.AreKnown && (!isFriends || UserManager.Instance.friendInfos.Count > 0);
@@ -95,19 +103,23 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         crown.Visible = standing.Rank <= crowns.Length;
         if (crown.Visible) crown.Tint = crowns[standing.Rank - 1];
         bool isListed = standing.Rank <= Rankings.MaxEntries;
-        (rank.Text, rank.Style) =
-            (crown.Visible ? "" : isListed
-                ? Numbers.Format(standing.Rank) : MenuManager.Localization("未上榜"), rank.Style with { Size = isListed ? PlaceSize : WordSize });
+        if (crown.Visible) rank.Text = "";
+        else rank.Text = isListed ? Numbers.Format(standing.Rank) : MenuManager.Localization("未上榜");
+        rank.Style = rank.Style with { Size = isListed ? PlaceSize : WordSize };
         row.Find<Widget>("avatar").ShowAvatarOf(standing.UserId, standing.Avatar);
         var name = row.Find<Widget>("nickname");
-        (name.Text, name.Style) = (PlayerText.ToSingleLine(standing.Name), name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnName) : Color.White });
+        name.Text = PlayerText.ToSingleLine(standing.Name);
+        name.Style = name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnName) : Color.White };
         if (IsLadder) (badge.Visible, badge.Look) = (true, LadderIcon);
         else badge.ShowRank(standing.Level);
-        score.Text = IsLadder ? Numbers.Format(standing.Score) : UserManager.Instance.GetQualifyingLevelName(standing.Level - 1, isHomePage: false);
+        score.Text = IsLadder
+            ? Numbers.Format(standing.Score)
+            : UserManager.Instance.GetQualifyingLevelName(standing.Level - 1, isHomePage: false);
         row.Find("starIcon").Visible = !IsLadder;
         star.Text = IsLadder ? "" : "x " + standing.Stars.ToString(CultureInfo.InvariantCulture);
         bool isFriend = standing.Friend != null;
-        (row.Find("chatBtn").Visible, row.Find("addFriendBtn").Visible) = (isFriend && !standing.IsOwn, !isFriend && !standing.IsOwn);
+        row.Find("chatBtn").Visible = isFriend && !standing.IsOwn;
+        row.Find("addFriendBtn").Visible = !isFriend && !standing.IsOwn;
     }
 
     void ShowCard(LeaderboardEntry standing) =>

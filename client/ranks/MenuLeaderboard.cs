@@ -51,7 +51,8 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
         await TapFriendsAPI.Instance.RefreshFriendInfos();
-        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Player.ObjectId, .. Player.friendInfos.Select(static friend => friend.User.Id)]);
+        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Player.ObjectId,
+            .. Player.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;
         Player.friendRankData.Clear();
         foreach (var row in rows ?? []) Player.friendRankData[row.userId] = row;
@@ -63,21 +64,24 @@ public sealed class MenuLeaderboard(Node home) : Component
     }
 
     /// <summary>
-    /// Returns the players in the order of their ranks. Friends without a rank come last. A player without a rank appears only if nobody has one.
+    /// Returns the players in the order of their ranks. Friends without a rank come last. A player without a rank
+    /// appears only if nobody has one.
     /// </summary>
     static IEnumerable<Cell> InOrder(ICollection<string> ids)
     {
         var own = Player.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
         if (ids.Count == 0) return own is { } alone ? [alone] : [];
         var friends = Player.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
-        return ids.Select(id => id == Player.ObjectId ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
+        return ids.Select(id => id == Player.ObjectId
+            ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
             .Concat(friends.Where(cell => !ids.Contains(cell.User.Id)));
     }
 
     protected override void OnUpdate(float time)
     {
         menuLeaderboard.Visible = !MenuBar.Visible;
-        if ((updateCd += time) < UpdateInterval) return;
+        updateCd += time;
+        if (updateCd < UpdateInterval) return;
         updateCd = 0;
         if (turns < DataRefresher.Instance.RefreshCount)
         {
@@ -133,6 +137,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     void ShowCard(int entry)
     {
         var user = Cells[entry].User;
-        Panel.GetOrCreate<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.GetEntryCentre(entry), Player.RankOf(user.Id));
+        Panel.GetOrCreate<PlayerDetails>(Scene)
+            .ShowCard(user.Id, user.Avatar, user.Nickname, list.GetEntryCentre(entry), Player.RankOf(user.Id));
     }
 }

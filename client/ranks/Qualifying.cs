@@ -9,7 +9,10 @@ public static class Qualifying
     /// <summary>Returns the requirements of a level, or null if the level is unknown.</summary>
     public static RankLevel? TierOf(int level) => RankLevel.Find(Player.qualifyingConfigData, level);
 
-    /// <summary>Returns the player's rank; the first one if the player hasn't played a ranked match yet; null if the server doesn't answer.</summary>
+    /// <summary>
+    /// Returns the player's rank; the first one if the player hasn't played a ranked match yet; null if the server
+    /// doesn't answer.
+    /// </summary>
     public static async Task<Rank?> Load()
     {
         if (Player.ObjectId.Length == 0 || !await EnsureTiersLoaded()) return null;
@@ -18,5 +21,6 @@ public static class Qualifying
     }
 
     /// <summary>Loads the ranks if necessary, and returns whether they are available.</summary>
-    internal static async Task<bool> EnsureTiersLoaded() => await Cloud.OrDefault(Store.GetQualifyingConfigData!) is { Count: > 0 };
+    internal static async Task<bool> EnsureTiersLoaded() =>
+        await Cloud.OrDefault(Store.GetQualifyingConfigData!) is { Count: > 0 };
 }

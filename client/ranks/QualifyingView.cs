@@ -1,15 +1,18 @@
 namespace Velmora.Client.Ranks;
 
 /// <summary>
-/// Ranked matches: the player's progress, and the button that starts one. The second page is the ladder, for players with a sufficient rank.
+/// Ranked matches: the player's progress, and the button that starts one. The second page is the ladder, for players
+/// with a sufficient rank.
 /// </summary>
 public sealed class QualifyingView()
-    : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+    : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const int LadderFrom = 11;                             // Gold, as the hint on the page says
     const float Entrance = .6f, StarDelay = .1f, TutorialDelay = .2f;
 
-    [Id] readonly Widget qualifyingBtn = null!, ladderBtn = null!, rankings = null!, playBtn = null!, ladderMatchingBtn = null!, ladderScoreTxt = null!;
+    [Id] readonly Widget qualifyingBtn = null!, ladderBtn = null!, rankings = null!, playBtn = null!,
+        ladderMatchingBtn = null!, ladderScoreTxt = null!;
     [Id] readonly Node qualifyingView = null!, ladderTipsTxt = null!;
     Pages pages = null!;
     RankBadge picture = null!;
@@ -64,13 +67,16 @@ public sealed class QualifyingView()
     void ShowLadder()
     {
         bool isFar = UserManager.Instance.qualifyingLevel >= LadderFrom;
-        (ladderMatchingBtn.Visible, ladderTipsTxt.Visible, ladderScoreTxt.Visible) = (isFar, !isFar, isFar);
+        ladderMatchingBtn.Visible = isFar;
+        ladderTipsTxt.Visible = !isFar;
+        ladderScoreTxt.Visible = isFar;
         ladderScoreTxt.Text = Numbers.Format(UserManager.Instance.LadderScore);
     }
 
     /// <summary>A ladder search goes on whatever the player does, so the page that shows it must stay open.</summary>
     protected override void OnUpdate(float time) =>
-        qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled = MenuManager.Instance is not { isMatching: true };
+        qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled =
+            MenuManager.Instance is not { isMatching: true };
 
     protected override void OnHide() => GUISoundManager.Instance?.StopBadgeEntranceSound();
 }

@@ -17,7 +17,9 @@ sealed class RankBadge
     {
         this.app = app;
         stars = widgets.Find<ScrollList>("stars");
-        (badge, starCountTxt, levelNameTxt) = (widgets.Find<Widget>("badge"), widgets.Find<Widget>("starCountTxt"), widgets.Find<Widget>("levelNameTxt"));
+        badge = widgets.Find<Widget>("badge");
+        starCountTxt = widgets.Find<Widget>("starCountTxt");
+        levelNameTxt = widgets.Find<Widget>("levelNameTxt");
         (ring, integralTxt) = (widgets.Find<Widget>("ring"), widgets.Find<Widget>("integralTxt"));
         stars.Bind = (row, i) => row.Find<Widget>("star").Look = LookOf(i);
         widgets.Find("rays").Attach(new Turning());
@@ -30,7 +32,8 @@ sealed class RankBadge
     public void ShowBadge(int level) => badge.Look = $"rank/{Rank.GetLargeRankLevel(level) + 1}";
 
     /// <param name="level">0 for no name</param>
-    public void ShowName(int level) => levelNameTxt.Text = level == 0 ? "" : UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
+    public void ShowName(int level) =>
+        levelNameTxt.Text = level == 0 ? "" : UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
 
     /// <summary>Shows the stars without an animation. The highest rank has a single star with a number.</summary>
     public void ShowStars(int level, int lit, int maxStars)

@@ -4,7 +4,8 @@ namespace Velmora.Client.Ranks;
 /// <param name="Rank">starts at 1</param>
 /// <param name="Avatar">URL of the avatar; "" if it has to be looked up</param>
 /// <param name="Score">the ladder score; rankings by rank use level and stars</param>
-public sealed record LeaderboardEntry(string UserId, int Rank, string Name, string Avatar, int Level = 0, int Stars = 0, int Score = 0)
+public sealed record LeaderboardEntry(string UserId, int Rank, string Name, string Avatar, int Level = 0, int Stars = 0,
+    int Score = 0)
 {
     public bool IsOwn => UserId == UserManager.Instance.ObjectId;
     public FriendRecord? Friend => TapFriendsAPI.Instance.GetFriendInfo(UserId);
@@ -33,7 +34,8 @@ public sealed class Rankings : Component
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Returns the scene's rankings. The first call starts loading them.</summary>
-    public static Rankings GetOrCreate(Scene scene) => scene.Root.GetComponent<Rankings>() ?? scene.Root.Attach(new Rankings());
+    public static Rankings GetOrCreate(Scene scene) =>
+        scene.Root.GetComponent<Rankings>() ?? scene.Root.Attach(new Rankings());
 
     /// <summary>Raised when more of the rankings has loaded.</summary>
     public event Action? Changed;
@@ -46,7 +48,8 @@ public sealed class Rankings : Component
     /// <summary>Reloads the rankings if they were loaded before the player had a rank.</summary>
     public void ReloadForFirstRank()
     {
-        if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true) _ = Cloud.RunAndLogErrors(Init);
+        if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true)
+            _ = Cloud.RunAndLogErrors(Init);
     }
 
     /// <summary>Returns the rankings, and loads them if necessary; null if the server doesn't answer.</summary>
@@ -57,17 +60,22 @@ public sealed class Rankings : Component
         return AreKnown ? this : null;
     }
 
-    public bool AreKnown => (friendsRankingInfos ?? wholeRegionRankingInfos) != null && (friendsLadderInfos ?? wholeRegionLadderInfos) != null;
+    public bool AreKnown =>
+        (friendsRankingInfos ?? wholeRegionRankingInfos) != null
+            && (friendsLadderInfos ?? wholeRegionLadderInfos) != null;
 
     /// <summary>Whether the rankings have loaded and the player's friends are still the same.</summary>
     public bool AreCurrent => AreKnown && friends.Order().SequenceEqual(Friends.Order());
 
-    /// <summary>Reloads everything. If a load is in progress, this waits for its end, so that the newest answers win.</summary>
+    /// <summary>
+    /// Reloads everything. If a load is in progress, this waits for its end, so that the newest answers win.
+    /// </summary>
     public Task Init() => reading = Read(reading);
 
     async Task Read(Task before)
     {
-        await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
+        await before.ConfigureAwait(
+            ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         await Qualifying.EnsureTiersLoaded();
         List<string> ids = [Player.ObjectId, .. friends = [.. Friends]];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
@@ -82,21 +90,31 @@ public sealed class Rankings : Component
 
     public List<LeaderboardEntry> GetEntries(bool isLadder, bool isFriends)
     {
-        List<LeaderboardEntry> board = isLadder ? [.. (isFriends ? friendsLadderInfos : wholeRegionLadderInfos)?.Select(GetOrCreate) ?? []]
-            : [.. (isFriends ? friendsRankingInfos : wholeRegionRankingInfos)?.Select(static (row, i) => GetOrCreate(row, i + 1)) ?? []];
+        var ladder = isFriends ? friendsLadderInfos : wholeRegionLadderInfos;
+        var ranking = isFriends ? friendsRankingInfos : wholeRegionRankingInfos;
+        List<LeaderboardEntry> board = isLadder
+            ? [.. ladder?.Select(GetOrCreate) ?? []]
+            : [.. ranking?.Select(static (row, i) => GetOrCreate(row, i + 1)) ?? []];
         // Friends without a rank follow with the first rank. If nobody has played on the ladder, it stays empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
-            var missing = Player.friendInfos.Select(static friend => new LeaderboardEntry(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
-                .Prepend(NoRank).ExceptBy(board.Select(static standing => standing.UserId), static standing => standing.UserId).ToArray();
+            var missing = Player.friendInfos
+                .Select(static friend =>
+                    new LeaderboardEntry(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
+                .Prepend(NoRank)
+                .ExceptBy(board.Select(static standing => standing.UserId), static standing => standing.UserId)
+                .ToArray();
+            int level = isLadder ? 0 : Rank.Initial.Level;
+            int stars = isLadder ? 0 : Rank.Initial.Stars;
             foreach (var standing in missing)
-                board.Add(standing with { Rank = board.Count + 1, Level = isLadder ? 0 : Rank.Initial.Level, Stars = isLadder ? 0 : Rank.Initial.Stars });
+                board.Add(standing with { Rank = board.Count + 1, Level = level, Stars = stars });
         }
         return board;
     }
 
     /// <summary>
-    /// Returns the player's own line, even if the player isn't listed. Players who haven't played a ranked match yet have their first star.
+    /// Returns the player's own line, even if the player isn't listed. Players who haven't played a ranked match yet
+    /// have their first star.
     /// </summary>
     public LeaderboardEntry GetOwnEntry(bool isLadder, bool isFriends) =>
         GetEntries(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } listed ? listed
@@ -106,10 +124,13 @@ public sealed class Rankings : Component
 
     static LeaderboardEntry NoRank => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
 
-    static LeaderboardEntry GetOrCreate(PlayerRank row, int rank) => Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
+    static LeaderboardEntry GetOrCreate(PlayerRank row, int rank) =>
+        Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
     static LeaderboardEntry GetOrCreate(RankingRow row) =>
-        Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
+        Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar,
+            Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>Uses the player's current name and avatar, which may have changed since.</summary>
-    static LeaderboardEntry Named(LeaderboardEntry standing) => standing.IsOwn ? standing with { Name = Player.UserName, Avatar = Player.Avatar } : standing;
+    static LeaderboardEntry Named(LeaderboardEntry standing) =>
+        standing.IsOwn ? standing with { Name = Player.UserName, Avatar = Player.Avatar } : standing;
 }

@@ -4,7 +4,8 @@ namespace Velmora.Client.Rewards;
 /// The choice from a hero chest: one of several heroes, or coins. The chest counts as opened only with the choice, so
 /// the caller saves both together. Until then the player can open it again.
 /// </summary>
-sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
+sealed class ChestChooseView()
+    : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
 {
     const string Coins = "金币";
     const string Gold = "<color=#F2D64B>";
@@ -45,7 +46,8 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
 
     void Refresh()
     {
-        tipsText.Text = string.Format(MenuManager.Localization("请从以下奖励中选择{0}个"), Gold + "1</color>") + $" ({Gold}{(chosen == "" ? 0 : 1)}</color>/1)";
+        tipsText.Text = string.Format(MenuManager.Localization("请从以下奖励中选择{0}个"), Gold + "1</color>")
+            + $" ({Gold}{(chosen == "" ? 0 : 1)}</color>/1)";
         onConfirm.Enabled = chosen != "";
         content.Refresh();
     }
@@ -56,8 +58,11 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
         bool isCoin = name == Coins;
         (row.Find("coinObj").Visible, row.Find("portraitImg").Visible) = (isCoin, !isCoin);
         if (!isCoin) row.Find<Widget>("portraitImg").Look = "cat/" + RewardHeroInfo.Of(name)!.Look;
-        row.Find<Widget>("nameText").Text = isCoin ? Numbers.Format(ClaimHeroChest.Coins) : MenuManager.Localization(name);
-        (row.Find("hava").Visible, row.Find("chosen").Visible, row.Alpha) = (IsOwned(name), name == chosen, IsOwned(name) ? .6f : 1);
+        row.Find<Widget>("nameText").Text = isCoin
+            ? Numbers.Format(ClaimHeroChest.Coins) : MenuManager.Localization(name);
+        row.Find("hava").Visible = IsOwned(name);
+        row.Find("chosen").Visible = name == chosen;
+        row.Alpha = IsOwned(name) ? .6f : 1;
     }
 
     /// <summary>Selects a reward in place of the previous one. A second tap deselects it.</summary>

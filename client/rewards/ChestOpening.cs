@@ -2,7 +2,9 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The way in which chests and gifts open: they shake, the lid flies off, and they fade away while the contents appear.</summary>
+/// <summary>
+/// The way in which chests and gifts open: they shake, the lid flies off, and they fade away while the contents appear.
+/// </summary>
 static class ChestOpening
 {
     public const float Shaking = .4f, Flying = .5f;
@@ -22,7 +24,9 @@ static class ChestOpening
         var (place, far) = (lid.Position, box.Size.X);
         box.Scene!.App.Tweens.Run(box, Flying, t =>
         {
-            (lid.Position, lid.Rotation, lid.Alpha) = (place + new Vector2(t, -1.8f * t + .6f * t * t) * far, 200 * t, Math.Min(1, 3 - 3 * t));
+            lid.Position = place + new Vector2(t, -1.8f * t + .6f * t * t) * far;
+            lid.Rotation = 200 * t;
+            lid.Alpha = Math.Min(1, 3 - 3 * t);
             box.Alpha = Math.Min(1, 2 - 2 * t);
         }, Ease.Linear, then: then);
     }

@@ -5,15 +5,19 @@ namespace Velmora.Client.Rewards;
 /// <summary>
 /// Shows the rewards that a player has received. Heroes and skins get a stage of their own afterwards.
 /// <code>Panel.GetOrCreate&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300), RewardInfo.Experience(100));</code>
-/// It only displays them: the player already owns them. A hero chest is the exception, see <see cref="ChestChooseView"/>.
+/// It only displays them: the player already owns them. A hero chest is the exception, see
+/// <see cref="ChestChooseView"/>.
 /// </summary>
 public sealed class ClaimRewardsView()
-    : Panel("rewards", "ClaimRewardsView", opens: static sounds => sounds.PlayReceivingRewardSound(), closes: static sounds => sounds.PlayCommonButtonClick())
+    : Panel("rewards", "ClaimRewardsView", opens: static sounds => sounds.PlayReceivingRewardSound(),
+        closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Turning = 6, Gap = 20, Smaller = .85f;
     const int MaxPerLine = 6;
 
-    /// <summary>Seconds before a press counts. An earlier one was the second press of a double tap on the previous button.</summary>
+    /// <summary>
+    /// Seconds before a press counts. An earlier one was the second press of a double tap on the previous button.
+    /// </summary>
     const float MinViewTime = .5f;
 
     [Id] readonly Widget light = null!, confirm = null!;
@@ -40,10 +44,14 @@ public sealed class ClaimRewardsView()
 
     public void Show(params IReadOnlyList<RewardInfo> rewards) => Show(rewards, null);
 
-    /// <param name="chooses">for a hero chest among the rewards: saves the player's choice, and returns whether that succeeded</param>
+    /// <param name="chooses">
+    /// for a hero chest among the rewards: saves the player's choice, and returns whether that succeeded
+    /// </param>
     public void Show(IReadOnlyList<RewardInfo> rewards, Func<string, Task<bool>>? chooses)
     {
-        (infos, shown, seen) = (rewards, 0, 0);
+        infos = rewards;
+        shown = 0;
+        seen = 0;
         next.Clear();
         foreach (var reward in rewards) RewardFlight.DelayBalance(Scene, reward);
         foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => Celebrate(look));
@@ -75,7 +83,9 @@ public sealed class ClaimRewardsView()
     {
         bool isOne = infos.Count <= MaxPerLine;
         int across = isOne ? infos.Count : (infos.Count + 1) / 2;
-        (items.Columns, items.Count, items.Offset) = (across, infos.Count, 0);
+        items.Columns = across;
+        items.Count = infos.Count;
+        items.Offset = 0;
         (items.Step, items.Zoom) = isOne ? (step, 1) : (step with { Y = size.Y }, Smaller);
         items.Size = new(across * step.X - Gap, isOne ? size.Y : size.Y * 2);
         items.Refresh();
@@ -117,7 +127,8 @@ public sealed class ClaimRewardsView()
 
     void Send()
     {
-        if (IsOpen && list.Visible) for (int i = 0; i < infos.Count; i++) RewardFlight.Send(Scene, infos[i], items.GetEntryCentre(i));
+        if (IsOpen && list.Visible)
+            for (int i = 0; i < infos.Count; i++) RewardFlight.Send(Scene, infos[i], items.GetEntryCentre(i));
     }
 
     public override void Close()
@@ -127,5 +138,9 @@ public sealed class ClaimRewardsView()
         base.Close();
     }
 
-    protected override void OnUpdate(float time) => (seen, light.Rotation) = (seen + time, (light.Rotation + time * Turning) % 360);
+    protected override void OnUpdate(float time)
+    {
+        seen += time;
+        light.Rotation = (light.Rotation + time * Turning) % 360;
+    }
 }

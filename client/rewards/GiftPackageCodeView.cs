@@ -8,7 +8,9 @@ public sealed class GiftPackageCodeView : Component
 
     static readonly int[] explained = [1, 100006, 100008, 100016, 100025];
 
-    /// <summary>Not part of a screen: a code can be used only once, so its coins must arrive even if the player leaves.</summary>
+    /// <summary>
+    /// Not part of a screen: a code can be used only once, so its coins must arrive even if the player leaves.
+    /// </summary>
     readonly TapGiftPack tapGiftPack = new();
 
     /// <summary>Returns the scene's dialog. The first call creates it.</summary>
@@ -19,7 +21,8 @@ public sealed class GiftPackageCodeView : Component
     public void OnChangeActive() => NewNameView.GetOrCreate(Scene).Ask("礼包码", "", code =>
     {
         if (string.IsNullOrWhiteSpace(code)) return Task.FromResult(false);
-        tapGiftPack.ExchangeGiftPack(code.Trim(), prizes => _ = Cloud.RunAndLogErrors(() => OnExchangeSuccess(prizes)), OnExchangeFail);
+        tapGiftPack.ExchangeGiftPack(code.Trim(), prizes => _ = Cloud.RunAndLogErrors(() => OnExchangeSuccess(prizes)),
+            OnExchangeFail);
         return Task.FromResult(true);
     }, confirm: "兑换");
 
@@ -29,10 +32,16 @@ public sealed class GiftPackageCodeView : Component
         var place = Node.Bounds.Middle;
         foreach (var prize in prizes.content_obj)
         {
-            RewardInfo? got = prize.name switch { "金币" => RewardInfo.Coins(prize.number), "点券" => RewardInfo.Vouchers(prize.number), _ => null };
+            RewardInfo? got = prize.name switch
+            {
+                "金币" => RewardInfo.Coins(prize.number),
+                "点券" => RewardInfo.Vouchers(prize.number),
+                _ => null
+            };
             if (got == null || IsDestroyed) continue;
             string name = MenuManager.Localization(got.name);
-            MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
+            MessagesUI.AddTo(Scene)
+                .AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
             RewardFlight.Unwrap(Scene, got, place);
             place.X += Distance;
         }
@@ -41,7 +50,8 @@ public sealed class GiftPackageCodeView : Component
     void OnExchangeFail(GiftPackageFailData refusal)
     {
         if (IsDestroyed) return;
-        string reason = refusal.message != "" ? refusal.message : explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败";
+        string reason = refusal.message;
+        if (reason == "") reason = explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败";
         MessagesUI.AddTo(Scene).AddMessage(reason, "", MessageLevel.None);
     }
 }

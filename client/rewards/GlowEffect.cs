@@ -19,7 +19,8 @@ static class GlowEffect
         var light = core.AddBehind(new Widget { Look = "rays", Anchor = core.Anchor, Alpha = 0,
             Position = core.Position + core.Size * (new Vector2(.5f) - core.Pivot), Size = new(core.Size.X * Wide) });
         light.Attach(new Turning());
-        core.Scene!.App.Tweens.Run(light, LightTime, t => (light.Alpha, light.Scale) = (Math.Min(1, 4 * (1 - t)), Math.Min(1, .2f + 5 * t)),
+        core.Scene!.App.Tweens.Run(light, LightTime,
+            t => (light.Alpha, light.Scale) = (Math.Min(1, 4 * (1 - t)), Math.Min(1, .2f + 5 * t)),
             Ease.Linear, wait, light.Destroy);
     }
 }

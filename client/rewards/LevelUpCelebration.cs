@@ -3,7 +3,8 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// Celebrates a new player level on the home screen: the number leaps out of the player's badge, stays for a moment, and flies back.
+/// Celebrates a new player level on the home screen: the number leaps out of the player's badge, stays for a moment,
+/// and flies back.
 /// </summary>
 sealed class LevelUpCelebration(Node home)
 {
@@ -43,6 +44,11 @@ sealed class LevelUpCelebration(Node home)
             GlowEffect.On(badge, badge);
         });
 
-        void Fly(float t) => (sign.Position, sign.Scale, moment.Alpha) = (from * (1 - t), .1f + .9f * t, Math.Min(1, 3 * t));
+        void Fly(float t)
+        {
+            sign.Position = from * (1 - t);
+            sign.Scale = .1f + .9f * t;
+            moment.Alpha = Math.Min(1, 3 * t);
+        }
     }
 }

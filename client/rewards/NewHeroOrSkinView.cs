@@ -3,7 +3,8 @@ using Velmora.Client.Heroes;
 namespace Velmora.Client.Rewards;
 
 /// <summary>Presents a new hero or skin, with a voice line. A tap anywhere continues.</summary>
-sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static sounds => sounds.PlayBadgeEntranceSound(), closes: static _ => { })
+sealed class NewHeroOrSkinView()
+    : Panel("", "NewHeroOrSkinView", opens: static sounds => sounds.PlayBadgeEntranceSound(), closes: static _ => { })
 {
     const float VoiceDelay = .5f;
 

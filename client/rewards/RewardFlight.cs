@@ -15,15 +15,19 @@ static class RewardFlight
     const float LeapTime = .35f, ViewTime = .6f;
 
     static readonly IReadOnlyDictionary<string, string> places =
-        new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt", ["experience"] = "PlayerLvlText" };
+        new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt",
+            ["experience"] = "PlayerLvlText" };
 
     /// <summary>Maximum number of seconds for which a balance waits while the player looks at a reward.</summary>
     const float MaxHoldTime = 30;
 
     static Node? PlaceOf(Scene scene, RewardInfo reward) =>
-        places.TryGetValue(reward.type, out var id) ? scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) : null;
+        places.TryGetValue(reward.type, out var id)
+            ? scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) : null;
 
-    /// <summary>Makes the balance wait, because the player sees the reward first. <see cref="Send"/> it afterwards.</summary>
+    /// <summary>
+    /// Makes the balance wait, because the player sees the reward first. <see cref="Send"/> it afterwards.
+    /// </summary>
     public static void DelayBalance(Scene scene, RewardInfo reward)
     {
         if (PlaceOf(scene, reward) is { } place) BalanceBar.DelayCounting(place, MaxHoldTime);
@@ -38,24 +42,32 @@ static class RewardFlight
         var random = new Random();
         for (int i = 0; i < Pieces; i++)
         {
-            var piece = scene.Root.Add(new Widget { Look = reward.icon, Size = new(Size), Anchor = Vector2.Zero, Position = from, Alpha = 0 });
+            var piece = scene.Root.Add(new Widget { Look = reward.icon, Size = new(Size), Anchor = Vector2.Zero,
+                Position = from, Alpha = 0 });
             var aside = from + new Vector2(random.NextSingle() - .5f, random.NextSingle() - .5f) * 2 * Spread;
             scene.App.Tweens.Run(piece, FlightTime, t =>
             {
                 (piece.Alpha, piece.Scale) = (Math.Min(1, t * 8), 1 - .4f * t);
                 // First they spread out, then they fly to the same place.
-                piece.Position = Vector2.Lerp(Vector2.Lerp(from, aside, Math.Min(1, t * 3)), place.Bounds.Middle, t * t);
+                piece.Position =
+                    Vector2.Lerp(Vector2.Lerp(from, aside, Math.Min(1, t * 3)), place.Bounds.Middle, t * t);
             }, Ease.InOut, wait: wait + i * Pause, then: piece.Destroy);
         }
     }
 
-    /// <summary>Unwraps a reward: the box shakes, the lid flies off, and the reward leaps out and flies to its place.</summary>
+    /// <summary>
+    /// Unwraps a reward: the box shakes, the lid flies off, and the reward leaps out and flies to its place.
+    /// </summary>
     public static void Unwrap(Scene scene, RewardInfo reward, Vector2 from)
     {
         var gift = scene.Root.Add(scene.App.Screens.Part("rewards", "wrapped"));
-        (gift.Anchor, gift.Pivot, gift.Position) = (Vector2.Zero, new(.5f), from);
+        gift.Anchor = Vector2.Zero;
+        gift.Pivot = new(.5f);
+        gift.Position = from;
         gift.Attach(new Celebration());
-        var (box, content, picture) = (gift.Find("box"), gift.Find("content"), gift.Find<Widget>("picture"));
+        var box = gift.Find("box");
+        var content = gift.Find("content");
+        var picture = gift.Find<Widget>("picture");
         var rest = content.Position;
         gift.Find("rays").Attach(new Turning());
         picture.Look = reward.icon;
@@ -67,8 +79,13 @@ static class RewardFlight
             GUISoundManager.Instance?.PlayReceivingRewardSound();
             ChestOpening.Fly(box, gift.Find<Widget>("lid"), static () => { });
             scene.App.Tweens.Run(content, LeapTime, t =>
-                (content.Position, content.Scale, content.Alpha) = (Vector2.Lerp(box.Position, rest, t), .3f + .7f * t, Math.Min(1, 3 * t)), Ease.OutBack);
-            scene.App.Tweens.Run(gift, LeapTime, t => gift.Alpha = 1 - t, wait: LeapTime + ViewTime, then: gift.Destroy);
+            {
+                content.Position = Vector2.Lerp(box.Position, rest, t);
+                content.Scale = .3f + .7f * t;
+                content.Alpha = Math.Min(1, 3 * t);
+            }, Ease.OutBack);
+            scene.App.Tweens.Run(gift, LeapTime, t => gift.Alpha = 1 - t, wait: LeapTime + ViewTime,
+                then: gift.Destroy);
         });
         Send(scene, reward, from + rest + picture.Position, ChestOpening.Shaking + LeapTime + ViewTime);
     }

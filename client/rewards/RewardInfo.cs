@@ -6,7 +6,9 @@ namespace Velmora.Client.Rewards;
 /// <summary>A reward as the player sees it. Rewards with the same name are shown as one.</summary>
 /// <param name="icon">the look of its image</param>
 /// <param name="name">a term of the text table</param>
-/// <param name="type">one of "goldCoins", "experience", "voucher", "heroChest", "hero", "skin", "cash", "inherit"</param>
+/// <param name="type">
+/// one of "goldCoins", "experience", "voucher", "heroChest", "hero", "skin", "cash", "inherit"
+/// </param>
 public record RewardInfo(string icon, int count, string name, string type)
 {
     public static RewardInfo Of(Reward gift) => gift.Kind switch
@@ -25,18 +27,22 @@ public record RewardInfo(string icon, int count, string name, string type)
 }
 
 /// <summary>Parts of an heirloom.</summary>
-public sealed record RewardInheritInfo(int id, InheritQuality quality, int count, string name) : RewardInfo($"item/h_{id}", count, name, "inherit")
+public sealed record RewardInheritInfo(int id, InheritQuality quality, int count, string name)
+    : RewardInfo($"item/h_{id}", count, name, "inherit")
 {
-    public static RewardInheritInfo Of(InheritInfoAsset piece, int count) => new(piece.PieceId, piece.Quality, count, piece.Title);
+    public static RewardInheritInfo Of(InheritInfoAsset piece, int count) =>
+        new(piece.PieceId, piece.Quality, count, piece.Title);
 
     /// <summary>The heirloom as the player has it now.</summary>
-    public InheritInfo Owned => UserManager.Instance.Gear.infos.Find(own => own.id == id) ?? new() { id = id, level = 1 };
+    public InheritInfo Owned =>
+        UserManager.Instance.Gear.infos.Find(own => own.id == id) ?? new() { id = id, level = 1 };
 }
 
 /// <summary>A hero or a skin. These rewards get a stage of their own.</summary>
 /// <param name="skin">0 for the hero, otherwise the number of the skin, from 1</param>
 public sealed record RewardHeroInfo(HeroInfo hero, int skin)
-    : RewardInfo("bust/" + HeroCollection.GetArtName(hero, skin), 1, skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
+    : RewardInfo("bust/" + HeroCollection.GetArtName(hero, skin), 1,
+        skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
 {
     public string Look => HeroCollection.GetArtName(hero, skin);
 

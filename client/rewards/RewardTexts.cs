@@ -3,7 +3,10 @@ namespace Velmora.Client.Rewards;
 /// <summary>Messages about rewards.</summary>
 static class RewardTexts
 {
-    /// <summary>Returns the message for a reward. If the player already owned it, the message says that there are coins instead.</summary>
+    /// <summary>
+    /// Returns the message for a reward. If the player already owned it, the message says that there are coins instead.
+    /// </summary>
     public static LocalizedText GetMessage(RewardInfo wanted, RewardInfo got) =>
-        wanted.type == got.type ? "领取成功" : new LocalizedText(wanted.type == "skin" ? "皮肤已存在，奖励{0}金币" : "英雄已存在，奖励{0}金币", got.count);
+        wanted.type == got.type
+            ? "领取成功" : new LocalizedText(wanted.type == "skin" ? "皮肤已存在，奖励{0}金币" : "英雄已存在，奖励{0}金币", got.count);
 }

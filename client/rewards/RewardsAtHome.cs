@@ -1,6 +1,9 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The rewards on the home screen. The daily reward opens by itself, and dots show what can be claimed from tasks and the season.</summary>
+/// <summary>
+/// The rewards on the home screen. The daily reward opens by itself, and dots show what can be claimed from tasks and
+/// the season.
+/// </summary>
 public sealed class RewardsAtHome(Node home) : Component
 {
     const float UpdateInterval = .3f;
@@ -22,10 +25,16 @@ public sealed class RewardsAtHome(Node home) : Component
 
     protected override void OnCreate()
     {
-        (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
+        firstWeekRewardsBtn = home.Find("firstWeekRewardsBtn");
+        signInBtn = home.Find("signInBtn");
+        taskRedDot = home.Find("taskRedDot");
         (battlePass, newLevel) = (new(home.Find("battlePass")), new(home));
         day = Today;
-        _ = Cloud.RunAndLogErrors(async () => (isDue, isKnown) = (await LoginManager.WaitForPlayer(this), true));
+        _ = Cloud.RunAndLogErrors(async () =>
+        {
+            isDue = await LoginManager.WaitForPlayer(this);
+            isKnown = true;
+        });
     }
 
     /// <summary>Nothing comes up by itself any more.</summary>
@@ -33,7 +42,8 @@ public sealed class RewardsAtHome(Node home) : Component
 
     protected override void OnUpdate(float time)
     {
-        if ((passed += time) < UpdateInterval) return;
+        passed += time;
+        if (passed < UpdateInterval) return;
         passed = 0;
         Refresh();
         bool isAway = remindingPanels.Any(table => Panel.FindOrNull(Scene, table) is { IsOpen: true });
@@ -53,12 +63,15 @@ public sealed class RewardsAtHome(Node home) : Component
     }
 
     /// <summary>Whether the player is at home, with nothing else to do or to read.</summary>
-    bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.GetComponent<NoticeView>() is not { Popup.IsShown: true } && NoviceGuidanceView.AllowsPopUps
+    bool IsFree =>
+        !Panel.IsAnyOpen(Scene) && Scene.Root.GetComponent<NoticeView>() is not { Popup.IsShown: true }
+            && NoviceGuidanceView.AllowsPopUps
         && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
 
     void Refresh()
     {
-        bool mayHave = Player.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps, isFirstWeek = Player.Account.isfirstWeekRewards;
+        bool mayHave = Player.userDataObjectId != "" && NoviceGuidanceView.AllowsPopUps,
+            isFirstWeek = Player.Account.isfirstWeekRewards;
         (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (mayHave && isFirstWeek, mayHave && !isFirstWeek);
         taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();

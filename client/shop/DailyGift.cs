@@ -5,8 +5,10 @@ static class DailyGift
 {
     /// <summary>Also true while the account hasn't loaded.</summary>
     public static bool IsReceived =>
-        UserManager.Instance.userDataObjectId == "" || ClaimDailyCoins.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
+        UserManager.Instance.userDataObjectId == ""
+            || ClaimDailyCoins.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 
     public static async Task<(Outcome Outcome, int Coins)> Claim() =>
-        await TapDataStorage.Instance.Execute(new ClaimDailyCoins()) is var (outcome, gift) ? (outcome, gift?.Count ?? 0) : default;
+        await TapDataStorage.Instance.Execute(new ClaimDailyCoins()) is var (outcome, gift)
+            ? (outcome, gift?.Count ?? 0) : default;
 }

@@ -3,7 +3,8 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Opens when the player doesn't have enough vouchers. It sells a sufficient number of them and then repeats the purchase that failed.
+/// Opens when the player doesn't have enough vouchers. It sells a sufficient number of them and then repeats the
+/// purchase that failed.
 /// <code>Panel.GetOrCreate&lt;InsufficientVoucherView&gt;(Scene).Offer(price - Player.Voucher, offer.Title, () => Buy(hero));</code>
 /// </summary>
 public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "insufficientVoucherView")
@@ -26,12 +27,15 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     }
 
     /// <param name="needVoucher">number of missing vouchers</param>
-    /// <param name="name">what the player wants to buy; "Inherit" for the next level of an heirloom, "InheritPage" for another set</param>
+    /// <param name="name">
+    /// what the player wants to buy; "Inherit" for the next level of an heirloom, "InheritPage" for another set
+    /// </param>
     /// <param name="again">repeats the purchase that failed</param>
     public void Offer(int needVoucher, string name, Func<Task> again)
     {
         var product = GetStoreProduct(needVoucher);
-        Show(product == null ? MenuManager.Localization("点券不足") : TextOf(needVoucher, name, product), product?.priceString ?? "",
+        Show(product == null ? MenuManager.Localization("点券不足") : TextOf(needVoucher, name, product),
+            product?.priceString ?? "",
             Other, isUnlock => Recharge(product!, isUnlock ? again : null));
     }
 
@@ -46,7 +50,9 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
         Open();
     }
 
-    /// <summary>Returns the smallest product with more vouchers than needed; if there is none, the smallest of all.</summary>
+    /// <summary>
+    /// Returns the smallest product with more vouchers than needed; if there is none, the smallest of all.
+    /// </summary>
     public static ProductInfo? GetStoreProduct(int needVoucher) =>
         Channel.Offers.FirstOrDefault(product => product.Vouchers > needVoucher) ?? Channel.Offers.FirstOrDefault();
 
@@ -69,7 +75,9 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
         GetOrCreate<RechargeView>(Scene).Open();
     }
 
-    /// <summary>Buys vouchers. The window closes before the failed purchase is repeated, because that may need the window again.</summary>
+    /// <summary>
+    /// Buys vouchers. The window closes before the failed purchase is repeated, because that may need the window again.
+    /// </summary>
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {
         if (await LoadingOverlay.For(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)

@@ -23,7 +23,10 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         rechargeBtn.OnTapAsync(OnRechargeClick);
     }
 
-    /// <summary>A tap selects one of three items, another tap deselects it. Items that the player already owns can't be selected.</summary>
+    /// <summary>
+    /// A tap selects one of three items, another tap deselects it. Items that the player already owns can't be
+    /// selected.
+    /// </summary>
     void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> chosen, Action<Offer?> choose)
     {
         row.Bind = (card, i) =>
@@ -52,13 +55,15 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     protected override void OnShow()
     {
         heroOffers = [.. PurchaseDelivery.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
-        skinOffers = [.. PurchaseDelivery.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
+        skinOffers = [.. PurchaseDelivery.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]),
+            int.Parse(key.Split('_')[1])))];
         if (hero is { IsOwned: true }) hero = null;             // bought since it was selected here
         if (skin is { IsOwned: true }) skin = null;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();
-        (rechargeBtn.Text, rechargeBtn.Enabled) = Channel.Pack is { } pack ? (pack.priceString, true) : (MenuManager.Localization(NotOpen), false);
+        (rechargeBtn.Text, rechargeBtn.Enabled) = Channel.Pack is { } pack
+            ? (pack.priceString, true) : (MenuManager.Localization(NotOpen), false);
         _ = Cloud.RunAndLogErrors(ShowPaid);
 
         static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
@@ -67,14 +72,17 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     /// <summary>Players who have paid on another device only have to choose.</summary>
     async Task ShowPaid()
     {
-        if (await IsPaid() && !IsDestroyed) (rechargeBtn.Text, rechargeBtn.Enabled) = (MenuManager.Localization("领取"), true);
+        if (await IsPaid() && !IsDestroyed)
+            (rechargeBtn.Text, rechargeBtn.Enabled) = (MenuManager.Localization("领取"), true);
     }
 
-    static async Task<bool> IsPaid() => (await Cloud.Connection.Request(new ListUndeliveredPurchases())).Contains(Products.NoviceGiftPack);
+    static async Task<bool> IsPaid() =>
+        (await Cloud.Connection.Request(new ListUndeliveredPurchases())).Contains(Products.NoviceGiftPack);
 
     async Task OnRechargeClick()
     {
-        if ((hero == null && !heroOffers.All(static offer => offer.IsOwned)) || (skin == null && !skinOffers.All(static offer => offer.IsOwned)))
+        if ((hero == null && !heroOffers.All(static offer => offer.IsOwned))
+            || (skin == null && !skinOffers.All(static offer => offer.IsOwned)))
         {
             ShowToast("请选择奖励");
             return;

@@ -6,7 +6,9 @@ namespace Velmora.Client.Shop;
 
 public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 
-/// <summary>A hero, a skin, an emoticon or a pack of emoticons for sale, with its current price and its key in the account.</summary>
+/// <summary>
+/// A hero, a skin, an emoticon or a pack of emoticons for sale, with its current price and its key in the account.
+/// </summary>
 /// <param name="Key">its key among the player's unlocked items</param>
 /// <param name="Name">name of the hero, even for a skin</param>
 /// <param name="Look">its image, as in the tables of the screens</param>
@@ -21,14 +23,22 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     public string Describe { get; private init; } = "";
 
     public RewardKind Kind => Enum.Parse<RewardKind>(Type.ToString());
-    public Dictionary<string, bool> Owned =>
-        Type switch { UnlockType.Hero => Player.unlockHero, UnlockType.Skin => Player.unlockSkin, _ => Player.unlockEmoticon };
+    public Dictionary<string, bool> Owned => Type switch
+    {
+        UnlockType.Hero => Player.unlockHero,
+        UnlockType.Skin => Player.unlockSkin,
+        _ => Player.unlockEmoticon
+    };
 
     /// <summary>Whether the player owns it. Heroes without a price belong to everybody.</summary>
-    public bool IsOwned => Type == UnlockType.EmoticonPack ? Player.Prices.IsUnlockEmoticonGiftPack(Key, Player.unlockEmoticon)
+    public bool IsOwned =>
+        Type == UnlockType.EmoticonPack ? Player.Prices.IsUnlockEmoticonGiftPack(Key, Player.unlockEmoticon)
         : Owned.GetValueOrDefault(Key) || Type == UnlockType.Hero && !Player.herosPrice.ContainsKey(Key);
 
-    /// <summary>The name on a card. Several heroes have a skin of the same name, so the title of a skin begins with the hero's name.</summary>
+    /// <summary>
+    /// The name on a card. Several heroes have a skin of the same name, so the title of a skin begins with the hero's
+    /// name.
+    /// </summary>
     public string Title { get; private init; } = MenuManager.Localization(Name);
 
     /// <summary>A better image, for a closer look.</summary>
@@ -43,7 +53,8 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         {
             if (IsEmoticon) return this with { Vouchers = Player.Prices.GetPrice(Kind, Key, inVouchers: true) };
             var hero = GameData.Heroes.First(hero => hero.HeroName == Name);
-            return Type == UnlockType.Hero ? OfHero(hero) : OfSkin(hero, int.Parse(Key[(Name.Length + 1)..], CultureInfo.InvariantCulture));
+            return Type == UnlockType.Hero
+                ? OfHero(hero) : OfSkin(hero, int.Parse(Key[(Name.Length + 1)..], CultureInfo.InvariantCulture));
         }
     }
 
@@ -52,7 +63,8 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         string name = hero.HeroName;
         var discount = Player.discounts.Find(offer => offer.name == name);
         int vouchers = discount?.currentPrice ?? Player.heroVoucher.GetValueOrDefault(name);
-        return new(UnlockType.Hero, name, name, "cat/" + hero.Folder, Player.herosPrice.GetValueOrDefault(name), vouchers, discount?.originalPrice ?? 0);
+        return new(UnlockType.Hero, name, name, "cat/" + hero.Folder, Player.herosPrice.GetValueOrDefault(name),
+            vouchers, discount?.originalPrice ?? 0);
     }
 
     /// <summary>Returns the discounted offer, which is sold for vouchers only.</summary>
@@ -63,15 +75,21 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     public static Offer OfSkin(HeroInfo hero, int skin)
     {
         string key = $"{hero.HeroName}_{skin}", name = hero.Skins[skin - 1].Name;
-        var price = Player.skinInfos.Find(all => all.heroName == hero.HeroName)?.skins.Find(info => info.name == key) ?? default;
+        var price = Player.skinInfos.Find(all => all.heroName == hero.HeroName)?.skins.Find(info => info.name == key)
+            ?? default;
         bool isSold = price.price >= 0;
-        return new(UnlockType.Skin, key, hero.HeroName, "cat/" + HeroCollection.GetArtName(hero, skin), isSold ? price.price : 0, isSold ? price.voucher : 0, 0)
+        int coins = isSold ? price.price : 0;
+        int vouchers = isSold ? price.voucher : 0;
+        return new(UnlockType.Skin, key, hero.HeroName, "cat/" + HeroCollection.GetArtName(hero, skin), coins, vouchers,
+            0)
         {
-            Title = $"{MenuManager.Localization(hero.HeroName)} {MenuManager.Localization(name)}", Describe = price.describe ?? ""
+            Title = $"{MenuManager.Localization(hero.HeroName)} {MenuManager.Localization(name)}",
+            Describe = price.describe ?? ""
         };
     }
 
-    public static Offer OfEmoticon(EmoticonInfo info) => new Offer(UnlockType.Emoticon, info.Key, info.name, info.icon, 0, 0, 0).AtCurrentPrice;
+    public static Offer OfEmoticon(EmoticonInfo info) =>
+        new Offer(UnlockType.Emoticon, info.Key, info.name, info.icon, 0, 0, 0).AtCurrentPrice;
 
     public static Offer OfPack(EmoticonPack pack) =>
         new Offer(UnlockType.EmoticonPack, pack.name, pack.name, pack.emoticons[0].icon, 0, 0, 0).AtCurrentPrice with

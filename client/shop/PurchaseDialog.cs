@@ -3,14 +3,17 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Unlocks a hero, skin or emoticon for the player. Payment and item are saved together: either both succeed, or neither does.
+/// Unlocks a hero, skin or emoticon for the player. Payment and item are saved together: either both succeed, or
+/// neither does.
 /// <code>
 /// PurchaseDialog.Ask(Scene, Offer.OfHero(hero), onUnlock: Refresh);
 /// </code>
 /// </summary>
 public static class PurchaseDialog
 {
-    /// <summary>Prevents a second purchase while one is in progress, whatever screens open or close in the meantime.</summary>
+    /// <summary>
+    /// Prevents a second purchase while one is in progress, whatever screens open or close in the meantime.
+    /// </summary>
     static readonly PerPlayer<bool> isUnlockClickable = new(static () => true);
 
     static UserManager Player => UserManager.Instance;
@@ -29,34 +32,54 @@ public static class PurchaseDialog
             () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
     }
 
-    public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
-        Player.Coin < offer.Coins
-            ? Outcome.InsufficientBalance
-            : (await TapDataStorage.Instance.Execute(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Outcome,
-        outcome => outcome.GetFailureText(FailureTexts.ForCoins));
+    public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock)
+    {
+        return Purchase(scene, offer, onUnlock, Pay, outcome => outcome.GetFailureText(FailureTexts.ForCoins));
+
+        async Task<Outcome> Pay()
+        {
+            if (Player.Coin < offer.Coins) return Outcome.InsufficientBalance;
+            var purchase = new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins);
+            var (outcome, _) = await TapDataStorage.Instance.Execute(purchase);
+            return outcome;
+        }
+    }
 
     /// <summary>
-    /// Buys with vouchers. Players without enough of them can buy some, and the purchase follows. Not during a match, which doesn't wait for that.
+    /// Buys with vouchers. Players without enough of them can buy some, and the purchase follows. Not during a match,
+    /// which doesn't wait for that.
     /// </summary>
-    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
-        Player.Voucher < offer.Vouchers
-            ? Outcome.InsufficientBalance
-            : (await TapDataStorage.Instance.Execute(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Outcome, outcome =>
+    public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock)
     {
-        if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && Player.Voucher < offer.Vouchers)
+        return Purchase(scene, offer, onUnlock, Pay, HandleFailure);
+
+        async Task<Outcome> Pay()
         {
-            if (RunningMatches.Current != null) return outcome.GetFailureText(FailureTexts.Reward);
-            var more = Panel.GetOrCreate<InsufficientVoucherView>(scene);
-            more.Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
-            if (more.IsOpen) Panel.GetOrCreate<ShopBuyView>(scene).Hide();
-            return "";
+            if (Player.Voucher < offer.Vouchers) return Outcome.InsufficientBalance;
+            var purchase = new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers);
+            var (outcome, _) = await TapDataStorage.Instance.Execute(purchase);
+            return outcome;
         }
-        return outcome.GetFailureText(offer.Type switch
+
+        string HandleFailure(Outcome outcome)
         {
-            UnlockType.Hero => FailureTexts.Hero, UnlockType.Skin => FailureTexts.Skin, UnlockType.EmoticonPack => FailureTexts.EmoticonPack,
-            _ => FailureTexts.Emoticon
-        });
-    });
+            if (outcome == Outcome.InsufficientBalance && scene.IsLoaded && Player.Voucher < offer.Vouchers)
+            {
+                if (RunningMatches.Current != null) return outcome.GetFailureText(FailureTexts.Reward);
+                var more = Panel.GetOrCreate<InsufficientVoucherView>(scene);
+                more.Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
+                if (more.IsOpen) Panel.GetOrCreate<ShopBuyView>(scene).Hide();
+                return "";
+            }
+            return outcome.GetFailureText(offer.Type switch
+            {
+                UnlockType.Hero => FailureTexts.Hero,
+                UnlockType.Skin => FailureTexts.Skin,
+                UnlockType.EmoticonPack => FailureTexts.EmoticonPack,
+                _ => FailureTexts.Emoticon
+            });
+        }
+    }
 
     /// <summary>Runs a purchase, or claims a gift, unless another purchase is in progress.</summary>
     public static async Task RunExclusively(Scene scene, Func<Task> purchase)
@@ -71,7 +94,8 @@ public static class PurchaseDialog
         finally { isUnlockClickable.Value = true; }
     }
 
-    static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay, Func<Outcome, string> failure) => RunExclusively(scene, async () =>
+    static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay,
+        Func<Outcome, string> failure) => RunExclusively(scene, async () =>
     {
         string accountId = Player.ObjectId;
         var outcome = await pay();
@@ -79,7 +103,8 @@ public static class PurchaseDialog
         if (outcome == Outcome.Changed)
         {
             Say(scene, ErrorTexts.HasChanged);
-            if (scene.IsLoaded && Panel.GetOrCreate<ShopBuyView>(scene).IsOpen) Ask(scene, offer.AtCurrentPrice, onUnlock);
+            if (scene.IsLoaded && Panel.GetOrCreate<ShopBuyView>(scene).IsOpen)
+                Ask(scene, offer.AtCurrentPrice, onUnlock);
             return;
         }
         if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
@@ -104,12 +129,15 @@ public static class PurchaseDialog
         })).Select(static info => info.index).ToArray();
         if (bought.Length == 0) return;
         var preferences = scene.App.Preferences;
-        QuickChatSet.Emoticons.Store(preferences, [.. QuickChatSet.Emoticons.Read(preferences).Union(bought).Take(QuickChatSet.Emoticons.Places)]);
+        QuickChatSet.Emoticons.Store(preferences,
+            [.. QuickChatSet.Emoticons.Read(preferences).Union(bought).Take(QuickChatSet.Emoticons.Places)]);
     }
 
     static void Say(Scene scene, string term, string name = "")
     {
         if (term != "" && scene.IsLoaded)
-            MessagesUI.AddTo(scene).AddMessageRaw(MenuManager.Localization(term).Replace("{0}", MenuManager.Localization(name)), "", MessageLevel.None);
+            MessagesUI.AddTo(scene)
+                .AddMessageRaw(MenuManager.Localization(term).Replace("{0}", MenuManager.Localization(name)), "",
+                    MessageLevel.None);
     }
 }

@@ -20,14 +20,17 @@ public sealed class RechargeView() : PaymentPanel("topup")
     protected override void OnShow()
     {
         var all = PaymentChannel.Current.Products;
-        products = [.. all.Where(static product => product.Key == Products.MonthlyCard), .. all.Where(static product => product.amount > 0)];
+        products = [.. all.Where(static product => product.Key == Products.MonthlyCard),
+            .. all.Where(static product => product.amount > 0)];
         items.Count = products.Length;
         items.Refresh();
     }
 
     /// <summary>Returns the name of a product for the screen and for the order.</summary>
     public static string TitleOf(ProductInfo product) =>
-        product.amount == 0 ? MenuManager.Localization("月卡") : MenuManager.Localization("{0}点券").Replace("{0}", Numbers.Format(product.amount));
+        product.amount == 0
+            ? MenuManager.Localization("月卡")
+            : MenuManager.Localization("{0}点券").Replace("{0}", Numbers.Format(product.amount));
 
     async Task Buy(ProductInfo product)
     {

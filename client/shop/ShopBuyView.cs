@@ -1,7 +1,8 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Offers an item for coins or vouchers. A tap on a price pays it. The window stays open until the item is paid or the player closes it.
+/// Offers an item for coins or vouchers. A tap on a price pays it. The window stays open until the item is paid or the
+/// player closes it.
 /// </summary>
 public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 {
@@ -23,11 +24,17 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
     /// <param name="coin">0 if it isn't sold for coins, negative if it is free</param>
     /// <param name="voucher">0 if it isn't sold for vouchers</param>
     /// <param name="voucherOriginal">the price in vouchers before the discount, or 0</param>
-    public void Show(string portrait, string title, int coin, int voucher, int voucherOriginal, Func<Task> onCoinUnlock, Func<Task> onVoucherUnlock)
+    public void Show(string portrait, string title, int coin, int voucher, int voucherOriginal, Func<Task> onCoinUnlock,
+        Func<Task> onVoucherUnlock)
     {
-        (this.coin, this.voucher, this.onCoinUnlock, this.onVoucherUnlock) = (coin, voucher, onCoinUnlock, onVoucherUnlock);
+        this.coin = coin;
+        this.voucher = voucher;
+        this.onCoinUnlock = onCoinUnlock;
+        this.onVoucherUnlock = onVoucherUnlock;
         (portraitImg.Look, titleTxt.Text) = (portrait, title);
-        (coinBtn.Visible, voucherBtn.Visible, voucherOriginalTxt.Visible) = (coin != 0, voucher != 0, voucherOriginal != 0);
+        coinBtn.Visible = coin != 0;
+        voucherBtn.Visible = voucher != 0;
+        voucherOriginalTxt.Visible = voucherOriginal != 0;
         // A single price is centred.
         (coinBtn.Position.X, voucherBtn.Position.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);
         voucherOriginalTxt.Position.X = voucherBtn.Position.X;

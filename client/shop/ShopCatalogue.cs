@@ -21,7 +21,9 @@ static class ShopCatalogue
         where hero != null
         select Offer.OfDiscount(hero, discount));
 
-    /// <summary>Packs come first, as long as each is cheaper than the emoticons in it that the player doesn't own.</summary>
+    /// <summary>
+    /// Packs come first, as long as each is cheaper than the emoticons in it that the player doesn't own.
+    /// </summary>
     public static List<Offer> Emoticons() =>
     [
         .. EmoticonList.emoticonPacks.Select(Offer.OfPack).Where(static pack => !pack.IsOwned),

@@ -1,21 +1,28 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Fills a card of the shop: image, name and price. Two prices are shown side by side, a single one is centred.</summary>
+/// <summary>
+/// Fills a card of the shop: image, name and price. Two prices are shown side by side, a single one is centred.
+/// </summary>
 static class ShopHeroItem
 {
     public static void Show(Node row, Offer offer)
     {
-        bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Vouchers: > 0 }, isOnSale = offer.Original != 0 && !isOwned;
+        bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Vouchers: > 0 },
+            isOnSale = offer.Original != 0 && !isOwned;
         row.Find<Widget>("portrait").Look = offer.Look;
         string name = MenuManager.Localization(offer.Name);
-        row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");  // the name of a skin is shown below that of its hero
+        // The name of a skin is shown below that of its hero.
+        row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");
         row.Find("haveObj").Visible = isOwned;
         Price("coinObj", "coinTxt", offer.Coins, UserManager.Instance.Coin, offer.Coins != 0);
         Price("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);
-        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher, offer.Vouchers > 0 && !isForBoth);
-        foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Format(offer.Original));
+        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher,
+            offer.Vouchers > 0 && !isForBoth);
+        foreach (var before in row.FindAll<Widget>("voucherOriginalTxts"))
+            (before.Visible, before.Text) = (isOnSale, Numbers.Format(offer.Original));
         if (row.FindOrNull("sale") is { } tag) tag.Visible = isOnSale;
-        if (row.FindOrNull("prices") is { } prices) prices.Position.X = isOnSale ? -22 : 0;                       // makes room for the old price
+        // Makes room for the old price.
+        if (row.FindOrNull("prices") is { } prices) prices.Position.X = isOnSale ? -22 : 0;
 
         void Price(string group, string label, int price, int purse, bool isShown)
         {
@@ -40,6 +47,7 @@ static class ShopHeroItem
         ((Widget)row).Look = isReceived == null ? "card" : "card_selected";
         if (isReceived == null) return;
         row.Find<Widget>("heroName").Text = MenuManager.Localization("每日礼包");
-        foreach (string other in (string[])["voucherHorizontalLayout", "haveObj", "sale"]) row.Find(other).Visible = false;
+        foreach (string other in (string[])["voucherHorizontalLayout", "haveObj", "sale"])
+            row.Find(other).Visible = false;
     }
 }

@@ -2,7 +2,9 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Shop;
 
-/// <summary>The shop: the daily gift and discounts, heroes, skins, emoticons. A tap on a card asks how to pay for it.</summary>
+/// <summary>
+/// The shop: the daily gift and discounts, heroes, skins, emoticons. A tap on a card asks how to pay for it.
+/// </summary>
 public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.PlayShopButtonSound())
 {
     /// <summary>The daily gift comes before the discounts on the first page.</summary>
@@ -51,7 +53,8 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
 
     void Fill()
     {
-        List<Offer>[] fresh = [ShopCatalogue.Discounts(), ShopCatalogue.Heroes(), ShopCatalogue.Skins(), ShopCatalogue.Emoticons()];
+        List<Offer>[] fresh =
+            [ShopCatalogue.Discounts(), ShopCatalogue.Heroes(), ShopCatalogue.Skins(), ShopCatalogue.Emoticons()];
         for (int i = 0; i < offers.Length; i++)
         {
             offers[i].Clear();
@@ -71,7 +74,9 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         else if (offer.Type is UnlockType.Hero or UnlockType.Skin) ShowToast("已拥有");
     }
 
-    /// <summary>Updates all cards. A hero may be on two pages, and each card checks for itself whether the player owns it.</summary>
+    /// <summary>
+    /// Updates all cards. A hero may be on two pages, and each card checks for itself whether the player owns it.
+    /// </summary>
     void Unlocked(Offer bought)
     {
         foreach (var shelf in offers)
@@ -92,6 +97,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         contents[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
         if (coins > 0) RewardFlight.Unwrap(Scene, RewardInfo.Coins(coins), contents[0].GetEntryCentre(0));
-        ShowToast(outcome == Outcome.Done ? new LocalizedText("获得{0}金币", coins) : outcome.GetFailureText(FailureTexts.Reward));
+        ShowToast(outcome == Outcome.Done
+            ? new LocalizedText("获得{0}金币", coins) : outcome.GetFailureText(FailureTexts.Reward));
     });
 }

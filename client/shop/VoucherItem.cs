@@ -14,7 +14,8 @@ static class VoucherItem
         (row.Find("second").Visible, row.Find("third").Visible) = (!isCard && tier > 0, !isCard && tier > 2);
         row.Find<Widget>("titleTxt").Text = RechargeView.TitleOf(product);
         var gift = row.Find<Widget>("contentTxt");
-        (gift.Visible, gift.Text) = (product.giveVoucher > 0, MenuManager.Localization("赠送{0}点券").Replace("{0}", Numbers.Format(product.giveVoucher)));
+        gift.Visible = product.giveVoucher > 0;
+        gift.Text = MenuManager.Localization("赠送{0}点券").Replace("{0}", Numbers.Format(product.giveVoucher));
         gift.Size.X = gift.SizeFor(new(MaxGiftWidth, gift.Size.Y)).X + Margin;
         row.Find("noteTxt").Visible = isCard;
         var (button, cardButton) = (row.Find<Widget>("buyBtn"), row.Find<Widget>("cardBtn"));

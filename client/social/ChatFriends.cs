@@ -1,7 +1,8 @@
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// The friends as the chat lists them: first the one that the player has asked for, then those with the latest messages, then all others.
+/// The friends as the chat lists them: first the one that the player has asked for, then those with the latest
+/// messages, then all others.
 /// </summary>
 sealed class ChatFriends
 {

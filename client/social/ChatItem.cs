@@ -13,9 +13,14 @@ static class ChatItem
     /// <summary>Returns how many characters of a text fit into a bubble.</summary>
     public static int Fitting(string text)
     {
-        int at = 0;
-        for (int room = Capacity; at < text.Length && (room -= text[at] < '\u1100' ? LatinWidth : ChineseWidth) >= 0;) at++;
-        return at;
+        int count = 0, room = Capacity;
+        while (count < text.Length)
+        {
+            room -= text[count] < '\u1100' ? LatinWidth : ChineseWidth;
+            if (room < 0) break;
+            count++;
+        }
+        return count;
     }
 
     public static void Show(Node row, in ChatLine line)
@@ -27,8 +32,12 @@ static class ChatItem
         name.Text = PlayerText.ToSingleLine(line.Sender.User.Nickname);
         side.Find<Widget>("avatarImg").ShowAvatar(line.Sender.User.Avatar);
         side.Find<Widget>("rankIcon").ShowRankOf(line.Sender.User.Id, name);
-        side.Find<Widget>("timeTxt").Text =
-            line.IsLost ? MenuManager.Localization("未送达") : line.Sending != null ? MenuManager.Localization("正在发送") : Time(line.Time);
+        side.Find<Widget>("timeTxt").Text = line switch
+        {
+            { IsLost: true } => MenuManager.Localization("未送达"),
+            { Sending: not null } => MenuManager.Localization("正在发送"),
+            _ => Time(line.Time)
+        };
         var bubble = side.Find<Widget>("bubble");
         bubble.Text = PlayerText.ToSingleLine(line.Text, Fitting(line.Text));
         float max = row.Size.X - 2 * 98;
@@ -38,7 +47,9 @@ static class ChatItem
     /// <summary>Formats a time for the player's time zone, with the date if it isn't today.</summary>
     static string Time(long timestamp)
     {
-        var time = TimeZoneInfo.ConvertTime(DateTimeOffset.FromUnixTimeMilliseconds(timestamp), DateTimeUtil.Clock.LocalTimeZone);
-        return time.ToString(time.Date == DateTimeUtil.GetLocalTime().Date ? "HH:mm" : "MM-dd HH:mm", CultureInfo.InvariantCulture);
+        var time = TimeZoneInfo.ConvertTime(DateTimeOffset.FromUnixTimeMilliseconds(timestamp),
+            DateTimeUtil.Clock.LocalTimeZone);
+        return time.ToString(time.Date == DateTimeUtil.GetLocalTime().Date ? "HH:mm" : "MM-dd HH:mm",
+            CultureInfo.InvariantCulture);
     }
 }

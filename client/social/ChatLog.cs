@@ -2,14 +2,15 @@ namespace Velmora.Client.Social;
 
 /// <param name="Sending">ID of the player's own message until it has been delivered</param>
 /// <param name="IsLost">whether it can't be delivered</param>
-public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time, Guid? Sending = null, bool IsLost = false)
+public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time, Guid? Sending = null,
+    bool IsLost = false)
 {
     public bool IsOwn => Sender.User.Id == UserManager.Instance.ObjectId;
 }
 
 /// <summary>
-/// The messages in the chat rooms and with each friend since the menu opened, oldest first. Messages from blocked players and private messages from
-/// strangers are left out.
+/// The messages in the chat rooms and with each friend since the menu opened, oldest first. Messages from blocked
+/// players and private messages from strangers are left out.
 /// </summary>
 public sealed class ChatLog
 {
@@ -34,7 +35,8 @@ public sealed class ChatLog
     /// <summary>Raised when this number of older messages has been inserted before the others.</summary>
     public event Action<ChatRoom, int>? OlderLinesAdded;
 
-    public List<ChatLine> GetLines(string conversation) => talks.TryGetValue(conversation, out var lines) ? lines : talks[conversation] = [];
+    public List<ChatLine> GetLines(string conversation) =>
+        talks.TryGetValue(conversation, out var lines) ? lines : talks[conversation] = [];
 
     public static bool IsUnread(string friend) => Chat.isUnreadMessages.GetValueOrDefault(friend);
 
@@ -48,7 +50,7 @@ public sealed class ChatLog
     {
         talks.Clear();
         if (!Player.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
-        if (isClosed) return;                                                       // a newer log already receives the messages
+        if (isClosed) return;  // a newer log already receives the messages
         // Subscribe first: messages that arrived while the player was away are delivered as soon as the chat opens.
         await Chat.AddListener(OnMessage, (friend, sender, message, _) =>
         {
@@ -57,15 +59,18 @@ public sealed class ChatLog
         if (isClosed) return;
         foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
             foreach (var (posted, text) in TapChatAPI.GetUnsentMessages(friend))
-                if (!GetLines(friend).Exists(line => line.Sending == posted.Number)) GetLines(friend).Add(new(Own, text, posted.Written, posted.Number));
+                if (!GetLines(friend).Exists(line => line.Sending == posted.Number))
+                    GetLines(friend).Add(new(Own, text, posted.Written, posted.Number));
         foreach (var room in ChatRoom.All)
-            if (!await Chat.JoinComprehensiveChatRoom(room, Before(room))) _ = Cloud.RunAndLogErrors(() => JoinLater(room));
+            if (!await Chat.JoinComprehensiveChatRoom(room, Before(room)))
+                _ = Cloud.RunAndLogErrors(() => JoinLater(room));
     }
 
     /// <summary>Joins a room after an answer was lost.</summary>
     async Task JoinLater(ChatRoom room)
     {
-        bool hasJoined = await Retry.RunUntilSuccess(() => Chat.JoinComprehensiveChatRoom(room, Before(room)), () => !isClosed, DateTimeUtil.Clock);
+        bool hasJoined = await Retry.RunUntilSuccess(() => Chat.JoinComprehensiveChatRoom(room, Before(room)),
+            () => !isClosed, DateTimeUtil.Clock);
         if (hasJoined && !isClosed) OlderLinesAdded?.Invoke(room, 0);
     }
 
@@ -82,25 +87,32 @@ public sealed class ChatLog
         int page = pages.GetValueOrDefault(room), before = GetLines(room.Key).Count;
         if (page == MaxPages || !loading.Add(room)) return;
         pages[room] = page + 1;
-        if (!await Chat.RefreshComprehensiveChat(room, Before(room)) || GetLines(room.Key).Count != before) loading.Remove(room);
+        if (!await Chat.RefreshComprehensiveChat(room, Before(room)) || GetLines(room.Key).Count != before)
+            loading.Remove(room);
     }
 
     /// <summary>Sends a message. If the player is muted, nobody else sees it.</summary>
     public void Send(string conversation, string text)
     {
         bool isMuted = Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
-        Add(conversation, new(Own, text, DateTimeUtil.GetTimestamp(), isMuted ? null : Chat.SendChat(conversation, text)?.Number));
+        Add(conversation,
+            new(Own, text, DateTimeUtil.GetTimestamp(), isMuted ? null : Chat.SendChat(conversation, text)?.Number));
     }
 
-    static FriendRecord Own => new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
+    static FriendRecord Own =>
+        new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
 
     void OnSent(PostedChange posted, Response response)
     {
         foreach (var (conversation, lines) in talks)
-            if (lines.FindIndex(line => line.Sending == posted.Number) is >= 0 and var at)
+            if (lines.FindIndex(line => line.Sending == posted.Number) is >= 0 and var index)
             {
-                lines[at] = lines[at] with { Sending = null, Time = response.Code == 0 ? CloudJson.Read<ChatMessage>(response.Result).Time : lines[at].Time,
-                    IsLost = Outbox.GetErrorMessage(posted, response) != "" };
+                lines[index] = lines[index] with
+                {
+                    Sending = null,
+                    Time = response.Code == 0 ? CloudJson.Read<ChatMessage>(response.Result).Time : lines[index].Time,
+                    IsLost = Outbox.GetErrorMessage(posted, response) != ""
+                };
                 SendCompleted?.Invoke(conversation);
                 return;
             }
@@ -108,7 +120,8 @@ public sealed class ChatLog
 
     void OnMessage(string conversation, FriendRecord sender, string text, long time)
     {
-        if (!IsBlocked(sender) && (ChatRoom.Of(conversation) != null || MayTalk(conversation))) Add(conversation, new(sender, text, time));
+        if (!IsBlocked(sender) && (ChatRoom.Of(conversation) != null || MayTalk(conversation)))
+            Add(conversation, new(sender, text, time));
     }
 
     void Add(string conversation, ChatLine line)
@@ -117,9 +130,12 @@ public sealed class ChatLog
         LineAdded?.Invoke(conversation, line);
     }
 
-    /// <summary>Returns whether the message is already there. Messages that arrive while older ones load come twice.</summary>
+    /// <summary>
+    /// Returns whether the message is already there. Messages that arrive while older ones load come twice.
+    /// </summary>
     bool IsThere(string conversation, ChatLine line) =>
-        GetLines(conversation).Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text
+        GetLines(conversation)
+            .Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text
             && other.Sender.User.Id == line.Sender.User.Id);
 
     void AddOlder(string friend, ChatLine line)

@@ -3,17 +3,20 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// The drawer with the chat rooms and the chats with friends. It receives messages from <see cref="Init"/> on, even while it is closed. The button on
-/// the home screen then shows the latest message, and a dot for unread ones from friends.
+/// The drawer with the chat rooms and the chats with friends. It receives messages from <see cref="Init"/> on, even
+/// while it is closed. The button on the home screen then shows the latest message, and a dot for unread ones from
+/// friends.
 /// </summary>
-public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
+public sealed partial class ChatView()
+    : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int ShortName = 8;
     const float UpdateInterval = 1, NearTop = 1000;
 
     [Id] readonly ScrollList comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
     [Id] readonly Node emptyWorld = null!, emptyFriends = null!, redDots1 = null!;
-    [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!, inputField = null!, send = null!;
+    [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!,
+        inputField = null!, send = null!;
 
     /// <summary>Index of the last tab.</summary>
     static readonly int Friends = ChatRoom.All.Length;
@@ -60,12 +63,15 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         send.Clicked += OnSending;
         log.LineAdded += OnMessage;
         log.OlderLinesAdded += ShowOlder;
-        log.SendCompleted += conversation => (conversation == room.Key ? comprehensiveContent : FriendChatScrollView).Refresh();
+        log.SendCompleted += conversation => (conversation == room.Key ? comprehensiveContent : FriendChatScrollView)
+            .Refresh();
     }
 
     protected override void OnDestroy() => log.Close();
 
-    /// <summary>Starts receiving messages. The home screen calls this as soon as it appears; otherwise the first opening does.</summary>
+    /// <summary>
+    /// Starts receiving messages. The home screen calls this as soon as it appears; otherwise the first opening does.
+    /// </summary>
     public void Init()
     {
         if (isStarted) return;
@@ -132,7 +138,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         if (pages.Shown != Friends && comprehensiveContent.Offset < top && comprehensiveContent.Offset < NearTop)
             _ = Cloud.RunAndLogErrors(() => log.ReadOlder(room));
         top = comprehensiveContent.Offset;
-        if ((updateStatusCd -= time) > 0) return;
+        updateStatusCd -= time;
+        if (updateStatusCd > 0) return;
         updateStatusCd = UpdateInterval;
         KeepFriendsFresh();
         if (pages.Shown == Friends) ShowFriends();
@@ -148,9 +155,11 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void ShowFriends()
     {
         people.Sort();
-        (friendContent.Count, emptyFriends.Visible) = (people.Count, UserManager.Instance.areFriendsKnown && people.Count == 0);
+        friendContent.Count = people.Count;
+        emptyFriends.Visible = UserManager.Instance.areFriendsKnown && people.Count == 0;
         friendContent.Refresh();
-        if (conversationKey != "" && TapFriendsAPI.Instance.GetFriendInfo(conversationKey) == null) FriendChat(people.Count > 0 ? people[0].User.Id : "");
+        if (conversationKey != "" && TapFriendsAPI.Instance.GetFriendInfo(conversationKey) == null)
+            FriendChat(people.Count > 0 ? people[0].User.Id : "");
     }
 
     void ShowFriend(Node row, int i)
@@ -170,13 +179,15 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
             if (people.TopFriendId != userId) people.TopFriendId = "";
             conversationKey = userId;
         }
-        friendNameTxt.Text = TapFriendsAPI.Instance.GetFriendInfo(userId) is { } friend ? PlayerText.ToSingleLine(friend.User.Nickname) : "";
+        friendNameTxt.Text = TapFriendsAPI.Instance.GetFriendInfo(userId) is { } friend
+            ? PlayerText.ToSingleLine(friend.User.Nickname) : "";
         Fill(FriendChatScrollView, userId);
         if (userId != "") _ = TapChatAPI.Instance.OnRead(userId);
         friendContent.Refresh();
     }
 
-    void ShowDetails(FriendRecord player) => GetOrCreate<PlayerDetails>(Scene).Show(player.User.Id, player.User.Avatar, player.User.Nickname, level: null);
+    void ShowDetails(FriendRecord player) =>
+        GetOrCreate<PlayerDetails>(Scene).Show(player.User.Id, player.User.Avatar, player.User.Nickname, level: null);
 
     // ---- messages
 
@@ -186,7 +197,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         ShowAtHome(conversation, line);
         if (ChatRoom.Of(conversation) == null) OnFriendMessage(conversation);
         else if (conversation != room.Key) return;
-        else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd) Fill(comprehensiveContent, conversation);
+        else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd)
+            Fill(comprehensiveContent, conversation);
         else
         {
             comprehensiveContent.Count = log.GetLines(conversation).Count;
@@ -206,7 +218,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         ShowDots();
     }
 
-    static bool UnreadFriend => UserManager.Instance.friendInfos.Exists(static friend => ChatLog.IsUnread(friend.User.Id));
+    static bool UnreadFriend =>
+        UserManager.Instance.friendInfos.Exists(static friend => ChatLog.IsUnread(friend.User.Id));
 
     void ShowDots()
     {
@@ -257,16 +270,21 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void ShowLatest()
     {
         var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread)
-            .Concat(ChatRoom.All.Select(static room => room.Key)).Where(conversation => log.GetLines(conversation).Count > 0);
-        if (talks.MaxBy(conversation => log.GetLines(conversation)[^1].Time) is { } conversation) ShowAtHome(conversation, log.GetLines(conversation)[^1]);
+            .Concat(ChatRoom.All.Select(static room => room.Key))
+            .Where(conversation => log.GetLines(conversation).Count > 0);
+        if (talks.MaxBy(conversation => log.GetLines(conversation)[^1].Time) is { } conversation)
+            ShowAtHome(conversation, log.GetLines(conversation)[^1]);
     }
 
-    /// <summary>Shows as much of a message on the home button as fits. A long name is shortened before the text.</summary>
+    /// <summary>
+    /// Shows as much of a message on the home button as fits. A long name is shortened before the text.
+    /// </summary>
     static void ShowAtHome(string conversation, ChatLine line)
     {
         if (HomeLine is not { } label) return;
         string tag = ChatRoom.Of(conversation) is { } open
-            ? $"<color=#5ABA55>[{MenuManager.Localization(open.Tag)}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
+            ? $"<color=#5ABA55>[{MenuManager.Localization(open.Tag)}]</color>"
+            : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string nickname = line.Sender.User.Nickname;
         for (int name = nickname.Length, max = ChatItem.Fitting(line.Text); ; )
         {
@@ -282,9 +300,11 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void OnSending()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        string text = Unprintable().Replace(field.Text, ""), conversation = pages.Shown == Friends ? conversationKey : room.Key;
+        string text = Unprintable().Replace(field.Text, "");
+        string conversation = pages.Shown == Friends ? conversationKey : room.Key;
         field.Set(text);
-        if (text == "" && App.Time < lastSent + UpdateInterval) return;             // the player has pressed twice, and the message is already on its way
+        // The player has pressed twice, and the message is already on its way.
+        if (text == "" && App.Time < lastSent + UpdateInterval) return;
         if (text == "") ShowToast("发送内容为空");
         else if (conversation == "") ShowToast("请选择聊天对象");
         else if (field.SendText(line => log.Send(conversation, line))) lastSent = (float)App.Time;

@@ -39,7 +39,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         popUpView.Widgets.Visible = false;
         _ = Cloud.RunAndLogErrors(Friends.LoadRequests);
         Refresh();
-        _ = Cloud.RunAndLogErrors(() => UserManager.Instance.areFriendsKnown ? Read() : LoadingOverlay.Load(Node, Read));
+        _ = Cloud.RunAndLogErrors(() => UserManager.Instance.areFriendsKnown
+            ? Read() : LoadingOverlay.Load(Node, Read));
     }
 
     static async Task<List<FriendRecord>?> Read()
@@ -56,7 +57,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     protected override void OnUpdate(float time)
     {
         friendsRequestRedDot.Visible = Friends.HasNewRequests;
-        if ((updateFriendListTime -= time) <= 0) Refresh();
+        updateFriendListTime -= time;
+        if (updateFriendListTime <= 0) Refresh();
     }
 
     /// <summary>Shows the friends from memory. The flag makes the client reload them when something changes.</summary>
@@ -66,7 +68,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = true;
         friends.Clear();
         friends.AddRange(UserManager.Instance.friendInfos);
-        (itemParent.Count, emptyFriends.Visible) = (friends.Count, UserManager.Instance.areFriendsKnown && friends.Count == 0);
+        itemParent.Count = friends.Count;
+        emptyFriends.Visible = UserManager.Instance.areFriendsKnown && friends.Count == 0;
         itemParent.Refresh();
     }
 
@@ -79,7 +82,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     // ---- actions for rows, here and in the window
 
     internal void ShowCard(ScrollList list, int entry, FriendRecord player) =>
-        GetOrCreate<PlayerDetails>(Scene).ShowCard(player.User.Id, player.User.Avatar, player.User.Nickname, list.GetEntryCentre(entry), level: null, this);
+        GetOrCreate<PlayerDetails>(Scene).ShowCard(player.User.Id, player.User.Avatar, player.User.Nickname,
+            list.GetEntryCentre(entry), level: null, this);
 
     internal void AskRemove(FriendRecord friend)
     {

@@ -17,11 +17,16 @@ public sealed class Mail
     public Mail(Row row)
     {
         (this.row, mail) = (row, row.As<PlayerMail>());
-        (reward, IsOpen, IsReceived, Kind) = (mail.rewardContent, mail.type == TapDataStorage.OpenedMail, mail.isReceive, (Gift)mail.rewardType);
-        if (IsMoney && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int count)) Count = count;
+        reward = mail.rewardContent;
+        IsOpen = mail.type == TapDataStorage.OpenedMail;
+        IsReceived = mail.isReceive;
+        Kind = (Gift)mail.rewardType;
+        if (IsMoney && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int count))
+            Count = count;
         string[] skin = reward.Split('_');
         if (Kind is Gift.Hero or Gift.Skin) Hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == skin[0]);
-        if (Kind == Gift.Skin && skin.Length == 2 && int.TryParse(skin[1], NumberStyles.None, CultureInfo.InvariantCulture, out int number)
+        if (Kind == Gift.Skin && skin.Length == 2
+            && int.TryParse(skin[1], NumberStyles.None, CultureInfo.InvariantCulture, out int number)
             && number <= Hero?.Skins.Length)
             Skin = number;
     }
@@ -41,7 +46,13 @@ public sealed class Mail
     public int Skin { get; }
 
     /// <summary>Whether this version of the client knows the reward.</summary>
-    public bool IsKnown => Kind switch { Gift.Coins or Gift.Vouchers => Count > 0, Gift.Hero => Hero != null, Gift.Skin => Skin > 0, _ => false };
+    public bool IsKnown => Kind switch
+    {
+        Gift.Coins or Gift.Vouchers => Count > 0,
+        Gift.Hero => Hero != null,
+        Gift.Skin => Skin > 0,
+        _ => false
+    };
 
     /// <summary>When the mail was sent, in local time.</summary>
     public DateTime Time => DateTimeUtil.Local(row.CreatedAt);
@@ -55,9 +66,11 @@ public sealed class Mail
     {
         get
         {
-            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture)), mode = Mark(Known(mail.gameMode ?? ""));
+            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture));
+            string mode = Mark(Known(mail.gameMode ?? ""));
             string reasons = Mark(string.Join('/', (mail.accusationType ?? "").Split('/').Select(Known)));
-            string target = mail.targetName is { } name ? Mark(name) : "", deducted = Number(mail.deductScore), total = Number(mail.deductTotalScore);
+            string target = mail.targetName is { } name ? Mark(name) : "";
+            string deducted = Number(mail.deductScore), total = Number(mail.deductTotalScore);
             string[]? values = mail.key switch
             {
                 "举报反馈1" => [date, mode, reasons, deducted, total],

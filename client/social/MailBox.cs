@@ -28,13 +28,16 @@ public sealed class MailBox(Action<LocalizedText> say)
     /// <summary>Whether the mails have been loaded at least once.</summary>
     public bool IsKnown { get; private set; }
 
-    /// <summary>Loads the mails. Without an answer, they stay as they are. Changes that are made during the load are kept.</summary>
+    /// <summary>
+    /// Loads the mails. Without an answer, they stay as they are. Changes that are made during the load are kept.
+    /// </summary>
     /// <returns>null if the mails have never been loaded</returns>
     public async Task<List<Mail>?> Load()
     {
         if (await Store.GetMail(isNewMail: false) is not { } rows) return IsKnown ? Mails : null;
         IsKnown = true;
-        Mails = [.. rows.Where(row => !removed.Contains(row.Id)).Select(row => Update(Mails.Find(mail => mail.Id == row.Id), new(row)))];
+        Mails = [.. rows.Where(row => !removed.Contains(row.Id))
+            .Select(row => Update(Mails.Find(mail => mail.Id == row.Id), new(row)))];
         Sort();
         return Mails;
     }
@@ -48,7 +51,8 @@ public sealed class MailBox(Action<LocalizedText> say)
         return known;
     }
 
-    public void Sort() => Mails = [.. Mails.OrderBy(static mail => mail.IsOpen).ThenByDescending(static mail => mail.Time)];
+    public void Sort() =>
+        Mails = [.. Mails.OrderBy(static mail => mail.IsOpen).ThenByDescending(static mail => mail.Time)];
 
     public void Open(Mail mail)
     {
@@ -57,7 +61,8 @@ public sealed class MailBox(Action<LocalizedText> say)
         Sort();
     }
 
-    static void SendOpened(Mail mail) => _ = Cloud.RunAndLogErrors(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
+    static void SendOpened(Mail mail) =>
+        _ = Cloud.RunAndLogErrors(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
 
     /// <summary>Deletes mails as soon as the server has done so.</summary>
     public async Task Remove(params Mail[] mails)
@@ -76,13 +81,15 @@ public sealed class MailBox(Action<LocalizedText> say)
 
     async Task<Received> TakeInTurn(Task before, Mail[] mails)
     {
-        await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
+        await before.ConfigureAwait(
+            ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         var received = new Received([], []);
         foreach (var mail in mails)
         {
             if (!mail.HasUnclaimedReward) continue;
             if (mail.IsKnown) await Claim(mail, received);
-            else Engine.Log.Error($"Unknown reward \"{mail.Reward}\" in mail {mail.Id}: a newer version of the client may know it");
+            else Engine.Log.Error(
+                $"Unknown reward \"{mail.Reward}\" in mail {mail.Id}: a newer version of the client may know it");
         }
         Sort();
         return received;
@@ -101,6 +108,7 @@ public sealed class MailBox(Action<LocalizedText> say)
         if (outcome == Outcome.AlreadyDone) return;                 // claimed from another client
         if (got!.IsHeroOrSkin) received.Unlocked.Add(mail);
         else received.Money.Add(got);
-        if (!got.IsHeroOrSkin && !mail.IsMoney) say(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
+        if (!got.IsHeroOrSkin && !mail.IsMoney)
+            say(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
     }
 }

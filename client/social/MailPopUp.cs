@@ -18,12 +18,14 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
 
     protected override void OnCreate()
     {
-        (top, left, right) = (scrollView.Position.Y - scrollView.Size.Y / 2, receivedAllRewardView.Position.X, confirmLabel.Position.X);
+        top = scrollView.Position.Y - scrollView.Size.Y / 2;
+        left = receivedAllRewardView.Position.X;
+        right = confirmLabel.Position.X;
         page = (Widget)scrollView.CreateRow();
         page.Attach(new LinkOpener());
         (scrollView.CreateRow, scrollView.Count) = (() => page, 1);
         cancelLabel.Clicked += Close;
-        Widgets.Find<Widget>("shade").Clicked += Close;             // the close button of the window below is visible through it
+        Widgets.Find<Widget>("shade").Clicked += Close;  // the close button of the window below is visible through it
         confirmLabel.Clicked += () =>
         {
             Widgets.Visible = false;
@@ -43,16 +45,20 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         heroSkinView.Find<Widget>("portraitImg").Look = Portrait(mail);
         float height = mail.HasReward ? HeightWithReward : Height;
         (scrollView.Size.Y, scrollView.Position.Y) = (height, top + height / 2);
-        if (mail.Content.Any(static letter => letter is >= '一' and <= '鿿')) _ = Cloud.RunAndLogErrors(() => Translate(mail.Content));
+        if (mail.Content.Any(static letter => letter is >= '一' and <= '鿿'))
+            _ = Cloud.RunAndLogErrors(() => Translate(mail.Content));
     }
 
     public void Show(Received received)
     {
         this.received = received;
         Show(MenuManager.Localization("奖励"), "", "确定", "", null);
-        (coinView.Visible, heroSkinView.Visible, receivedAllRewardView.Visible) = (false, false, true);
+        coinView.Visible = false;
+        heroSkinView.Visible = false;
+        receivedAllRewardView.Visible = true;
         receivedAllRewardView.Count = received.Money.Count + received.Unlocked.Count;
-        receivedAllRewardView.Position.X = left + Math.Max(0, receivedAllRewardView.Columns - receivedAllRewardView.Count) * receivedAllRewardView.Step.X / 2;
+        int emptyColumns = Math.Max(0, receivedAllRewardView.Columns - receivedAllRewardView.Count);
+        receivedAllRewardView.Position.X = left + emptyColumns * receivedAllRewardView.Step.X / 2;
         receivedAllRewardView.Refresh();
     }
 
@@ -70,7 +76,12 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         Open();
     }
 
-    void Fit() => (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = MaxHeight }).Y, 0);
+    void Fit()
+    {
+        page.Size.Y = page.SizeFor(page.Size with { Y = MaxHeight }).Y;
+        scrollView.Step.Y = page.Size.Y;
+        scrollView.Offset = 0;
+    }
 
     /// <summary>Translates the text, because mails to all players are written in Chinese.</summary>
     async Task Translate(string content)
@@ -87,5 +98,6 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         else row.Find<Widget>("portraitImg").Look = Portrait(received.Unlocked[i - received.Money.Count]);
     }
 
-    static string Portrait(Mail mail) => mail.Hero is { } hero ? "cat/" + HeroCollection.GetArtName(hero, mail.Skin) : "";
+    static string Portrait(Mail mail) =>
+        mail.Hero is { } hero ? "cat/" + HeroCollection.GetArtName(hero, mail.Skin) : "";
 }

@@ -49,14 +49,16 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         row.Find<Widget>("titleTxt").Text = mail.Title;
         row.Find<Widget>("dateTxt").Text = mail.Date(DateTimeUtil.GetLocalTime());
         var chest = row.Find<Widget>("treasureBox");
-        (chest.Visible, chest.Look) = (mail.HasReward, mail.IsReceived ? "chest_open" : mail.IsMoney ? "chest_1" : "chest_2");
+        chest.Visible = mail.HasReward;
+        if (mail.IsReceived) chest.Look = "chest_open";
+        else chest.Look = mail.IsMoney ? "chest_1" : "chest_2";
     }
 
     void OpenMail(Mail mail)
     {
         box.Open(mail);
         Refresh();
-        bool takes = mail.HasUnclaimedReward;                            // what the button says, even if another claim is in progress
+        bool takes = mail.HasUnclaimedReward;  // what the button says, even if another claim is in progress
         mailPopUp.Show(mail, () => _ = PressHandler.Run(App, async () =>
         {
             await (takes ? Take(mail) : LoadingOverlay.For(Node, box.Remove(mail)));
@@ -70,7 +72,8 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         if (mail.IsMoney ? received.Money.Count > 0 : received.Unlocked.Count > 0) ShowToast("领取成功");
         if (IsDestroyed) return;
         foreach (var money in received.Money) RewardFlight.Unwrap(Scene, RewardInfo.Of(money), Widgets.Bounds.Middle);
-        if (IsOpen && received.Unlocked.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look) GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
+        if (IsOpen && received.Unlocked.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look)
+            GetOrCreate<ClaimRewardsView>(Scene).ShowNew(look);
     }
 
     async Task OnClaimAllRewards()
@@ -86,7 +89,8 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         var received = await box.Claim(mails);
         Refresh();
-        if (received.IsEmpty && mails.Any(static mail => mail.HasUnclaimedReward)) ShowToast(received.Failure.GetFailureText(FailureTexts.Reward));
+        if (received.IsEmpty && mails.Any(static mail => mail.HasUnclaimedReward))
+            ShowToast(received.Failure.GetFailureText(FailureTexts.Reward));
         return received;
     }
 

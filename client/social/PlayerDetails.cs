@@ -16,7 +16,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         public readonly Node Root = root;
         public readonly Widget Avatar = root.Find<Widget>(id("AvatarImg")), Name = root.Find<Widget>(id("NameTxt")),
             State = root.Find<Widget>(id("StateTxt")), Rank = root.Find<Widget>(id("RankIcon")),
-            AddFriend = root.Find<Widget>(id("AddFriendBtn")), Chat = root.Find<Widget>(id("ChatBtn")), ViewInfo = root.Find<Widget>(id("ViewInfoBtn"));
+            AddFriend = root.Find<Widget>(id("AddFriendBtn")), Chat = root.Find<Widget>(id("ChatBtn")),
+                ViewInfo = root.Find<Widget>(id("ViewInfoBtn"));
     }
 
     [Id] readonly Widget shade = null!, blockBtn = null!, bannedBtn = null!, cardInviteBtn = null!;
@@ -30,7 +31,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     protected override void OnCreate()
     {
         full = new(Widgets.Find("content"), static id => char.ToLowerInvariant(id[0]) + id[1..]);
-        small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);            // the whole screen has the ID "card", too
+        // The whole screen has the ID "card", too.
+        small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);
         shadow = shade.Look;
         shade.Clicked += Close;
         CloseButton = shade;
@@ -63,7 +65,9 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         Open();
     }
 
-    /// <param name="position">point in canvas units of the window, next to which the card appears, such as <c>row.Place.Middle</c></param>
+    /// <param name="position">
+    /// point in canvas units of the window, next to which the card appears, such as <c>row.Place.Middle</c>
+    /// </param>
     /// <param name="parent">the panel to hide when a button leads elsewhere</param>
     public void ShowCard(string userId, string url, string name, Vector2 position, int? level = 0, Panel? parent = null)
     {
@@ -79,13 +83,22 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     void ShowInvite()
     {
-        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby && lobby.CanInvite(friend);
+        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby
+            && lobby.CanInvite(friend);
         Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
     }
 
-    /// <summary>The status of a friend, which may change while the card is open, or of the player; null for all others.</summary>
-    string? State => Friends.GetFriendInfo(userId) is { } friend
-        ? FriendStatus.Of(friend) : userId == UserManager.Instance.ObjectId ? FriendStatus.Presence(true) : null;
+    /// <summary>
+    /// The status of a friend, which may change while the card is open, or of the player; null for all others.
+    /// </summary>
+    string? State
+    {
+        get
+        {
+            if (Friends.GetFriendInfo(userId) is { } friend) return FriendStatus.Of(friend);
+            return userId == UserManager.Instance.ObjectId ? FriendStatus.Presence(true) : null;
+        }
+    }
 
     protected override void OnUpdate(float time)
     {
@@ -98,9 +111,13 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     void Fill(Form form, Form other, string userId, string url, string name, int? level)
     {
-        (this.userId, this.url, this.name) = (userId, url, name);
+        this.userId = userId;
+        this.url = url;
+        this.name = name;
         openings++;
-        (form.Root.Visible, other.Root.Visible, Body) = (true, false, form.Root);
+        form.Root.Visible = true;
+        other.Root.Visible = false;
+        Body = form.Root;
         shade.Look = form == full ? shadow : "";
         form.Name.Text = PlayerText.ToSingleLine(name);
         form.Avatar.ShowAvatar(url);
@@ -119,22 +136,31 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         if (asked == openings) form.Rank.ShowRank(level, form.State);
     }
 
-    /// <summary>Loads what the caller didn't know. The answer is ignored if the card shows another player by then.</summary>
+    /// <summary>
+    /// Loads what the caller didn't know. The answer is ignored if the card shows another player by then.
+    /// </summary>
     async Task LookUp(Form form)
     {
         int asked = openings;
         if (await Friends.SearchUserById(userId) is not { } found || asked != openings) return;
         form.State.Text = State ?? FriendStatus.Presence(found.Online);
-        if (url == "") form.Avatar.ShowAvatar(url = found.User.Avatar);
+        if (url != "") return;
+        url = found.User.Avatar;
+        form.Avatar.ShowAvatar(url);
     }
 
     /// <summary>Distributes the visible buttons over the width.</summary>
     static void Share(float width, params ReadOnlySpan<Widget> buttons)
     {
-        int count = 0, at = 0;
+        int count = 0, place = 0;
         foreach (var button in buttons) if (button.Visible) count++;
         foreach (var button in buttons)
-            if (button.Visible) (button.Size.X, button.Position.X) = (width / count, width * ((at++ + .5f) / count - .5f));
+        {
+            if (!button.Visible) continue;
+            button.Size.X = width / count;
+            button.Position.X = width * ((place + .5f) / count - .5f);
+            place++;
+        }
     }
 
     // ---- actions of the buttons
@@ -161,7 +187,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void Block()
     {
         string target = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
-        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => Friends.BlockFriend(target, () => ShowToast("拉黑成功，不会收到该玩家聊天信息")));
+        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list,
+            () => Friends.BlockFriend(target, () => ShowToast("拉黑成功，不会收到该玩家聊天信息")));
     }
 
     void Mute()
@@ -174,7 +201,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void AskAbout(string question, string place, Func<Task> confirmed)
     {
         static string Gold(string words) => $"<color=#FED702>{PlayerText.ToSingleLine(words)}</color>";
-        PopUpUI.GetOrCreate(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)),
+        PopUpUI.GetOrCreate(Scene)
+            .ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)),
             MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = PressHandler.Run(App, confirmed));
     }
 }

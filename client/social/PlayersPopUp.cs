@@ -28,7 +28,9 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         popUpItemParent.OnTap(i => AskBlock(popUpItems[i].Who), "blockFriendBtn");
     }
 
-    /// <summary>For actions that go through the outbox. The row disappears at once, so a second tap hits the next one.</summary>
+    /// <summary>
+    /// For actions that go through the outbox. The row disappears at once, so a second tap hits the next one.
+    /// </summary>
     void OnTap(string button, Action<string, FriendRequest?> act) => popUpItemParent.OnTap(i =>
     {
         var (player, request) = popUpItems[i];
@@ -73,7 +75,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
             if (found == null) ShowToast("玩家不存在");
             else
             {
-                if (await Friends.SearchUserByShortCode(name) is { } numbered) found = [numbered, .. found.Where(player => player.User.Id != numbered.User.Id)];
+                if (await Friends.SearchUserByShortCode(name) is { } numbered)
+                    found = [numbered, .. found.Where(player => player.User.Id != numbered.User.Id)];
                 Show(load, Kind.Found, "查找好友", found.Select(static player => (player, (FriendRequest?)null)));
             }
         }
@@ -107,7 +110,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     public async Task ShowBlocked()
     {
         int load = ++lastLoad;
-        if (await Friends.QueryBlockList() is { } blocked) Show(load, Kind.Blocked, "黑名单", blocked.Select(static player => (player, (FriendRequest?)null)));
+        if (await Friends.QueryBlockList() is { } blocked)
+            Show(load, Kind.Blocked, "黑名单", blocked.Select(static player => (player, (FriendRequest?)null)));
     }
 
     /// <summary>Shows a list, unless another one has been requested in the meantime.</summary>

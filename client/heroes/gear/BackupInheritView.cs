@@ -24,7 +24,8 @@ sealed class BackupInheritView
     {
         this.view = view;
         IdAttribute.Bind(this, view);
-        attributeItems.Bind = (row, i) => InheritAttributeItem.Show(row, shown!.AttributeInfos[i].Type, shown.AttributeInfos[i].At(LevelOf(shown)));
+        attributeItems.Bind = (row, i) => InheritAttributeItem.Show(row, shown!.AttributeInfos[i].Type,
+            shown.AttributeInfos[i].At(LevelOf(shown)));
         backupItems.Bind = (row, i) => Show(row, pieces[i]);
         backupItems.OnTap(i =>
         {
@@ -61,7 +62,8 @@ sealed class BackupInheritView
     {
         (shown, Chosen) = (piece, piece == null ? null : HeirloomSets.Owned(piece.PieceId));
         backupItems.Refresh();
-        foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems]) part.Visible = piece != null;
+        foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems])
+            part.Visible = piece != null;
         (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
         // Without an heirloom the buttons are grey, but a tap still says what is missing.
         var screens = view.Scene!.App.Screens;
@@ -70,8 +72,10 @@ sealed class BackupInheritView
         if (piece == null) return;
         var colours = InheritItem.Colours(piece.Quality);
         (cell.Look, iconImg.Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));
-        (nameTxt.Text, nameTxt.Style) = (MenuManager.Localization(piece.Title), nameTxt.Style with { Colour = colours.Name });
-        (qualityTxt.Text, qualityTxt.Style) = (MenuManager.Localization(qualities[(int)piece.Quality]), qualityTxt.Style with { Colour = colours.Quality });
+        nameTxt.Text = MenuManager.Localization(piece.Title);
+        nameTxt.Style = nameTxt.Style with { Colour = colours.Name };
+        qualityTxt.Text = MenuManager.Localization(qualities[(int)piece.Quality]);
+        qualityTxt.Style = qualityTxt.Style with { Colour = colours.Quality };
         typeTxt.Text = MenuManager.Localization(InheritItem.Types[(int)piece.Type]);
         scoreTxt.Text = $"{MenuManager.Localization("评分")} {LevelOf(piece) * ((int)piece.Quality + 1)}";
         attributeItems.Count = Math.Min(3, piece.AttributeInfos.Count);
@@ -85,15 +89,19 @@ sealed class BackupInheritView
     {
         var own = HeirloomSets.Owned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
         bool isFound = IsFound(piece);
-        (row.Find<Widget>("bg").Look, row.Find<Widget>("iconImg").Look) = (InheritItem.Cell(piece), InheritItem.Picture(piece));
+        row.Find<Widget>("bg").Look = InheritItem.Cell(piece);
+        row.Find<Widget>("iconImg").Look = InheritItem.Picture(piece);
         row.Find("iconImg").Alpha = isFound ? 1 : .35f;
         row.Find<Widget>("levelTxt").Text = Numbers.Format(own.level);
-        (row.Find("unLock").Visible, row.Find("equipped").Visible, row.Find("selectionFrame").Visible) = (!isFound, piece.PieceId == equipped, piece == shown);
+        row.Find("unLock").Visible = !isFound;
+        row.Find("equipped").Visible = piece.PieceId == equipped;
+        row.Find("selectionFrame").Visible = piece == shown;
         InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), own);
     }
 
     static int LevelOf(InheritInfoAsset piece) => HeirloomSets.Owned(piece.PieceId)?.level ?? 1;
 
     /// <summary>Returns whether the player has an heirloom, or at least a part of it.</summary>
-    static bool IsFound(InheritInfoAsset piece) => HeirloomSets.Owned(piece.PieceId) is { } own && (own.level > 1 || own.debris > 0);
+    static bool IsFound(InheritInfoAsset piece) =>
+        HeirloomSets.Owned(piece.PieceId) is { } own && (own.level > 1 || own.debris > 0);
 }

@@ -8,10 +8,12 @@ namespace Velmora.Client.Heroes;
 /// </summary>
 public static class HeirloomBadges
 {
-    static bool IsExistTypeInherit(InheritType type) => UserManager.Instance.Gear.infos.Exists(own => HeirloomSets.FindHeirloom(own.id)?.Type == type);
+    static bool IsExistTypeInherit(InheritType type) =>
+        UserManager.Instance.Gear.infos.Exists(own => HeirloomSets.FindHeirloom(own.id)?.Type == type);
 
     static int GetCanUpgradeCount(InheritType type) =>
-        HeirloomSets.GetHeirlooms(type).Count(static piece => HeirloomSets.Owned(piece.PieceId) is { } own && HeirloomLevel.CanUpgrade(own));
+        HeirloomSets.GetHeirlooms(type)
+            .Count(static piece => HeirloomSets.Owned(piece.PieceId) is { } own && HeirloomLevel.CanUpgrade(own));
 
     /// <param name="place">the slot in the set, from 0; each slot has its own type</param>
     /// <param name="id">the heirloom in this slot</param>

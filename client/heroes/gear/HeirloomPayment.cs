@@ -16,19 +16,20 @@ static class HeirloomPayment
     public static async Task<bool> Raise(Panel panel, UpgradeHeirlooms raise, Func<Task> again)
     {
         if (!raise.WithVouchers || Player.Voucher >= raise.Price)
-            return await Pay(panel, raise, raise.WithVouchers ? FailureTexts.GearForVouchers : FailureTexts.GearForTickets);
+            return await Pay(panel, raise,
+                raise.WithVouchers ? FailureTexts.GearForVouchers : FailureTexts.GearForTickets);
         Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(raise.Price - Player.Voucher, "Inherit", again);
         return false;
     }
 
-    public static async Task<bool> Pay<T>(Panel panel, PlayerAction<T> deed, FailureTexts wanted)
+    public static async Task<bool> Pay<T>(Panel panel, PlayerAction<T> action, FailureTexts wanted)
     {
         if (isPaying.Value) return Say("请勿重复点击");
         isPaying.Value = true;
         try
         {
             string accountId = Player.ObjectId;
-            var (outcome, _) = await TapDataStorage.Instance.Execute(deed);
+            var (outcome, _) = await TapDataStorage.Instance.Execute(action);
             return accountId == Player.ObjectId && (outcome == Outcome.Done || Say(outcome.GetFailureText(wanted)));
         }
         finally { isPaying.Value = false; }

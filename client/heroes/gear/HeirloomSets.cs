@@ -9,26 +9,33 @@ public static class HeirloomSets
     public const int SlotCount = Heirlooms.SlotCount;
 
     static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces =
-        GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
+        GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId)
+            .ToDictionary(piece => piece.PieceId);
 
     static UserManager Player => UserManager.Instance;
 
     public static InheritInfoAsset? FindHeirloom(int id) => pieces.GetValueOrDefault(id);
 
     /// <summary>Returns all heirlooms for a slot, the most common first.</summary>
-    public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritType type) => pieces.Values.Where(piece => piece.Type == type);
+    public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritType type) =>
+        pieces.Values.Where(piece => piece.Type == type);
 
-    public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritQuality quality) => pieces.Values.Where(piece => piece.Quality == quality);
+    public static IEnumerable<InheritInfoAsset> GetHeirlooms(InheritQuality quality) =>
+        pieces.Values.Where(piece => piece.Quality == quality);
 
     public static InheritInfo? Owned(int id) => Player.Gear.infos.Find(own => own.id == id);
 
     // ---- the set that a hero wears
 
-    /// <summary>Returns the index of the set that this device remembers for the hero; 0 if the set no longer exists.</summary>
+    /// <summary>
+    /// Returns the index of the set that this device remembers for the hero; 0 if the set no longer exists.
+    /// </summary>
     public static int GetSelectedSet(string hero, Preferences preferences) =>
-        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.Gear.inheritPageInfos.Count ? page : 0;
+        preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.Gear.inheritPageInfos.Count
+            ? page : 0;
 
-    public static void SelectSet(string hero, int page, Preferences preferences) => preferences.SetInt("inherit-" + hero, page);
+    public static void SelectSet(string hero, int page, Preferences preferences) =>
+        preferences.SetInt("inherit-" + hero, page);
 
     /// <summary>
     /// Returns the name that the player has given to a set, or a default one such as "传承页2", which
@@ -40,7 +47,8 @@ public static class HeirloomSets
         string name = page.name, own = MenuManager.Localization(term);
         if (name == "") return own + (Player.Gear.inheritPageInfos.IndexOf(page) + 1);
         var made = LocalizationUtil.Table?.FindAll(term)
-            .FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal) && int.TryParse(name.AsSpan(word.Length), out _));
+            .FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal)
+                && int.TryParse(name.AsSpan(word.Length), out _));
         return made != null ? own + name[made.Length..] : Screen.Text.RichText.Escape(name).Replace(term, own);
     }
 

@@ -7,7 +7,8 @@ namespace Velmora.Client.Heroes;
 public static class InheritAttributeItem
 {
     static readonly string[] names =
-        ["最大生命", "每秒回血", "物理攻击", "法术攻击", "物理防御", "法术防御", "移动速度", "攻击速度", "冷却缩减", "物理穿透", "法术穿透", "暴击率", "暴击效果", "物理吸血", "法术吸血"];
+        ["最大生命", "每秒回血", "物理攻击", "法术攻击", "物理防御", "法术防御", "移动速度", "攻击速度", "冷却缩减", "物理穿透", "法术穿透", "暴击率", "暴击效果", "物理吸血",
+            "法术吸血"];
 
     public static void Show(Node row, AttributeInfo adds) => Show(row, adds.Type, adds.Value);
 
@@ -19,7 +20,8 @@ public static class InheritAttributeItem
 
     public static string TextOf(AttributeType type, Fp value)
     {
-        bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction or AttributeType.CriticalHitProbability
+        bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction
+            or AttributeType.CriticalHitProbability
             or AttributeType.PhysicalBloodSucking or AttributeType.MagicBloodSucking;
         return "+" + Numbers.FormatDecimal(Math.Round(value.ToDouble(), 1)) + (isShare ? "%" : "");
     }

@@ -12,7 +12,8 @@ static class InheritItem
     public static string Picture(InheritInfoAsset piece) => "item/h_" + piece.PieceId;
 
     /// <summary>The text for an empty slot or set. Players without heirlooms are sent to the chests.</summary>
-    public static string Advice => MenuManager.Localization(UserManager.Instance.Gear.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
+    public static string Advice =>
+        MenuManager.Localization(UserManager.Instance.Gear.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
 
     /// <summary>Returns the colours for a quality. Names are a little paler.</summary>
     public static (Color Name, Color Quality) Colours(InheritQuality quality) => quality switch
@@ -22,12 +23,17 @@ static class InheritItem
         _ => (Colour("#DCEFFF"), Colour("#7DBDFF"))
     };
 
-    /// <summary>Shows the progress towards the next level: blue, green if the heirloom can be upgraded, gold at the highest level.</summary>
+    /// <summary>
+    /// Shows the progress towards the next level: blue, green if the heirloom can be upgraded, gold at the highest
+    /// level.
+    /// </summary>
     public static void ShowProgress(Widget bar, Widget text, InheritInfo own)
     {
         int need = HeirloomLevel.GetUpgradeDebris(own.level);
         bool isHighest = own.level >= HeirloomLevel.MaxLevel, canRise = own.debris >= need;
-        (bar.Tint, bar.Fill) = (Colour(isHighest ? "#FFC93A" : canRise ? "#5AC85A" : "#6FA8FF"), isHighest || canRise ? 1 : (float)own.debris / need);
+        if (isHighest) bar.Tint = Colour("#FFC93A");
+        else bar.Tint = Colour(canRise ? "#5AC85A" : "#6FA8FF");
+        bar.Fill = isHighest || canRise ? 1 : (float)own.debris / need;
         bar.Visible = bar.Fill > 0;
         text.Text = isHighest ? "Max" : $"{own.debris}/{need}";
     }

@@ -3,7 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Heroes;
 
 /// <summary>
-/// The list of the player's sets. It shows what a set adds while the player presses it, renames sets, and selects the set that a hero wears.
+/// The list of the player's sets. It shows what a set adds while the player presses it, renames sets, and selects the
+/// set that a hero wears.
 /// </summary>
 sealed class InheritPageItems
 {
@@ -21,10 +22,13 @@ sealed class InheritPageItems
     /// <param name="worn">returns the set that the hero wears</param>
     /// <param name="use">lets the hero wear another set</param>
     /// <param name="renamed">called after a set has been renamed</param>
-    public InheritPageItems(Node window, ScrollList items, ScrollList attributes, Func<int> worn, Action<int> use, Action renamed)
+    public InheritPageItems(Node window, ScrollList items, ScrollList attributes, Func<int> worn, Action<int> use,
+        Action renamed)
     {
         IdAttribute.Bind(this, window);
-        (this.items, this.attributes, this.worn) = (items, attributes, worn);
+        this.items = items;
+        this.attributes = attributes;
+        this.worn = worn;
         attributes.Bind = (row, i) => InheritAttributeItem.Show(row, totals[i]);
         items.Bind = Fill;
         items.OnTap(i =>
@@ -36,7 +40,8 @@ sealed class InheritPageItems
         {
             int number = shown[i];
             var scene = window.Scene!;
-            NewNameView.GetOrCreate(scene).Show("传承页名称", Pages[number].name is { Length: > 0 } own ? own : HeirloomSets.NameOf(Pages[number]), name =>
+            NewNameView.GetOrCreate(scene).Show("传承页名称",
+                Pages[number].name is { Length: > 0 } own ? own : HeirloomSets.NameOf(Pages[number]), name =>
             {
                 Pages[number].name = name;
                 items.Refresh();
@@ -53,7 +58,9 @@ sealed class InheritPageItems
     {
         shown.Clear();
         for (int i = 0; i < places; i++) shown.Add(i < Pages.Count ? i : Locked);
-        (items.Count, items.Offset, attributeView.Visible) = (places, 0, false);
+        items.Count = places;
+        items.Offset = 0;
+        attributeView.Visible = false;
         items.Refresh();
     }
 
@@ -66,14 +73,17 @@ sealed class InheritPageItems
 
     void Fill(Node row, int entry)
     {
-        if (rows.TryAdd(row, entry)) ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is TouchPhase.Down or TouchPhase.Move, shown[rows[row]]);
+        if (rows.TryAdd(row, entry))
+            ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is TouchPhase.Down or TouchPhase.Move,
+                shown[rows[row]]);
         rows[row] = entry;
         int page = shown[entry];
         bool isUsed = page == worn(), isLocked = page == Locked;
         ((Widget)row).Look = isUsed ? "row_dark_selected" : "row_dark";
         foreach (string part in (string[])["levelTxt", "nameTxt", "changeNameBtn"]) row.Find(part).Visible = !isLocked;
         (row.Find("useBtn").Visible, row.Find("inUse").Visible) = (!isUsed && !isLocked, isUsed);
-        foreach (string part in (string[])["notUnlocked", "unlockBtn"]) if (row.FindOrNull(part) is { } button) button.Visible = isLocked;
+        foreach (string part in (string[])["notUnlocked", "unlockBtn"])
+            if (row.FindOrNull(part) is { } button) button.Visible = isLocked;
         if (isLocked) return;
         row.Find<Widget>("levelTxt").Text = LevelOf(Pages[page]);
         row.Find<Widget>("nameTxt").Text = HeirloomSets.NameOf(Pages[page]);

@@ -29,7 +29,8 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
     {
         int had = Player.Gear.inheritPageInfos.Count, cost = BuyHeirloomSet.Prices[had - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
-        PopUpUI.GetOrCreate(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"), MenuManager.Localization("取消"),
+        PopUpUI.GetOrCreate(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"),
+            MenuManager.Localization("取消"),
             () => _ = PressHandler.Run(App, () => Unlock(entry, had)));
     }
 

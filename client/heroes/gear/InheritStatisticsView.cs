@@ -25,7 +25,9 @@ sealed class InheritStatisticsView
     {
         int level = HeirloomSets.GetInheritPageInfo(page.ids, out totals);
         (nameTxt.Text, levelTxt.Text) = (HeirloomSets.NameOf(page), Numbers.Level(level));
-        (itemParent.Count, tips.Visible, tips.Text) = (totals.Count, level == 0, InheritItem.Advice);
+        itemParent.Count = totals.Count;
+        tips.Visible = level == 0;
+        tips.Text = InheritItem.Advice;
         itemParent.Refresh();
         oneClickUnloadBtn.Enabled = oneClickUpgradeBtn.Enabled = level > 0;
     }

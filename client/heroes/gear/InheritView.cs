@@ -23,16 +23,19 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     static UserManager Player => UserManager.Instance;
 
     /// <summary>The selected set; null if the account hasn't loaded yet.</summary>
-    public InheritPage? Page => pageIndex < Player.Gear.inheritPageInfos.Count ? Player.Gear.inheritPageInfos[pageIndex] : null;
+    public InheritPage? Page =>
+        pageIndex < Player.Gear.inheritPageInfos.Count ? Player.Gear.inheritPageInfos[pageIndex] : null;
 
     /// <summary>
-    /// Shows on a button of the home screen what could be improved in the set that was viewed last. Works even if this page has never been opened.
+    /// Shows on a button of the home screen what could be improved in the set that was viewed last. Works even if this
+    /// page has never been opened.
     /// </summary>
     public static void ShowDots(Node button, Preferences preferences)
     {
-        string hero = (FindOrNull(button.Scene!, "gear") as InheritView)?.wearer.HeroName ?? GameData.Heroes[0].HeroName;
-        HeirloomBadges.GetRedDotData(Player.Gear.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero, preferences)), out bool isRed,
-            out int green);
+        string hero = (FindOrNull(button.Scene!, "gear") as InheritView)?.wearer.HeroName
+            ?? GameData.Heroes[0].HeroName;
+        var page = Player.Gear.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero, preferences));
+        HeirloomBadges.GetRedDotData(page, out bool isRed, out int green);
         (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
         button.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(green);
     }

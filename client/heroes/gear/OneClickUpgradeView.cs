@@ -11,9 +11,11 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     /// <summary>Distance from the position of one of two heirlooms to that of a single one.</summary>
     const float ToMiddle = 174;
 
-    static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"), missing = Screen.Drawing.Colours.Parse("#D73131"), redColor = new(237, 120, 120);
+    static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"),
+        missing = Screen.Drawing.Colours.Parse("#D73131"), redColor = new(237, 120, 120);
 
-    [Id] readonly Widget titleTxt = null!, cashCountTxt = null!, currentLevelTxt = null!, upgradedLevelTxt = null!, tipsTxt = null!;
+    [Id] readonly Widget titleTxt = null!, cashCountTxt = null!, currentLevelTxt = null!, upgradedLevelTxt = null!,
+        tipsTxt = null!;
     [Id] readonly Widget cashBtn = null!, voucherBtn = null!, cashPrice = null!, voucherPrice = null!;
     [Id] readonly Node currentInherit = null!, upgradedInherit = null!, upgradeIcon = null!;
     [Id] readonly ScrollList stats = null!;
@@ -37,13 +39,17 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
 
     public void ShowOneClickUpgrade(IReadOnlyList<int> ids)
     {
-        (plan, piece, page) = (UpgradePlan.OfPage(ids), null, ids);
+        plan = UpgradePlan.OfPage(ids);
+        piece = null;
+        page = ids;
         Show();
     }
 
     public void ShowInheritUpgrade(InheritInfo own)
     {
-        (plan, piece, page) = (UpgradePlan.OfPiece(own), own, []);
+        plan = UpgradePlan.OfPiece(own);
+        piece = own;
+        page = [];
         Show();
     }
 
@@ -63,7 +69,8 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         upgradeIcon.Visible = piece == null || !plan.IsHighest;
         currentInherit.Position.X = plan.IsHighest ? place + ToMiddle : place;
         if (piece != null) ShowPieces(piece);
-        (currentLevelTxt.Text, upgradedLevelTxt.Text) = (Numbers.Format(plan.Level), Numbers.Format(plan.UpgradedLevel));
+        currentLevelTxt.Text = Numbers.Format(plan.Level);
+        upgradedLevelTxt.Text = Numbers.Format(plan.UpgradedLevel);
         tipsTxt.Visible = piece == null || plan.IsNothing;
         tipsTxt.Text = MenuManager.Localization(!plan.IsNothing ? "优先升级等级低的传承装备" : Hindrance);
         ShowPrices();
@@ -76,8 +83,12 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
 
     void ShowPrices()
     {
-        (cashCountTxt.Text, cashPrice.Text, voucherPrice.Text) = (Numbers.Format(Player.Cash), Numbers.Format(plan.Cash), Numbers.Format(plan.Vouchers));
-        bool isOpen = cashBtn.Enabled = voucherBtn.Enabled = piece == null || plan.IsHighest || !plan.IsNothing;
+        cashCountTxt.Text = Numbers.Format(Player.Cash);
+        cashPrice.Text = Numbers.Format(plan.Cash);
+        voucherPrice.Text = Numbers.Format(plan.Vouchers);
+        bool isOpen = piece == null || plan.IsHighest || !plan.IsNothing;
+        cashBtn.Enabled = isOpen;
+        voucherBtn.Enabled = isOpen;
         PriceTag.ApplyStyle(cashBtn, "btn_gold", isOpen && Player.Cash >= plan.Cash);
         PriceTag.ApplyStyle(voucherBtn, "btn_blue", isOpen && Player.Voucher >= plan.Vouchers);
         cashPrice.Style = cashPrice.Style with { Colour = Player.Cash < plan.Cash ? missing : paid };
@@ -86,15 +97,17 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     void ShowPieces(InheritInfo own)
     {
         ShowPiece(currentInherit, own, isShort: plan is { IsNothing: true, IsHighest: false });
-        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = Math.Max(0, own.debris - HeirloomLevel.GetUpgradeDebris(own.level)) },
-            isShort: false);
+        int debrisLeft = Math.Max(0, own.debris - HeirloomLevel.GetUpgradeDebris(own.level));
+        ShowPiece(upgradedInherit, new() { id = own.id, level = own.level + 1, debris = debrisLeft }, isShort: false);
     }
 
     static void ShowPiece(Node panel, InheritInfo own, bool isShort)
     {
         var info = HeirloomSets.FindHeirloom(own.id)!;
-        (panel.Find<Widget>("bg2").Look, panel.Find<Widget>("iconImg3").Look) = (InheritItem.Cell(info), InheritItem.Picture(info));
-        (panel.Find<Widget>("levelTxt3").Text, panel.Find<Widget>("nameTxt3").Text) = (Numbers.Format(own.level), MenuManager.Localization(info.Title));
+        panel.Find<Widget>("bg2").Look = InheritItem.Cell(info);
+        panel.Find<Widget>("iconImg3").Look = InheritItem.Picture(info);
+        panel.Find<Widget>("levelTxt3").Text = Numbers.Format(own.level);
+        panel.Find<Widget>("nameTxt3").Text = MenuManager.Localization(info.Title);
         var name = panel.Find<Widget>("nameTxt3");
         name.Style = name.Style with { Colour = InheritItem.Colours(info.Quality).Name };
         panel.Find("lightObj").Visible = own.level >= HeirloomLevel.MaxLevel;
@@ -106,8 +119,10 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     static void ShowGain(Node row, AttributeInfo adds)
     {
         InheritAttributeItem.Show(row, adds);
-        if (adds.Type == AttributeType.HealthRegen) row.Find<Widget>("attributeTxt").Text = MenuManager.Localization("生命恢复");
-        row.Find<Widget>("addValueTxt").Text = adds.UpgradeableValue == Fp.Zero ? "" : InheritAttributeItem.TextOf(adds.Type, adds.UpgradeableValue);
+        if (adds.Type == AttributeType.HealthRegen)
+            row.Find<Widget>("attributeTxt").Text = MenuManager.Localization("生命恢复");
+        row.Find<Widget>("addValueTxt").Text = adds.UpgradeableValue == Fp.Zero
+            ? "" : InheritAttributeItem.TextOf(adds.Type, adds.UpgradeableValue);
     }
 
     // ---- paying
@@ -120,7 +135,9 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
             return;
         }
         // Players get the upgrade whose price they saw, whatever opens in the meantime.
-        var (bought, raised, set) = (plan, piece, page);
+        var bought = plan;
+        var raised = piece;
+        var set = page;
         bool isDone = await pay(bought);
         if (IsDestroyed) return;
         ShowPrices();
@@ -128,8 +145,11 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         upgraded(bought.UpgradedIds);
         if (raised == null) ShowToast("升级成功");
-        else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), HeirloomSets.Owned(raised.id)!.level), "",
-            MessageLevel.None);
+        else
+        {
+            string message = string.Format(MenuManager.Localization("升级至{0}级"), HeirloomSets.Owned(raised.id)!.level);
+            MessagesUI.AddTo(Scene).AddMessageRaw(message, "", MessageLevel.None);
+        }
         if (!IsOpen || (piece?.id, page) != (raised?.id, set)) return;
         if (raised == null) Widgets.Visible = false;
         else
@@ -140,7 +160,9 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         }
     }
 
-    Task<bool> PayCash(UpgradePlan bought) => HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: false), () => Upgrade(PayCash));
+    Task<bool> PayCash(UpgradePlan bought) =>
+        HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: false), () => Upgrade(PayCash));
 
-    Task<bool> PayVouchers(UpgradePlan bought) => HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: true), () => Upgrade(PayVouchers));
+    Task<bool> PayVouchers(UpgradePlan bought) =>
+        HeirloomPayment.Raise(this, bought.CreateRequest(withVouchers: true), () => Upgrade(PayVouchers));
 }

@@ -11,7 +11,8 @@ public sealed class UpgradePlan
     /// <summary>The current and the new level of each heirloom.</summary>
     readonly Dictionary<int, (int From, int To)> steps = [];
 
-    public IReadOnlyCollection<int> UpgradedIds => [.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => step.Key)];
+    public IReadOnlyCollection<int> UpgradedIds =>
+        [.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => step.Key)];
 
     /// <summary>The price in tickets.</summary>
     public int Cash { get; private set; }
@@ -21,7 +22,9 @@ public sealed class UpgradePlan
     public int Level { get; private set; }
     public int UpgradedLevel { get; private set; }
 
-    /// <summary>What the heirlooms add now, with the increase in <see cref="AttributeInfo.UpgradeableValue"/>.</summary>
+    /// <summary>
+    /// What the heirlooms add now, with the increase in <see cref="AttributeInfo.UpgradeableValue"/>.
+    /// </summary>
     public List<AttributeInfo> Attributes { get; } = [];
 
     public bool IsHighest { get; private init; }
@@ -30,8 +33,10 @@ public sealed class UpgradePlan
     /// <summary>Plans to upgrade every heirloom of a set as far as its parts allow.</summary>
     public static UpgradePlan OfPage(IReadOnlyList<int> ids)
     {
-        var pieces = ids.Distinct().Select(HeirloomSets.Owned).OfType<InheritInfo>().Where(static own => HeirloomSets.FindHeirloom(own.id) != null).ToArray();
-        var plan = new UpgradePlan { IsHighest = pieces.Sum(static own => own.level) == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
+        var pieces = ids.Distinct().Select(HeirloomSets.Owned).OfType<InheritInfo>()
+            .Where(static own => HeirloomSets.FindHeirloom(own.id) != null).ToArray();
+        int level = pieces.Sum(static own => own.level);
+        var plan = new UpgradePlan { IsHighest = level == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
         foreach (var own in pieces) plan.Add(own, HeirloomLevel.MaxLevel);
         // Show a price anyway: that of the cheapest next level.
         if (plan.IsNothing) plan.Cash = pieces.Select(Price).DefaultIfEmpty(10000).Min();
@@ -47,29 +52,36 @@ public sealed class UpgradePlan
         plan.Cash = Price(own);
         // Show the increase even if some parts are still missing.
         if (!plan.IsHighest)
-            foreach (var (adds, growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(own.id)!.AttributeInfos)) adds.UpgradeableValue = growth.GrowthValue;
+            foreach (var (adds, growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(own.id)!.AttributeInfos))
+                adds.UpgradeableValue = growth.GrowthValue;
         return plan;
     }
 
-    static int Price(InheritInfo own) => HeirloomLevel.GetUpgradeCash(own.level, HeirloomSets.FindHeirloom(own.id)!.Quality);
+    static int Price(InheritInfo own) =>
+        HeirloomLevel.GetUpgradeCash(own.level, HeirloomSets.FindHeirloom(own.id)!.Quality);
 
     void Add(InheritInfo own, int maxLevels)
     {
-        var then = new InheritInfo { id = own.id, level = own.level, debris = own.debris };
-        for (; maxLevels > 0 && HeirloomLevel.CanUpgrade(then); maxLevels--)
+        var upgraded = new InheritInfo { id = own.id, level = own.level, debris = own.debris };
+        for (; maxLevels > 0 && HeirloomLevel.CanUpgrade(upgraded); maxLevels--)
         {
-            Cash += Price(then);
-            then.debris -= HeirloomLevel.GetUpgradeDebris(then.level);
-            then.level++;
+            Cash += Price(upgraded);
+            upgraded.debris -= HeirloomLevel.GetUpgradeDebris(upgraded.level);
+            upgraded.level++;
         }
         Level += own.level;
-        UpgradedLevel += then.level;
-        steps[own.id] = (own.level, then.level);
+        UpgradedLevel += upgraded.level;
+        steps[own.id] = (own.level, upgraded.level);
         foreach (var adds in HeirloomSets.FindHeirloom(own.id)!.AttributeInfos)
         {
-            if (Attributes.Find(known => known.Type == adds.Type) is not { } sum) Attributes.Add(sum = new() { Type = adds.Type });
+            var sum = Attributes.Find(known => known.Type == adds.Type);
+            if (sum == null)
+            {
+                sum = new() { Type = adds.Type };
+                Attributes.Add(sum);
+            }
             sum.Value += adds.At(own.level);
-            sum.UpgradeableValue += adds.GrowthValue * (then.level - own.level);
+            sum.UpgradeableValue += adds.GrowthValue * (upgraded.level - own.level);
         }
     }
 

@@ -9,7 +9,10 @@ public static class TreasureChest
 
     public static ChestStage CurrentStage => ChestStage.Of(UserManager.Instance.Gear);
 
-    /// <summary>Number of chests that can be opened: the small ones that the player has keys for, and the big one of a full stage.</summary>
+    /// <summary>
+    /// Number of chests that can be opened: the small ones that the player has keys for, and the big one of a full
+    /// stage.
+    /// </summary>
     public static int OpenableCount => CurrentStage.Keys / ChestStage.KeysPerChest + (CurrentStage.IsFull ? 1 : 0);
 
     public static bool IsBusy => !opening.Value.IsCompleted;
@@ -24,6 +27,7 @@ public static class TreasureChest
         var (outcome, got) = await doing;
         return (outcome, got == null
             ? null : [RewardInfo.Tickets(got.Tickets),
-                .. got.Parts.Select(static part => RewardInheritInfo.Of(HeirloomSets.FindHeirloom(part.Id)!, part.Count))]);
+                .. got.Parts.Select(static part => RewardInheritInfo.Of(HeirloomSets.FindHeirloom(part.Id)!,
+                    part.Count))]);
     }
 }

@@ -4,7 +4,8 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The opening of a chest: it shakes, the lid flies off, and the contents leap out card by card. A tap on the chest skips the shaking.
+/// The opening of a chest: it shakes, the lid flies off, and the contents leap out card by card. A tap on the chest
+/// skips the shaking.
 /// </summary>
 sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
@@ -13,7 +14,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
 
     [Id] readonly Widget opening = null!, chestLid = null!, chestBase = null!;
     [Id] readonly Node opened = null!;
-    [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!, cashCount = null!,
+    [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!,
+        cashCount = null!,
         remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
     [Id] readonly Node inheritObj = null!, cashObj = null!;
 
@@ -24,7 +26,9 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
 
     protected override void OnCreate()
     {
-        (place, chestPlace, lidPlace) = (card.Position, opened.Position, chestLid.Position);
+        place = card.Position;
+        chestPlace = opened.Position;
+        lidPlace = chestLid.Position;
         opening.Clicked += LeapOut;
         collectBtn.Clicked += () =>
         {
@@ -37,9 +41,17 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
 
     public void Show(TreasureChestType chest, IReadOnlyList<RewardInfo> rewards, Action onComplete)
     {
-        (this.rewards, this.onComplete, index) = (rewards, onComplete, 0);
-        (chestBase.Look, chestLid.Look) = (TreasureChestView.PictureOf(chest, "base_"), TreasureChestView.PictureOf(chest, "lid_"));
-        (opened.Position, opened.Scale, opened.Alpha, chestLid.Position, chestLid.Rotation, chestLid.Alpha) = (chestPlace, 1, 1, lidPlace, 0, 1);
+        this.rewards = rewards;
+        this.onComplete = onComplete;
+        index = 0;
+        chestBase.Look = TreasureChestView.PictureOf(chest, "base_");
+        chestLid.Look = TreasureChestView.PictureOf(chest, "lid_");
+        opened.Position = chestPlace;
+        opened.Scale = 1;
+        opened.Alpha = 1;
+        chestLid.Position = lidPlace;
+        chestLid.Rotation = 0;
+        chestLid.Alpha = 1;
         ShowCards(false);
         Open();
         ChestOpening.Shake(opened, LeapOut);
@@ -70,16 +82,22 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         GUISoundManager.Instance?.PlayCardWooshSound();
         var reward = rewards[index];
         var piece = reward as RewardInheritInfo;
-        (card.Look, cardIcon.Look, nameTxt.Text) = (RewardRow.CellOf(reward), reward.icon, MenuManager.Localization(reward.name));
-        (countTxt.Text, remainingTxt.Text) = ("x" + Numbers.Format(reward.count), "x" + Numbers.Format(rewards.Count - index - 1));
+        card.Look = RewardRow.CellOf(reward);
+        cardIcon.Look = reward.icon;
+        nameTxt.Text = MenuManager.Localization(reward.name);
+        countTxt.Text = "x" + Numbers.Format(reward.count);
+        remainingTxt.Text = "x" + Numbers.Format(rewards.Count - index - 1);
         remaining.Visible = index + 1 < rewards.Count;
-        (qualityTxt.Visible, inheritObj.Visible, cashObj.Visible) = (piece != null, piece != null, piece == null);
+        qualityTxt.Visible = piece != null;
+        inheritObj.Visible = piece != null;
+        cashObj.Visible = piece == null;
         if (piece == null) cashCount.Text = Numbers.Format(UserManager.Instance.Cash);
         else
         {
             var (name, quality) = InheritItem.Colours(piece.quality);
-            (qualityTxt.Text, qualityTxt.Tint, nameTxt.Style) =
-                (MenuManager.Localization(TreasureChestInfo.Qualities[(int)piece.quality - 1]), quality, nameTxt.Style with { Colour = name });
+            qualityTxt.Text = MenuManager.Localization(TreasureChestInfo.Qualities[(int)piece.quality - 1]);
+            qualityTxt.Tint = quality;
+            nameTxt.Style = nameTxt.Style with { Colour = name };
             RewardRow.ShowProgress(card, piece.Owned);
         }
         App.Tweens.Kill(card);

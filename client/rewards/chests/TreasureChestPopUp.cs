@@ -11,12 +11,15 @@ sealed class TreasureChestPopUp() : Panel("", "treasureChestPopUp")
     public void Show(TreasureChestType type)
     {
         var info = TreasureChestInfo.Of(type);
-        (nameTxt.Text, icon.Look, cashTxt2.Text) =
-            (MenuManager.Localization(info.name), TreasureChestView.PictureOf(type, isLarge: true), $"{info.cashRange[0]}-{info.cashRange[1]}");
+        nameTxt.Text = MenuManager.Localization(info.name);
+        icon.Look = TreasureChestView.PictureOf(type, isLarge: true);
+        cashTxt2.Text = $"{info.cashRange[0]}-{info.cashRange[1]}";
         cards2.Text = "x" + Numbers.Format(info.cardCounts.Sum());
         for (int i = 0; i < cardTxts.Length; i++)
-            (cardTxts[i].Visible, cardTxts[i].Text) =
-                (info.cardCounts[i] > 0, $"x{info.cardCounts[i]} {MenuManager.Localization(TreasureChestInfo.Qualities[i])}");
+        {
+            cardTxts[i].Visible = info.cardCounts[i] > 0;
+            cardTxts[i].Text = $"x{info.cardCounts[i]} {MenuManager.Localization(TreasureChestInfo.Qualities[i])}";
+        }
         Open();
     }
 }

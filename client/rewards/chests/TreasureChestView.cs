@@ -3,9 +3,13 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The next chest, and above it the path to all big ones. The gold button opens every chest that the player has keys for.</summary>
+/// <summary>
+/// The next chest, and above it the path to all big ones. The gold button opens every chest that the player has keys
+/// for.
+/// </summary>
 public sealed class TreasureChestView()
-    : Panel("chests", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+    : Panel("chests", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float PulseTime = .3f, PulseSize = .25f;
 
@@ -17,7 +21,8 @@ public sealed class TreasureChestView()
 
     /// <summary>All chests on the path. The big chest of a stage comes after its small ones.</summary>
     static readonly (int Stage, int Step)[] places = [.. ChestStage.BigChests.SelectMany(
-        static (big, stage) => Enumerable.Range(0, TreasureChestInfo.Of(big).SmallChestsNeeded + 1).Select(step => (stage, step)))];
+        static (big, stage) =>
+            Enumerable.Range(0, TreasureChestInfo.Of(big).SmallChestsNeeded + 1).Select(step => (stage, step)))];
 
     /// <summary>The visible small chests, each with its index on the path.</summary>
     readonly Dictionary<Node, int> steps = [];
@@ -28,18 +33,22 @@ public sealed class TreasureChestView()
     float time;
 
     /// <summary>
-    /// Fills a button that leads here from other screens: the progress towards the next big chest, and the number of chests that can be opened.
+    /// Fills a button that leads here from other screens: the progress towards the next big chest, and the number of
+    /// chests that can be opened.
     /// </summary>
     public static void ShowOn(Widget button)
     {
-        var now = TreasureChest.CurrentStage;
-        button.Find<Widget>("chestIcon").Look = PictureOf(now.BigChest);
-        button.Find<Widget>("chestProgress").Text = $"{MenuManager.Localization(TreasureChestInfo.Of(now.BigChest).name)} {now.Opened}/{now.SmallChestsNeeded}";
+        var current = TreasureChest.CurrentStage;
+        button.Find<Widget>("chestIcon").Look = PictureOf(current.BigChest);
+        string name = MenuManager.Localization(TreasureChestInfo.Of(current.BigChest).name);
+        button.Find<Widget>("chestProgress").Text = $"{name} {current.Opened}/{current.SmallChestsNeeded}";
         int chests = TreasureChest.OpenableCount;
-        (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.FormatForDot(chests));
+        button.Find("greenDot").Visible = chests > 0;
+        button.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(chests);
     }
 
-    public static string PictureOf(TreasureChestType type, bool isLarge = false) => PictureOf(type, isLarge ? "big_" : "");
+    public static string PictureOf(TreasureChestType type, bool isLarge = false) =>
+        PictureOf(type, isLarge ? "big_" : "");
 
     /// <param name="part">prefix of the image, such as "lid_" or "base_"</param>
     public static string PictureOf(TreasureChestType type, string part) => $"chest_{part}{(int)type + 1}";
@@ -59,39 +68,52 @@ public sealed class TreasureChestView()
     {
         UpdateUI();
         way.Offset = way.Step.X * Array.IndexOf(places,
-            (TreasureChest.CurrentStage.Stage, 0));  // scrolls to the player's position if the path is wider than the window
+            // Scrolls to the player's position if the path is wider than the window.
+            (TreasureChest.CurrentStage.Stage, 0));
     }
 
     protected override void OnDataChanged() => UpdateUI();
 
     void UpdateUI()
     {
-        var now = TreasureChest.CurrentStage;
-        keyTxt.Text = Numbers.Format(now.Keys);
+        var current = TreasureChest.CurrentStage;
+        keyTxt.Text = Numbers.Format(current.Keys);
         way.Refresh();
 
-        offered = TreasureChestInfo.Of(now.NextChest);
-        (iconImg.Look, chestNameTxt.Text, cashCountTxt.Text) =
-            (PictureOf(now.NextChest, isLarge: true), MenuManager.Localization(offered.name), $"{offered.cashRange[0]}-{offered.cashRange[1]}");
+        offered = TreasureChestInfo.Of(current.NextChest);
+        iconImg.Look = PictureOf(current.NextChest, isLarge: true);
+        chestNameTxt.Text = MenuManager.Localization(offered.name);
+        cashCountTxt.Text = $"{offered.cashRange[0]}-{offered.cashRange[1]}";
         cardSlots.Count = offered.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();
 
-        (slider.Fill, keyProgressBarValueTxt.Text) =
-            (Math.Min(1, (float)now.Keys / ChestStage.KeysPerChest), $"{now.Keys}/{ChestStage.KeysPerChest}");
-        (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!now.IsFull, !now.IsFull, now.IsFull);
-        App.Screens.ApplyLook(openSmallTreasureChestBtn, now.Openable > 0 ? "btn_gold" : "btn_disabled");  // a grey button still says what is missing
-        (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (now.Openable > 0, Numbers.FormatForDot(now.Openable));
+        slider.Fill = Math.Min(1, (float)current.Keys / ChestStage.KeysPerChest);
+        keyProgressBarValueTxt.Text = $"{current.Keys}/{ChestStage.KeysPerChest}";
+        keyProgressBar.Visible = !current.IsFull;
+        openSmallTreasureChestBtn.Visible = !current.IsFull;
+        openBigTreasureChestBtn.Visible = current.IsFull;
+        // A grey button still says what is missing.
+        App.Screens.ApplyLook(openSmallTreasureChestBtn, current.Openable > 0 ? "btn_gold" : "btn_disabled");
+        smallTreasureTxt.Visible = current.Openable > 0;
+        smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(current.Openable);
     }
 
     void ShowPlace(Node row, int i)
     {
-        var (now, (stage, step)) = (TreasureChest.CurrentStage, places[i]);
-        var (type, need) = (ChestStage.BigChests[stage], TreasureChestInfo.Of(ChestStage.BigChests[stage]).SmallChestsNeeded);
-        int opened = stage < now.Stage ? need : stage == now.Stage ? now.Opened : 0;
-        bool isBig = step == need, isBehind = stage < now.Stage || step < opened;
-        (row.Find("walked").Visible, row.Find("small").Visible, row.Find("big").Visible, row.Find("progressTxt").Visible) = (isBehind, !isBig, isBig, isBig);
+        var current = TreasureChest.CurrentStage;
+        var (stage, step) = places[i];
+        var type = ChestStage.BigChests[stage];
+        int need = TreasureChestInfo.Of(type).SmallChestsNeeded, opened = 0;
+        if (stage < current.Stage) opened = need;
+        else if (stage == current.Stage) opened = current.Opened;
+        bool isBig = step == need, isBehind = stage < current.Stage || step < opened;
+        row.Find("walked").Visible = isBehind;
+        row.Find("small").Visible = !isBig;
+        row.Find("big").Visible = isBig;
+        row.Find("progressTxt").Visible = isBig;
         var small = row.Find<Widget>("small");
-        (small.Look, steps[small]) = (isBehind ? "node_on" : "node_off", i);
+        small.Look = isBehind ? "node_on" : "node_off";
+        steps[small] = i;
         row.Find<Widget>("big").Look = isBehind ? "chest_open" : PictureOf(type);
         row.Find<Widget>("progressTxt").Text = $"{opened}/{need}";
     }
@@ -104,18 +126,23 @@ public sealed class TreasureChestView()
         row.Find<Widget>("cardCountTxt").Text = "x" + Numbers.Format(offered.cardCounts[i]);
     }
 
-    /// <summary>Lets the small chests that the player has keys for pulse one after the other, or the big chest if it can be opened.</summary>
+    /// <summary>
+    /// Lets the small chests that the player has keys for pulse one after the other, or the big chest if it can be
+    /// opened.
+    /// </summary>
     protected override void OnUpdate(float passed)
     {
         time += passed;
-        var now = TreasureChest.CurrentStage;
+        var current = TreasureChest.CurrentStage;
         foreach (var (small, i) in steps)
-            small.Scale = places[i].Stage == now.Stage && places[i].Step - now.Opened is >= 0 and var next && next < now.Openable
-                ? 1 + PulseSize * Pulse(time - next * PulseTime, now.Openable * PulseTime + 1) : 1;
-        iconImg.Scale = now.IsFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
+            small.Scale = places[i].Stage == current.Stage && places[i].Step - current.Opened is >= 0 and var next
+                && next < current.Openable
+                ? 1 + PulseSize * Pulse(time - next * PulseTime, current.Openable * PulseTime + 1) : 1;
+        iconImg.Scale = current.IsFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
     }
 
-    static float Pulse(float time, float every) => time < 0 ? 0 : MathF.Sin(Math.Min(time % every / PulseTime, 1) * MathF.PI);
+    static float Pulse(float time, float every) =>
+        time < 0 ? 0 : MathF.Sin(Math.Min(time % every / PulseTime, 1) * MathF.PI);
 
     async Task OpenChest()
     {
@@ -124,7 +151,8 @@ public sealed class TreasureChestView()
             ShowToast("钥匙不足");
             return;
         }
-        App.Tweens.Run(iconImg, .4f, t => iconImg.Rotation = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0, Screen.Motion.Ease.Linear);
+        App.Tweens.Run(iconImg, .4f, t => iconImg.Rotation = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0,
+            Screen.Motion.Ease.Linear);
         var chest = TreasureChest.CurrentStage.NextChest;
         var (outcome, got) = await TreasureChest.Open();
         if (IsDestroyed) return;

@@ -3,13 +3,15 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The season's badge on the home screen: level and progress, the next reward, the remaining time, and the number of levels with unclaimed rewards.
+/// The season's badge on the home screen: level and progress, the next reward, the remaining time, and the number of
+/// levels with unclaimed rewards.
 /// </summary>
 sealed class BattlePass
 {
     static readonly Color gold = Colours.Parse("#FFD98A");
 
-    [Id] readonly Widget iconImg = null!, levelTxt = null!, slider = null!, progressValueTxt = null!, timeTxt = null!, greenDotCountTxt = null!,
+    [Id] readonly Widget iconImg = null!, levelTxt = null!, slider = null!, progressValueTxt = null!, timeTxt = null!,
+        greenDotCountTxt = null!,
         nextImg = null!, nextTxt = null!;
     [Id] readonly Node greenDot = null!, battlePassRedDot = null!;
     readonly Node badge;
@@ -27,8 +29,9 @@ sealed class BattlePass
         badge.Visible = pass.IsKnown;
         if (!pass.IsKnown) return;
         iconImg.Tint = pass.Season.isBuyElite ? gold : Color.White;
-        (levelTxt.Text, progressValueTxt.Text, slider.Fill) =
-            (Numbers.Level(pass.Season.level), $"{pass.Season.exp}/{SeasonPass.maxExp}", (float)pass.Season.exp / SeasonPass.maxExp);
+        levelTxt.Text = Numbers.Level(pass.Season.level);
+        progressValueTxt.Text = $"{pass.Season.exp}/{SeasonPass.maxExp}";
+        slider.Fill = (float)pass.Season.exp / SeasonPass.maxExp;
         var left = pass.Season.seasonEndTime - DateTimeUtil.GetWorldTime();
         if (left < TimeSpan.Zero) left = default;
         timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);

@@ -13,17 +13,27 @@ public sealed class BattlePassManager
     (Panel Window, int Season)? buying;
 
     /// <summary>
-    /// The season that the player sees. If it ends while the client runs, it stays until its rewards have been claimed or
-    /// the player signs in again, and while a purchase window for it is open.
+    /// The season that the player sees. If it ends while the client runs, it stays until its rewards have been claimed
+    /// or the player signs in again, and while a purchase window for it is open.
     /// </summary>
-    public SeasonPass Season =>
-        buying is ({ IsOpen: true }, var wanted) && Player.Season.FindSeason(wanted) is { } held ? held
-            : Player.Season.FindSeason(Rules.Season.At(Player.SignedInAt).Id) is { UnclaimedLevels: > 0 } own ? own : Player.Season;
+    public SeasonPass Season
+    {
+        get
+        {
+            if (buying is ({ IsOpen: true }, var wanted) && Player.Season.FindSeason(wanted) is { } held) return held;
+            var atSignIn = Player.Season.FindSeason(Rules.Season.At(Player.SignedInAt).Id);
+            return atSignIn is { UnclaimedLevels: > 0 } ? atSignIn : Player.Season;
+        }
+    }
 
-    /// <summary>Makes purchases in this window count for the season that is shown now, until the window closes.</summary>
+    /// <summary>
+    /// Makes purchases in this window count for the season that is shown now, until the window closes.
+    /// </summary>
     public void SellCurrentSeasonIn(Panel window) => buying = (window, Season.seasonId);
 
-    /// <summary>Whether the season has ended. Its rewards can still be claimed, but nothing more is sold for it.</summary>
+    /// <summary>
+    /// Whether the season has ended. Its rewards can still be claimed, but nothing more is sold for it.
+    /// </summary>
     public bool IsOver => Season.seasonEndTime <= DateTimeUtil.GetWorldTime();
 
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -38,7 +48,9 @@ public sealed class BattlePassManager
     /// <summary>Waits until the current action has ended, successfully or not.</summary>
     public async Task WaitUntilIdle()
     {
-        while (IsBusy) await busy.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
+        while (IsBusy)
+            await busy.ConfigureAwait(
+                ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
     }
 
     public bool IsExistReward() => CanClaimLevelRewardsCount() > 0;
@@ -47,43 +59,53 @@ public sealed class BattlePassManager
     public int CanClaimLevelRewardsCount() => IsKnown ? Season.UnclaimedLevels : 0;
 
     /// <summary>All rewards that can be claimed, free ones first.</summary>
-    public BattlePassRewardInfo[] Open => [.. Config.ordinary.Concat(Config.elite).Where(reward => Season.IsClaimable(reward.level, reward.isElite))];
+    public BattlePassRewardInfo[] Open =>
+        [.. Config.ordinary.Concat(Config.elite).Where(reward => Season.IsClaimable(reward.level, reward.isElite))];
 
     /// <summary>Returns the rewards that the next levels would bring.</summary>
     public List<RewardInfo> GetRewardsOfNextLevels(int levels) =>
         Merge(Config.ordinary.Concat(Season.isBuyElite ? Config.elite : [])
-            .Where(reward => reward.level > Season.level && reward.level <= Season.level + levels).Select(BattlePassRewards.Shown));
+            .Where(reward => reward.level > Season.level && reward.level <= Season.level + levels)
+            .Select(BattlePassRewards.Shown));
 
     static List<RewardInfo> Merge(IEnumerable<RewardInfo> rewards) =>
-        [.. rewards.GroupBy(static reward => reward.name).Select(static alike => alike.First() with { count = alike.Sum(static reward => reward.count) })];
+        [.. rewards.GroupBy(static reward => reward.name)
+            .Select(static alike => alike.First() with { count = alike.Sum(static reward => reward.count) })];
 
     // ---- actions
 
-    async Task<(Outcome, T?)> RunAlone<T>(PlayerAction<T> deed)
+    async Task<(Outcome, T?)> RunAlone<T>(PlayerAction<T> action)
     {
         if (IsBusy || !IsKnown) return (Outcome.Failed, default);
-        var doing = Store.Execute(deed);
+        var doing = Store.Execute(action);
         busy = doing;
         return await doing;
     }
 
     /// <returns>
-    /// the outcome, and the rewards with equal ones combined. They include a hero chest, which counts as claimed only after the player's choice
+    /// the outcome, and the rewards with equal ones combined. They include a hero chest, which counts as claimed only
+    /// after the player's choice
     /// </returns>
     public async Task<(Outcome, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
-        var (chests, others) = (wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest)
-            .ToArray(), wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest)
-                .ToLookup(static reward => reward.isElite, static reward => reward.level));
-        var (outcome, got) = others.Count == 0
-            ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))
-                ? Outcome.Done : Outcome.AlreadyDone, []) : await RunAlone(new ClaimSeasonRewards(Season.seasonId, [.. others[false]], [.. others[true]]));
-        return (outcome, outcome != Outcome.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
+        var chests = wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray();
+        var others = wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest)
+            .ToLookup(static reward => reward.isElite, static reward => reward.level);
+        if (others.Count == 0)
+        {
+            if (!chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))) return (Outcome.AlreadyDone, []);
+            return (Outcome.Done, Merge(chests.Select(BattlePassRewards.Shown)));
+        }
+        var claim = new ClaimSeasonRewards(Season.seasonId, [.. others[false]], [.. others[true]]);
+        var (outcome, got) = await RunAlone(claim);
+        if (outcome != Outcome.Done) return (outcome, []);
+        return (outcome, Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
     }
 
     /// <summary>Claims the player's choice from the hero chest.</summary>
     /// <param name="hero">name of the hero; "" for coins</param>
-    public async Task<Outcome> ClaimChest(string hero) => (await RunAlone(new ClaimHeroChest(Season.seasonId, hero))).Item1;
+    public async Task<Outcome> ClaimChest(string hero) =>
+        (await RunAlone(new ClaimHeroChest(Season.seasonId, hero))).Item1;
 
     public async Task<Outcome> Signin() => (await RunAlone(new ClaimWeeklyExperience(Season.seasonId))).Item1;
 
@@ -91,7 +113,8 @@ public sealed class BattlePassManager
 
     public async Task<Outcome> BuyLevels(int count)
     {
-        int to = Math.Min(Season.level + count, SeasonPass.maxLevel);
-        return (await RunAlone(new BuyLevels(Season.seasonId, Season.level, to, (to - Season.level) * SeasonPass.unitPrice))).Item1;
+        int newLevel = Math.Min(Season.level + count, SeasonPass.maxLevel);
+        return (await RunAlone(new BuyLevels(Season.seasonId, Season.level, newLevel,
+            (newLevel - Season.level) * SeasonPass.unitPrice))).Item1;
     }
 }

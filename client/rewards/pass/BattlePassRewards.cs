@@ -6,12 +6,17 @@ namespace Velmora.Client.Rewards;
 /// <summary>The season's rewards as players see them.</summary>
 static class BattlePassRewards
 {
-    static readonly Lazy<Row> shipped = new(static () => new(new(BattlePassRewardConfig.Class, "", 0, 0,
-        JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(DataPath.Combine("online", "season.json")), Edition.JsonOptions)!)));
+    static readonly Lazy<Row> shipped = new(static () =>
+    {
+        string json = File.ReadAllText(DataPath.Combine("online", "season.json"));
+        var values = JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json, Edition.JsonOptions)!;
+        return new(new(BattlePassRewardConfig.Class, "", 0, 0, values));
+    });
 
     /// <summary>The rewards of the current server; before the sign-in, those that come with the client.</summary>
     public static BattlePassRewardConfig Shipped =>
-        (TapDataStorage.Instance.GetGlobalRows(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value).As<BattlePassRewardConfig>();
+        (TapDataStorage.Instance.GetGlobalRows(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value)
+            .As<BattlePassRewardConfig>();
 
     /// <summary>The hero or skin among this season's rewards, and the level that it needs.</summary>
     public static (RewardHeroInfo Reward, int Level)? Look =>

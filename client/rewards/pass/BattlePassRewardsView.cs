@@ -2,7 +2,10 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The path of the season's rewards: free ones above, those of the elite pass below, and the next big reward always in view.</summary>
+/// <summary>
+/// The path of the season's rewards: free ones above, those of the elite pass below, and the next big reward always in
+/// view.
+/// </summary>
 public sealed class BattlePassRewardsView(Action changed) : Component
 {
     const int PrizeEvery = 20;
@@ -53,15 +56,21 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     }
 
     /// <summary>Scrolls to the current level, with the previous one at the left edge.</summary>
-    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, (scrolledTo = Pass.Season.level) - 2) * scrollRect.Step.X;
+    public void ScrollToLevel()
+    {
+        scrolledTo = Pass.Season.level;
+        scrollRect.Offset = Math.Max(0, scrolledTo - 2) * scrollRect.Step.X;
+    }
 
     public void Refresh()
     {
         ShowSeasonLook();
-        (levelText.Text, xpText.Text, xpFill.Fill) =
-            (Numbers.Format(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
-        (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) =
-            (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel && !Pass.IsOver);
+        levelText.Text = Numbers.Format(Pass.Season.level);
+        xpText.Text = $"{Pass.Season.exp}/{SeasonPass.maxExp}";
+        xpFill.Fill = (float)Pass.Season.exp / SeasonPass.maxExp;
+        eliteLock.Visible = !Pass.Season.isBuyElite;
+        allCollectionBtn.Visible = Pass.IsExistReward();
+        buyLevels.Visible = Pass.Season.level < SeasonPass.maxLevel && !Pass.IsOver;
         if (Pass.Season.level != scrolledTo) ScrollToLevel();
         scrollRect.Refresh();
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
@@ -72,15 +81,20 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     {
         float seen = scrollRect.Offset + scrollRect.LocalSize.X;
         int next = Math.Min(((int)(seen / (scrollRect.Step.X * PrizeEvery)) + 1) * PrizeEvery, SeasonPass.maxLevel);
-        if (next != currentGrandPrizeLevel) ShowLevel(grandPrize, currentGrandPrizeLevel = next);
+        if (next == currentGrandPrizeLevel) return;
+        currentGrandPrizeLevel = next;
+        ShowLevel(grandPrize, next);
     }
 
     void ShowLevel(Node cell, int level)
     {
         bool isPrize = cell == grandPrize, isReached = level <= Pass.Season.level;
         cell.Find<Widget>("levelText").Text = isPrize ? Numbers.Level(level) : Numbers.Format(level);
-        if (!isPrize) (cell.Find<Widget>("path").Look, cell.Find<Widget>("node").Look) =
-            (isReached ? ReachedLook : UnreachedLook, isReached ? "node_on" : "node_off");
+        if (!isPrize)
+        {
+            cell.Find<Widget>("path").Look = isReached ? ReachedLook : UnreachedLook;
+            cell.Find<Widget>("node").Look = isReached ? "node_on" : "node_off";
+        }
         ShowReward(cell.Find("ordinaryReward"), Config.Of(level, isElite: false), isReached);
         ShowReward(cell.Find("eliteReward"), Config.Of(level, isElite: true), isReached && Pass.Season.isBuyElite);
     }
@@ -89,27 +103,37 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     {
         var shown = BattlePassRewards.Shown(reward);
         bool isOpen = Pass.Season.IsClaimable(reward.level, reward.isElite);
-        var (cell, icon, cat) = (place.Find<Widget>("cell"), place.Find<Widget>("rewardIconImg"), place.Find<Widget>("rewardLookImg"));
+        var cell = place.Find<Widget>("cell");
+        var icon = place.Find<Widget>("rewardIconImg");
+        var cat = place.Find<Widget>("rewardLookImg");
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
         cell.Alpha = icon.Alpha = cat.Alpha = isOpen ? 1 : ClosedAlpha;
         (icon.Visible, cat.Visible) = (shown is not RewardHeroInfo, shown is RewardHeroInfo);
         if (shown is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
         else icon.Look = shown.icon;
-        place.Find<Widget>("rewardCountText").Text = shown is RewardHeroInfo ? MenuManager.Localization("皮肤") : Numbers.Format(shown.count);
-        (place.Find("claimBtn").Visible, place.Find("notUnlocked").Visible, place.Find("received").Visible) = (isOpen, !isUnlocked, isUnlocked && !isOpen);
+        place.Find<Widget>("rewardCountText").Text = shown is RewardHeroInfo
+            ? MenuManager.Localization("皮肤") : Numbers.Format(shown.count);
+        place.Find("claimBtn").Visible = isOpen;
+        place.Find("notUnlocked").Visible = !isUnlocked;
+        place.Find("received").Visible = isUnlocked && !isOpen;
     }
 
-    /// <summary>Claims rewards, after the previous claim has ended, because that may have included some of them.</summary>
+    /// <summary>
+    /// Claims rewards, after the previous claim has ended, because that may have included some of them.
+    /// </summary>
     async Task ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
         await Pass.WaitUntilIdle();
-        BattlePassRewardInfo[] rewards = [.. wanted.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
+        BattlePassRewardInfo[] rewards =
+            [.. wanted.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
         if (rewards.Length == 0) return;
         var (outcome, got) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
         changed();
-        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
-        else Panel.GetOrCreate<ClaimRewardsView>(Scene).Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
+        if (outcome != Outcome.Done)
+            MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
+        else Panel.GetOrCreate<ClaimRewardsView>(Scene)
+            .Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
     }
 
     async Task<bool> Choose(string name)
@@ -117,7 +141,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         var outcome = await Pass.ClaimChest(name);
         if (IsDestroyed) return true;
         changed();
-        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
+        if (outcome != Outcome.Done)
+            MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
         return outcome == Outcome.Done;
     }
 }

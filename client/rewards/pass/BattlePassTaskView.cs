@@ -44,12 +44,14 @@ public sealed class BattlePassTaskView(Action changed) : Component
         var week = Pass.Season.GetWeeklyTasks(cycle);
         levelTxt.Text = Numbers.Format(Pass.Season.level);
         levelNameTxt.Text = MenuManager.Localization("战令等级") + Numbers.Format(Pass.Season.level);
-        expOnlineTxt.Text = $"{MenuManager.Localization("本周经验上限")}{Yellow}{week.exp}</color>/{SeasonPass.canGainedMaxExp}";
+        expOnlineTxt.Text =
+            $"{MenuManager.Localization("本周经验上限")}{Yellow}{week.exp}</color>/{SeasonPass.canGainedMaxExp}";
         cycleTxt.Text = string.Format(MenuManager.Localization("第{0}周任务"), cycle);
         var left = Pass.Season.thisWeekEndTime - DateTimeUtil.GetWorldTime();
         if (left < TimeSpan.Zero) left = default;
         tipsTxt.Text = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), left.Days, left.Hours);
-        (signin.Visible, signinIcon.Visible) = (!Pass.Season.currentWeeklyTasks.isSignin, Pass.Season.currentWeeklyTasks.isSignin);
+        signin.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
+        signinIcon.Visible = Pass.Season.currentWeeklyTasks.isSignin;
         (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= Current && cycle != BattlePassTasks.Weeks);
         nextWeekTips.Visible = cycle > Current;
         tasks.Count = cycle > Current ? 0 : week.taskInfos.Count;
@@ -60,13 +62,18 @@ public sealed class BattlePassTaskView(Action changed) : Component
     {
         var task = Pass.Season.GetWeeklyTasks(cycle).taskInfos[i];
         if (BattlePassTasks.GetBattlePassTask(task.id, out bool isWeekly) is not { } rules) return;
-        row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";                   // once a week, or repeatable
-        row.Find<Widget>("expTxt").Text = Numbers.Format(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
-        string what = string.Format(MenuManager.Localization(rules.content), rules.maxProgress);
-        row.Find<Widget>("titleTxt").Text = $"{what} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
-        row.Find<Widget>("resultTxt").Text = cycle < Current ? MenuManager.Localization("已结束")
-            : !isWeekly ? string.Format(MenuManager.Localization("完成次数{0}"), $"{Yellow}{task.count}</color>")
-            : task.progress < rules.maxProgress ? MenuManager.Localization("未完成") : $"{Green}{MenuManager.Localization("已完成")}</color>";
+        row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";  // once a week, or repeatable
+        row.Find<Widget>("expTxt").Text =
+            Numbers.Format(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
+        string goal = string.Format(MenuManager.Localization(rules.content), rules.maxProgress);
+        row.Find<Widget>("titleTxt").Text =
+            $"{goal} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
+        var result = row.Find<Widget>("resultTxt");
+        if (cycle < Current) result.Text = MenuManager.Localization("已结束");
+        else if (!isWeekly)
+            result.Text = string.Format(MenuManager.Localization("完成次数{0}"), $"{Yellow}{task.count}</color>");
+        else if (task.progress < rules.maxProgress) result.Text = MenuManager.Localization("未完成");
+        else result.Text = $"{Green}{MenuManager.Localization("已完成")}</color>";
     }
 
     async Task OnSignin()
@@ -75,7 +82,8 @@ public sealed class BattlePassTaskView(Action changed) : Component
         var outcome = await Pass.Signin();
         if (IsDestroyed) return;
         changed();
-        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
+        if (outcome != Outcome.Done)
+            MessagesUI.AddTo(Scene).AddMessage(outcome.GetFailureText(FailureTexts.Reward), "", MessageLevel.None);
         else Panel.GetOrCreate<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(worth));
     }
 }

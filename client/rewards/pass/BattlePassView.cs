@@ -2,7 +2,8 @@ namespace Velmora.Client.Rewards;
 
 /// <summary>The season: a path of rewards, and the tasks that lead further along it.</summary>
 public sealed class BattlePassView()
-    : Panel("pass", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+    : Panel("pass", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly Node signInRedDots = null!;
     [Id] readonly Widget seasonNameText = null!, endTimeText = null!;
@@ -17,7 +18,8 @@ public sealed class BattlePassView()
         rewardsView = Widgets.Find("rewardsView").Attach(new BattlePassRewardsView(Refresh));
         taskView = Widgets.Find("taskView").Attach(new BattlePassTaskView(Refresh));
         pages = new(Widgets, ["toggle0", "toggle1"], ["rewardsView", "taskView"]);
-        rewardsView.AddWindows(AddWindow("BuyBattlePassView", new BuyBattlePassView(Refresh)), AddWindow("buyElitePassView", new BuyElitePassView(Refresh)));
+        rewardsView.AddWindows(AddWindow("BuyBattlePassView", new BuyBattlePassView(Refresh)),
+            AddWindow("buyElitePassView", new BuyElitePassView(Refresh)));
     }
 
     /// <summary>Does nothing before the season has loaded.</summary>
@@ -35,7 +37,8 @@ public sealed class BattlePassView()
     void Refresh()
     {
         seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Format(Pass.Season.seasonId));
-        endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {DateTimeUtil.ShortDate(DateTimeUtil.Local(Pass.Season.seasonEndTime))}";
+        string endTime = DateTimeUtil.ShortDate(DateTimeUtil.Local(Pass.Season.seasonEndTime));
+        endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {endTime}";
         signInRedDots.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
         rewardsView.Refresh();
         taskView.Refresh();

@@ -6,7 +6,8 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     const int MaxLevels = 100;
     const string Gold = "<color=#B86A00>";
 
-    [Id] readonly Widget tipsText = null!, priceText = null!, minus = null!, plus = null!, levels = null!, levelsFill = null!, levelsKnob = null!, buy = null!;
+    [Id] readonly Widget tipsText = null!, priceText = null!, minus = null!, plus = null!, levels = null!,
+        levelsFill = null!, levelsKnob = null!, buy = null!;
     [Id] readonly ScrollList previews = null!;
 
     Slider slider = null!;
@@ -56,7 +57,8 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     {
         buyLevel = Math.Min(count, MaxLevelsNow);
         if (!isDragged) slider.Set((buyLevel - 1f) / (MaxLevels - 1), silent: true);
-        tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>", $"{Gold}{Pass.Season.level + buyLevel}</color>");
+        tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>",
+            $"{Gold}{Pass.Season.level + buyLevel}</color>");
         priceText.Text = Numbers.Format(buyLevel * SeasonPass.unitPrice);
         PriceTag.ApplyStyle(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
         shown = Pass.GetRewardsOfNextLevels(buyLevel);
@@ -81,7 +83,8 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     internal static void ShowOutcome(Panel page, Outcome outcome)
     {
         if (outcome == Outcome.Done) GUISoundManager.Instance?.PlayPurchaseSound();
-        MessagesUI.AddTo(page.Scene).AddMessage(outcome == Outcome.Done ? "购买成功" : outcome.GetFailureText(FailureTexts.Pass), "", MessageLevel.None);
+        MessagesUI.AddTo(page.Scene).AddMessage(outcome == Outcome.Done
+            ? "购买成功" : outcome.GetFailureText(FailureTexts.Pass), "", MessageLevel.None);
         if (outcome is Outcome.Done or Outcome.AlreadyDone) page.Close();
     }
 }

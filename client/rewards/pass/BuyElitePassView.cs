@@ -1,9 +1,13 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>Sells the elite pass, alone or with levels. The second offer disappears when too few levels are left to be worth the price.</summary>
+/// <summary>
+/// Sells the elite pass, alone or with levels. The second offer disappears when too few levels are left to be worth the
+/// price.
+/// </summary>
 public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView")
 {
-    [Id] readonly Widget elite = null!, eliteMore = null!, elitePrice = null!, eliteMorePrice = null!, eliteLevels = null!, prize = null!;
+    [Id] readonly Widget elite = null!, eliteMore = null!, elitePrice = null!, eliteMorePrice = null!,
+        eliteLevels = null!, prize = null!;
     (float Beside, float Alone) place;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
@@ -11,7 +15,8 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
     protected override void OnCreate()
     {
         place = (elite.Position.X, (elite.Position.X + eliteMore.Position.X) / 2);
-        (elitePrice.Text, eliteMorePrice.Text) = (Numbers.Format(SeasonPass.ElitePrice), Numbers.Format(SeasonPass.EliteLevelsPrice));
+        elitePrice.Text = Numbers.Format(SeasonPass.ElitePrice);
+        eliteMorePrice.Text = Numbers.Format(SeasonPass.EliteLevelsPrice);
         elite.OnTapAsync(() => OnBuyElitePass(SeasonPass.ElitePrice));
         eliteMore.OnTapAsync(() => OnBuyElitePass(SeasonPass.EliteLevelsPrice));
     }

@@ -2,7 +2,9 @@ using System.Globalization;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The sign-in rewards of the first week: all seven in a line, and the heroes and skins among them on a stage above.</summary>
+/// <summary>
+/// The sign-in rewards of the first week: all seven in a line, and the heroes and skins among them on a stage above.
+/// </summary>
 sealed class FirstWeekRewardsView
 {
     static readonly string[] numerals = ["一", "二", "三", "四", "五", "六", "七"];
@@ -33,10 +35,13 @@ sealed class FirstWeekRewardsView
     public void Show(SignInProgress days)
     {
         this.days = days;
-        gifts = [.. Enumerable.Range(0, SignInProgress.Length).Select(day => days.GetReward(day) is { } gift ? RewardInfo.Of(gift) : null)];
-        shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo).Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
+        gifts = [.. Enumerable.Range(0, SignInProgress.Length)
+            .Select(day => days.GetReward(day) is { } gift ? RewardInfo.Of(gift) : null)];
+        shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo)
+            .Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
         tipsTxt.Text = days.EventPeriod is var (from, to)
-            ? string.Format(CultureInfo.InvariantCulture, "{0}{1:yyyy.MM.dd}~{2:yyyy.MM.dd}", MenuManager.Localization("活动时间")
+            ? string.Format(CultureInfo.InvariantCulture, "{0}{1:yyyy.MM.dd}~{2:yyyy.MM.dd}",
+                MenuManager.Localization("活动时间")
                 + LocalizationUtil.Colon, DateTimeUtil.Local(from), DateTimeUtil.Local(to)) : "";
         receiveBtn.Enabled = days.NextReward != null;
         (rewardsItems.Count, displayRewardsItems.Count) = (SignInProgress.Length, shown.Length);
@@ -46,7 +51,8 @@ sealed class FirstWeekRewardsView
 
     static string Title(int day) => MenuManager.Localization("第" + ChangeNumeralsToChinese(day + 1) + "天");
 
-    public static string ChangeNumeralsToChinese(int value) => value >= 1 && value <= numerals.Length ? numerals[value - 1] : "";
+    public static string ChangeNumeralsToChinese(int value) =>
+        value >= 1 && value <= numerals.Length ? numerals[value - 1] : "";
 
     void ShowGift(Node row, int day)
     {
@@ -58,15 +64,20 @@ sealed class FirstWeekRewardsView
         row.Find("heroImg").Alpha = isClaimed ? .35f : 1;
         row.Find<Widget>("titleTxt").Text = Title(day);
         row.Find<Widget>("heroImg").Look = gift?.icon ?? "";
-        row.Find<Widget>("contentTxt").Text = gift is RewardHeroInfo ? MenuManager.Localization(gift.name) : gift == null ? "" : Numbers.Format(gift.count);
+        row.Find<Widget>("contentTxt").Text = gift switch
+        {
+            null => "",
+            RewardHeroInfo => MenuManager.Localization(gift.name),
+            _ => Numbers.Format(gift.count)
+        };
     }
 
     void ShowLook(Node row, int i)
     {
         var (day, look) = shown[i];
         row.Find<Widget>("titleTxt").Text = Title(day);
-        if (row.FindOrNull("image") is Widget still)
-            PuppetNode.Replace(still, row.Scene!.App.PuppetFiles.Get("puppets/" + look.Look)).Player.Play("idle", loops: true);
-        else row.Find<PuppetNode>("image").Player.Puppet = row.Scene!.App.PuppetFiles.Get("puppets/" + look.Look);
+        var puppet = row.Scene!.App.PuppetFiles.Get("puppets/" + look.Look);
+        if (row.FindOrNull("image") is Widget still) PuppetNode.Replace(still, puppet).Player.Play("idle", loops: true);
+        else row.Find<PuppetNode>("image").Player.Puppet = puppet;
     }
 }

@@ -1,10 +1,12 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The daily sign-in rewards, in rounds of seven days. A tap claims today's. In the first week of an account there are heroes and skins among them.
+/// The daily sign-in rewards, in rounds of seven days. A tap claims today's. In the first week of an account there are
+/// heroes and skins among them.
 /// </summary>
 public sealed class SignInView()
-    : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(), closes: static sounds => sounds.PlayBackReturnSound())
+    : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     [Id] readonly Node content = null!;
     [Id] readonly Widget[] signInItems = null!;
@@ -13,8 +15,11 @@ public sealed class SignInView()
     bool isClaiming;
 
     /// <summary>Null before the player has come in.</summary>
-    public static SignInProgress? Days => TapDataStorage.Instance is var store && store.GetOwn(Account.Class) is { } account && store.IsKnown<SignInRewards>()
-        ? new(account.As<Account>(), account.CreatedAt, store.GetOwn<SignInRewards>(), DateTimeUtil.GetBeiJingTime()) : null;
+    public static SignInProgress? Days =>
+        TapDataStorage.Instance is var store && store.GetOwn(Account.Class) is { } account
+            && store.IsKnown<SignInRewards>()
+        ? new(account.As<Account>(), account.CreatedAt, store.GetOwn<SignInRewards>(), DateTimeUtil.GetBeiJingTime())
+        : null;
 
     protected override void OnCreate()
     {
@@ -52,7 +57,9 @@ public sealed class SignInView()
     {
         bool isClaimed = day < days.ClaimedCount, isToday = day == days.NextReward;
         tile.Find<Widget>("valueTxt").Text = Numbers.Format(days.GetReward(day)!.Count);
-        (tile.Find("mask").Visible, tile.Find("done").Visible, tile.Find("tips").Visible) = (isClaimed, isClaimed, isToday);
+        tile.Find("mask").Visible = isClaimed;
+        tile.Find("done").Visible = isClaimed;
+        tile.Find("tips").Visible = isToday;
         tile.Find<Widget>("face").Look = isToday ? "row_own" : "row";
     }
 
@@ -64,7 +71,8 @@ public sealed class SignInView()
         try
         {
             var wanted = days.GetReward(day);
-            var (outcome, got) = await LoadingOverlay.For(Node, TapDataStorage.Instance.Execute(new ClaimSignInReward(day)));
+            var (outcome, got) =
+                await LoadingOverlay.For(Node, TapDataStorage.Instance.Execute(new ClaimSignInReward(day)));
             if (IsDestroyed) return;
             if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
             {

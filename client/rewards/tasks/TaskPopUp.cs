@@ -1,13 +1,15 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The rewards of tasks: either before the player claims them, with a button to leave them for later, or after all have been claimed.
+/// The rewards of tasks: either before the player claims them, with a button to leave them for later, or after all have
+/// been claimed.
 /// </summary>
 sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes: static _ => { })
 {
     const float Gap = 300;
 
-    [Id] readonly Widget title = null!, coinTxt2 = null!, voucherTxt2 = null!, xpTxt = null!, cancelLabel = null!, confirmLabel = null!;
+    [Id] readonly Widget title = null!, coinTxt2 = null!, voucherTxt2 = null!, xpTxt = null!, cancelLabel = null!,
+        confirmLabel = null!;
     [Id] readonly Node coinGain = null!, voucherGain = null!, xpGain = null!;
     Func<Task>? confirmAction;
     Action? left;
@@ -42,12 +44,17 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
     public void Show(int coins, int vouchers, int xp, Func<Task>? confirmed = null, Action? left = null)
     {
         (confirmAction, this.left) = (confirmed, left);
-        (coinTxt2.Text, voucherTxt2.Text, xpTxt.Text) = ($"+{coins}", $"+{vouchers}", $"+{xp}");
-        (coinGain.Visible, voucherGain.Visible, xpGain.Visible) = (coins > 0, vouchers > 0, xp > 0);
+        coinTxt2.Text = $"+{coins}";
+        voucherTxt2.Text = $"+{vouchers}";
+        xpTxt.Text = $"+{xp}";
+        coinGain.Visible = coins > 0;
+        voucherGain.Visible = vouchers > 0;
+        xpGain.Visible = xp > 0;
         var shown = new[] { coinGain, voucherGain, xpGain }.Where(static gain => gain.Visible).ToArray();
         for (int i = 0; i < shown.Length; i++) shown[i].Position.X = (i - (shown.Length - 1) / 2f) * Gap;
         cancelLabel.Visible = confirmed != null;
-        (confirmLabel.Text, confirmLabel.Position.X) = (MenuManager.Localization(confirmed != null ? "领取" : "确定"), confirmed != null ? aside : 0);
+        confirmLabel.Text = MenuManager.Localization(confirmed != null ? "领取" : "确定");
+        confirmLabel.Position.X = confirmed != null ? aside : 0;
         Open();
     }
 }

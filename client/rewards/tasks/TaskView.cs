@@ -32,7 +32,8 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     {
         var tasks = UserManager.Instance.todaysChallenges;
         day = tasks?.day ?? "";
-        todaysChallenges = [.. (tasks?.challenges ?? []).OrderBy(static task => task.rewardReceived).ThenByDescending(static task => task.completed)];
+        todaysChallenges = [.. (tasks?.challenges ?? []).OrderBy(static task => task.rewardReceived)
+            .ThenByDescending(static task => task.completed)];
         itemParent.Count = todaysChallenges.Length;
         itemParent.Refresh();
         receiveAllBtn.Enabled = todaysChallenges.Any(static task => task.IsWaiting);
@@ -42,7 +43,8 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     {
         var task = todaysChallenges[i];
         (((Widget)row).Look, row.Alpha) = (task.IsWaiting ? "row_own" : "row", task.rewardReceived ? .45f : 1);
-        row.Find<Widget>("title").Text = MenuManager.Localization(task.name).Replace("{0}", Numbers.Format((int)task.maxProgress));
+        row.Find<Widget>("title").Text =
+            MenuManager.Localization(task.name).Replace("{0}", Numbers.Format((int)task.maxProgress));
         var bar = row.Find<Widget>("bar");
         (bar.Fill, bar.Visible) = (Math.Clamp(task.progress / task.maxProgress, 0, 1), task.progress > 0);
         row.Find<Widget>("progress").Text = $"{task.progress}/{task.maxProgress}";
@@ -69,7 +71,8 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     {
         receiveAllBtn.Enabled = false;                          // until it is known what is left to claim
         var (outcome, gain) = await TapDataStorage.Instance.Execute(
-            new ClaimTaskRewards(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
+            new ClaimTaskRewards(day,
+                [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
         if (gain == null) Tell(outcome, gain);
         else
@@ -96,5 +99,6 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     }
 
     static IEnumerable<RewardInfo> Of(TaskRewards gain) =>
-        ((RewardInfo[])[RewardInfo.Coins(gain.Coins), RewardInfo.Vouchers(gain.Vouchers), RewardInfo.Experience(gain.Xp)]).Where(static got => got.count > 0);
+        ((RewardInfo[])[RewardInfo.Coins(gain.Coins), RewardInfo.Vouchers(gain.Vouchers),
+            RewardInfo.Experience(gain.Xp)]).Where(static got => got.count > 0);
 }

@@ -3,8 +3,11 @@ namespace Velmora.Client.Shop;
 /// <summary>Payments through the device's own store.</summary>
 public sealed class EasyIAP : StoreIAP
 {
-    /// <summary>Old purchases are delivered in this order: first the monthly card and the starter pack, then vouchers.</summary>
-    static readonly string[] order = [.. Rules.Products.Store.OrderBy(static product => product.amount > 0).Select(static product => product.id)];
+    /// <summary>
+    /// Old purchases are delivered in this order: first the monthly card and the starter pack, then vouchers.
+    /// </summary>
+    static readonly string[] order =
+        [.. Rules.Products.Store.OrderBy(static product => product.amount > 0).Select(static product => product.id)];
 
     static readonly PerGame<EasyIAP> own = new(static () => new());
     public static EasyIAP Instance => own.Value;

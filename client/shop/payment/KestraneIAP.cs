@@ -3,7 +3,10 @@ namespace Velmora.Client.Shop;
 /// <summary>Payments on a web page, which opens in the player's browser while the client waits.</summary>
 public sealed class KestraneIAP() : OrderIAP("kestrane")
 {
-    /// <summary>Number of checks before the client gives up if no browser has covered it. A browser that has to start first takes a while.</summary>
+    /// <summary>
+    /// Number of checks before the client gives up if no browser has covered it. A browser that has to start first
+    /// takes a while.
+    /// </summary>
     const int ChecksBeforeBrowser = 20, PollMilliseconds = 200;
 
     static readonly PerGame<KestraneIAP> own = new(static () => new());
@@ -17,9 +20,13 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
 
     static App? Game => MenuManager.Instance is { IsDestroyed: false } menu ? menu.App : null;
 
-    static async Task<GatewaySettings?> Settings() =>
-        Cloud.Edition.Gateway is { Submit.Length: > 0 } sold
-            ? sold : Cloud.Edition.HasStandIns ? GatewaySettings.ForTests(await Cloud.Connection.GetAddress()) : null;
+    static async Task<GatewaySettings?> Settings()
+    {
+        if (Cloud.Edition.Gateway is { Submit.Length: > 0 } sold) return sold;
+        if (!Cloud.Edition.HasStandIns) return null;
+        var address = await Cloud.Connection.GetAddress();
+        return GatewaySettings.ForTests(address);
+    }
 
     protected override async Task<bool> IsOpen() => Game != null && await Settings() != null;
 
@@ -30,14 +37,18 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
         [
             new("pid", gateway.Merchant), new("type", "haipay"), new("out_trade_no", order),
             new("notify_url", gateway.Notify), new("return_url", gateway.Return),
-            new("name", UserManager.Instance.ObjectId), new("money", FormattableString.Invariant($"{product.price}")), new("param", product.id)
+            new("name", UserManager.Instance.ObjectId), new("money", FormattableString.Invariant($"{product.price}")),
+            new("param", product.id)
         ];
         string query = string.Join('&', parameters.Select(static pair => $"{pair.Key}={pair.Value}"));
-        Game!.OpenWebPage($"{gateway.Submit}?{query}&sign={GatewaySettings.GetSign(parameters, gateway.Key)}&sign_type=MD5");
+        Game!.OpenWebPage(
+            $"{gateway.Submit}?{query}&sign={GatewaySettings.GetSign(parameters, gateway.Key)}&sign_type=MD5");
         return await QueryPaymentResult(order);
     }
 
-    /// <summary>Waits until the player returns from the browser. After that the server should soon know about the payment.</summary>
+    /// <summary>
+    /// Waits until the player returns from the browser. After that the server should soon know about the payment.
+    /// </summary>
     static async Task<string?> QueryPaymentResult(string order)
     {
         for (int left = ChecksBeforeBrowser; left > 0; left--)

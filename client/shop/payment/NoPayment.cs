@@ -9,7 +9,8 @@ public sealed class NoPayment : PaymentChannel
     public static NoPayment Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products { get; } =
-        [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan, yuan * VouchersForYuan, 0))];
+        [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan,
+            yuan * VouchersForYuan, 0))];
 
     protected override Task<string?> BuyProduct(ProductInfo product, string title) => Task.FromResult<string?>(NotOpen);
 }

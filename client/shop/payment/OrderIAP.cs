@@ -1,8 +1,8 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Payments that a third party takes and reports to our server. The client only has the order, and checks whether it has been paid. Without an order
-/// nobody could tell whose payment it is, so the payment page doesn't open.
+/// Payments that a third party takes and reports to our server. The client only has the order, and checks whether it
+/// has been paid. Without an order nobody could tell whose payment it is, so the payment page doesn't open.
 /// </summary>
 /// <param name="channel">name of the channel in the orders</param>
 public abstract class OrderIAP(string channel) : PaymentChannel

@@ -8,5 +8,6 @@ public sealed class OruIAP() : PublisherIAP("Oru", settling: 1000, staysOpen: fa
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Oru;
 
     protected override string[] Arguments(ProductInfo product, string order) =>
-        [UserManager.Instance.UserName, UserManager.Instance.ObjectId, order, product.name, product.id, FormattableString.Invariant($"{product.price}")];
+        [UserManager.Instance.UserName, UserManager.Instance.ObjectId, order, product.name, product.id,
+            FormattableString.Invariant($"{product.price}")];
 }

@@ -3,7 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// The way in which this edition takes money, chosen by "Payment" in data/online/edition.json. To sell something, use the current one:
+/// The way in which this edition takes money, chosen by "Payment" in data/online/edition.json. To sell something, use
+/// the current one:
 /// <code>
 /// if (await PaymentChannel.Current.Buy(product, "80点券") is { } failure) ShowToast(failure);      // otherwise the player has the goods
 /// </code>
@@ -18,7 +19,9 @@ public abstract class PaymentChannel
     /// <summary>The payment in progress. There is only one at a time.</summary>
     static readonly PerGame<object?> open = new();
 
-    /// <summary>The ID of this client's attempt to buy the starter pack, see <see cref="BeginStarterPackPurchase"/>.</summary>
+    /// <summary>
+    /// The ID of this client's attempt to buy the starter pack, see <see cref="BeginStarterPackPurchase"/>.
+    /// </summary>
     static readonly PerGame<string> attempt = new(NewAttempt);
 
     static readonly PerGame<Func<int, Task>> own = new(static () => Task.Delay);
@@ -27,7 +30,8 @@ public abstract class PaymentChannel
     public static Func<int, Task> Wait { get => own.Value; set => own.Value = value; }
 
     /// <summary>Pauses between the checks whether a payment has arrived, in milliseconds.</summary>
-    protected static IReadOnlyList<int> CheckDelays { get; } = [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
+    protected static IReadOnlyList<int> CheckDelays { get; } =
+        [15000, 5000, 7500, 11250, 16875, 25312, 30000, 30000, 30000, 30000];
 
     public static PaymentChannel Current => UserManager.Instance.iapMode switch
     {
@@ -43,7 +47,8 @@ public abstract class PaymentChannel
     public abstract IReadOnlyList<ProductInfo> Products { get; }
 
     /// <summary>The starter pack; null if this channel doesn't sell it.</summary>
-    public virtual ProductInfo? Pack => Products.FirstOrDefault(static product => product.Key == Rules.Products.NoviceGiftPack);
+    public virtual ProductInfo? Pack =>
+        Products.FirstOrDefault(static product => product.Key == Rules.Products.NoviceGiftPack);
 
     /// <summary>The products that are offered to players without enough vouchers.</summary>
     public virtual IEnumerable<ProductInfo> Offers => Products.Where(static product => product.amount > 0);
@@ -54,7 +59,8 @@ public abstract class PaymentChannel
     /// <summary>Prepares payments for the player who signs in. The store may have old purchases to deliver.</summary>
     public static void Init(Preferences preferences)
     {
-        bool isOpen = Cloud.Edition.HasStandIns && (UserManager.Instance.iapMode != IapMode.tap || !Cloud.Edition.IsRegionCN);
+        bool isOpen = Cloud.Edition.HasStandIns
+            && (UserManager.Instance.iapMode != IapMode.tap || !Cloud.Edition.IsRegionCN);
         StopWaiting();
         if (Current is StoreIAP shop) shop.Connect(isOpen ? new SimulatedStore(preferences) : null);
     }
@@ -68,10 +74,15 @@ public abstract class PaymentChannel
     public async Task<string?> Buy(ProductInfo product, string title)
     {
         if (open.Value != null) return Twice;
-        object current = open.Value = new();
+        object current = new();
+        open.Value = current;
         string? failure;
-        try { failure = await (product.Key == Rules.Products.NoviceGiftPack ? BuyPack(product, title) : BuyProduct(product, title)); }
-        catch (Exception error)                                 // an error of the payment service must not stop the client
+        try
+        {
+            bool isPack = product.Key == Rules.Products.NoviceGiftPack;
+            failure = await (isPack ? BuyPack(product, title) : BuyProduct(product, title));
+        }
+        catch (Exception error)  // an error of the payment service must not stop the client
         {
             Engine.Log.Error($"{GetType().Name}: {error.Message}");
             failure = Failed;
@@ -86,7 +97,10 @@ public abstract class PaymentChannel
 
     static string NewAttempt() => Guid.NewGuid().ToString("N");
 
-    /// <summary>Buys the starter pack, which is sold only once. It can't be bought again while an earlier payment may still arrive.</summary>
+    /// <summary>
+    /// Buys the starter pack, which is sold only once. It can't be bought again while an earlier payment may still
+    /// arrive.
+    /// </summary>
     async Task<string?> BuyPack(ProductInfo pack, string title)
     {
         string current = attempt.Value;
@@ -107,6 +121,7 @@ public abstract class PaymentChannel
     protected static void AnnounceLatePayment()
     {
         Show();
-        if (MenuManager.Instance is { IsDestroyed: false } menu) MessagesUI.AddTo(menu.Scene).AddMessage("充值成功", "", MessageLevel.None);
+        if (MenuManager.Instance is { IsDestroyed: false } menu)
+            MessagesUI.AddTo(menu.Scene).AddMessage("充值成功", "", MessageLevel.None);
     }
 }

@@ -29,7 +29,8 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
     protected override bool MayPayLate => staysOpen;
 
     /// <summary>The publisher's program; null if there is none.</summary>
-    static Action<string, string[]>? Program => Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? SimulatedPublisher.Call : null);
+    static Action<string, string[]>? Program =>
+        Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? SimulatedPublisher.Call : null);
 
     protected override Task<bool> IsOpen() => Task.FromResult(Program != null);
 
@@ -56,7 +57,9 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         payment.Answer.TrySetResult(Unknown);
     }
 
-    /// <summary>Checks a few times after the program has reported success, because the server should soon know about it.</summary>
+    /// <summary>
+    /// Checks a few times after the program has reported success, because the server should soon know about it.
+    /// </summary>
     async Task QueryPaymentResult(Payment payment)
     {
         payment.IsWatched = false;

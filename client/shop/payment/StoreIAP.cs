@@ -1,15 +1,18 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Payments in the store that has sold the client. The store reports payments to the client, but the goods come from the server, which also knows
-/// about them. So nothing is lost if the store reports nothing, and nothing is doubled if it reports everything twice.
+/// Payments in the store that has sold the client. The store reports payments to the client, but the goods come from
+/// the server, which also knows about them. So nothing is lost if the store reports nothing, and nothing is doubled if
+/// it reports everything twice.
 /// </summary>
 public abstract class StoreIAP : PaymentChannel
 {
     /// <summary>The server may learn of a payment later than the client.</summary>
     const int Looks = 4, Pause = 1000;
 
-    /// <summary>The product that the player is buying, and the answer from the store. Null once there is an answer.</summary>
+    /// <summary>
+    /// The product that the player is buying, and the answer from the store. Null once there is an answer.
+    /// </summary>
     (string Product, TaskCompletionSource<bool> IsPaid)? onBuyProductCallback;
 
     static TapCloud Server => TapCloud.Instance;
@@ -35,13 +38,14 @@ public abstract class StoreIAP : PaymentChannel
     }
 
     /// <summary>Chooses which purchases of earlier runs to deliver now.</summary>
-    protected virtual IEnumerable<StorePurchase> SelectLatePurchases(IReadOnlyList<StorePurchase> undelivered) => undelivered.ToArray();
+    protected virtual IEnumerable<StorePurchase> SelectLatePurchases(IReadOnlyList<StorePurchase> undelivered) =>
+        undelivered.ToArray();
 
     protected override async Task<string?> BuyProduct(ProductInfo product, string title)
     {
         if (Store is not { } store) return NotOpen;
         string order = await Order(product, title);
-        if (store != Store) return Failed;                              // another player has signed in, who would be asked for the money
+        if (store != Store) return Failed;  // another player has signed in, who would be asked for the money
         int had = Server.CountDelivered(product.Key);
         var answer = new TaskCompletionSource<bool>();
         onBuyProductCallback = (product.id, answer);
@@ -67,10 +71,14 @@ public abstract class StoreIAP : PaymentChannel
 
     void Deliver(StorePurchase purchase) => _ = Cloud.RunAndLogErrors(() => ProcessPurchase(purchase));
 
-    /// <summary>Completes a purchase only when the goods have arrived. Otherwise the store reports it again after the next start.</summary>
+    /// <summary>
+    /// Completes a purchase only when the goods have arrived. Otherwise the store reports it again after the next
+    /// start.
+    /// </summary>
     async Task ProcessPurchase(StorePurchase purchase)
     {
-        if (Products.FirstOrDefault(product => product.id == purchase.product) is not { } product || !await LoginManager.PlayerLoaded) return;
+        if (Products.FirstOrDefault(product => product.id == purchase.product) is not { } product
+            || !await LoginManager.PlayerLoaded) return;
         bool isAwaited = onBuyProductCallback is { } asked && asked.Product == purchase.product;
         if (isAwaited)
         {

@@ -6,5 +6,6 @@ public sealed class TapIAP : StoreIAP
     static readonly PerGame<TapIAP> own = new(static () => new());
     public static TapIAP Instance => own.Value;
 
-    protected override Task<string> Order(ProductInfo product, string title) => TapDataStorage.Instance.PlaceOrder("tap", product, title);
+    protected override Task<string> Order(ProductInfo product, string title) =>
+        TapDataStorage.Instance.PlaceOrder("tap", product, title);
 }

@@ -10,5 +10,6 @@ public sealed class VeskIAP() : PublisherIAP("Vesk", settling: 3000, staysOpen: 
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Vesk;
 
     protected override string[] Arguments(ProductInfo product, string order) =>
-        [product.name, order, product.id, UserManager.Instance.ObjectId, FormattableString.Invariant($"{(long)(product.price * Cents)}")];
+        [product.name, order, product.id, UserManager.Instance.ObjectId,
+            FormattableString.Invariant($"{(long)(product.price * Cents)}")];
 }

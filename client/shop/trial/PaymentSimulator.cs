@@ -1,6 +1,8 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Ways in which a payment service may behave without any bad intent. All of them occur with real services.</summary>
+/// <summary>
+/// Ways in which a payment service may behave without any bad intent. All of them occur with real services.
+/// </summary>
 public enum SimulatorBehaviour
 {
     Prompt,
@@ -24,7 +26,8 @@ public static class PaymentSimulator
     const int SlowDelay = 20_000;
 
     static readonly PerGame<SimulatorBehaviour> ownManner =
-        new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out SimulatorBehaviour manner)
+        new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true,
+            out SimulatorBehaviour manner)
             ? manner : SimulatorBehaviour.Prompt);
     public static SimulatorBehaviour Manner { get => ownManner.Value; set => ownManner.Value = value; }
 

@@ -2,7 +2,9 @@ using System.Text.Json;
 
 namespace Velmora.Client.Shop;
 
-/// <summary>Replaces the program of a publisher: asks the player whether to pay, and reports the payment to the server.</summary>
+/// <summary>
+/// Replaces the program of a publisher: asks the player whether to pay, and reports the payment to the server.
+/// </summary>
 static class SimulatedPublisher
 {
     public static void Call(string method, string[] values) => _ = Cloud.RunAndLogErrors(() => method switch
@@ -27,9 +29,13 @@ static class SimulatedPublisher
             await Send("OnChargeFail", "");
             return;
         }
-        await PaymentSimulator.Say(() => _ = Cloud.RunAndLogErrors(() => Success(order)), () => _ = Cloud.RunAndLogErrors(() => Success("")));
+        await PaymentSimulator.Say(() => _ = Cloud.RunAndLogErrors(() => Success(order)),
+            () => _ = Cloud.RunAndLogErrors(() => Success("")));
 
-        Task Success(string paid) => Send("OnChargeSuccess", JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
-        Task Send(string what, string text) => PaymentChannel.Current is PublisherIAP shop ? shop.Hear(what + publisher, text) : Task.CompletedTask;
+        Task Success(string paid) =>
+            Send("OnChargeSuccess",
+                JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
+        Task Send(string callback, string text) =>
+            PaymentChannel.Current is PublisherIAP shop ? shop.Hear(callback + publisher, text) : Task.CompletedTask;
     }
 }

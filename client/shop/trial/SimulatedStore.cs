@@ -17,7 +17,8 @@ public sealed class SimulatedStore(Preferences preferences) : IStore
     public IReadOnlyList<StorePurchase> Undelivered =>
         preferences.GetText(Kept) is { Length: > 0 } text ? JsonSerializer.Deserialize<StorePurchase[]>(text)! : [];
 
-    public void Buy(string product, string payload) => _ = Cloud.RunAndLogErrors(() => Sell(Products.Find(product)!, payload));
+    public void Buy(string product, string payload) =>
+        _ = Cloud.RunAndLogErrors(() => Sell(Products.Find(product)!, payload));
 
     async Task Sell(ProductInfo product, string payload)
     {
@@ -40,7 +41,8 @@ public sealed class SimulatedStore(Preferences preferences) : IStore
             () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
     }
 
-    public void Complete(StorePurchase purchase) => Keep(Undelivered.Where(kept => kept.transaction != purchase.transaction));
+    public void Complete(StorePurchase purchase) =>
+        Keep(Undelivered.Where(kept => kept.transaction != purchase.transaction));
 
     void Keep(IEnumerable<StorePurchase> purchases)
     {
