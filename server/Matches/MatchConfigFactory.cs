@@ -8,20 +8,27 @@ namespace Velmora.Server;
 static class MatchConfigFactory
 {
     /// <summary>
-    /// Returns the settings. The bots' skill depends on the experience of the player who leads the room. In ranked matches the best player counts, so
-    /// that nobody lets a beginner lead.
+    /// Returns the settings. The bots' skill depends on the experience of the player who leads the room. In ranked
+    /// matches the best player counts, so that nobody lets a beginner lead.
     /// </summary>
     /// <param name="config">The settings that all matches share.</param>
     /// <param name="people">The number of players with a seat.</param>
-    public static async Task<RuntimeConfig> Create(UnitOfWork work, RuntimeConfig config, MatchLineUp room, int people, string language)
+    public static async Task<RuntimeConfig> Create(UnitOfWork work, RuntimeConfig config, MatchLineUp room, int people,
+        string language)
     {
-        var (type, mode) = (room.Properties.Get(RoomProperties.Mode), room.Mode);
-        var (values, areRanked) = (new DynamicParameters(), mode.Bots == BotSkill.ByRank);
-        string[] who = [.. room.Members.Take(areRanked ? room.Members.Length : 1).Select(static one => one.Player)];
-        var rows = await work.QueryAll<StoredRow>(StoredRow.SelectSingleRows([MatchStatistics.Class, PlayerRank.Class], values, who), values);
-        var played = rows.Where(static row => row.Class == MatchStatistics.Class).OrderBy(row => Array.IndexOf(who, row.Owner))
-            .Select(static row => row.As<MatchStatistics>().matchData).MaxBy(static one => one.totalField) ?? new();
-        int rank = rows.Where(row => areRanked && row.Class == PlayerRank.Class).Select(static row => row.As<PlayerRank>().level).Append(1).Max();
+        var type = room.Properties.Get(RoomProperties.Mode);
+        var mode = room.Mode;
+        bool areRanked = mode.Bots == BotSkill.ByRank;
+        string[] players = [.. room.Members.Take(areRanked ? room.Members.Length : 1).Select(static one => one.Player)];
+        var values = new DynamicParameters();
+        string sql = StoredRow.SelectSingleRows([MatchStatistics.Class, PlayerRank.Class], values, players);
+        var rows = await work.QueryAll<StoredRow>(sql, values);
+        var played = rows.Where(static row => row.Class == MatchStatistics.Class)
+            .OrderBy(row => Array.IndexOf(players, row.Owner))
+            .Select(static row => row.As<MatchStatistics>().matchData)
+            .MaxBy(static one => one.totalField) ?? new();
+        int rank = rows.Where(row => areRanked && row.Class == PlayerRank.Class)
+            .Select(static row => row.As<PlayerRank>().level).Append(1).Max();
         bool isOpened = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
         config.LobbyTime = RuntimeConfig.ChoosingTime;
@@ -29,8 +36,8 @@ static class MatchConfigFactory
         config.TeamSize = mode.TeamSize;
         config.PlayersCount = mode.Seats;
         config.GameNetMode = GameNetMode.Multiplayer;
-        (config.IsFillAi, config.IsClone) = (!isOpened || room.Properties.Get(RoomProperties.HasBots),
-            isOpened && room.Properties.Get(RoomProperties.AreClones));
+        config.IsFillAi = !isOpened || room.Properties.Get(RoomProperties.HasBots);
+        config.IsClone = isOpened && room.Properties.Get(RoomProperties.AreClones);
         config.AiPlayerCount = mode.Seats - people;
         config.TotalField = played.totalField;
         config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.MaxLevel)

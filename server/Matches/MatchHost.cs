@@ -5,18 +5,24 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>The matches on this server. Lets players in, determines the results and records them.</summary>
-sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches saved, MatchRulesStore rules, MatchPlayerFactory playerFactory,
-    Settlements settlements,
+sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches saved, MatchRulesStore rules,
+    MatchPlayerFactory playerFactory, Settlements settlements,
     MatchLimiter limiter, QuotaTracker quotas, ServerOptions options, ILogger log)
 {
     readonly SimulationSchedulers judges = new(options.SimulationCores);
     readonly Lazy<ProfanityFilter> words = new(() => ProfanityFilter.Read(options.Data ?? DataFolder.Find()));
 
-    /// <summary>Seconds that the first tick waits for missing players. After a move to another server they first have to find it.</summary>
+    /// <summary>
+    /// Seconds that the first tick waits for missing players. After a move to another server they first have to find
+    /// it.
+    /// </summary>
     const double StartDelay = .5, StartDelayAfterMove = 2;
 
-    /// <param name="starter">The account that has started the match; null: it has begun on another server, or before a restart.</param>
-    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true, string? starter = null)
+    /// <param name="starter">
+    /// The account that has started the match; null: it has begun on another server, or before a restart.
+    /// </param>
+    public void StartMatch(UnitOfWork work, StoredRow row, RunningMatch match, bool isMoved, bool isAwaited = true,
+        string? starter = null)
     {
         NetworkMatch here = null!;
         var ticks = saved.Get(row.Id);
@@ -28,17 +34,22 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             ticks.Delete();
             _ = UpdateMatch(row.Id, static match => match with { IsLost = true });
         }) { Words = words.Value };
-        var (mode, relay) = (RuntimeConfig.FromByteArray(match.Config).MatchModeType, relays.GetByPort(match.Port));
+        var mode = RuntimeConfig.FromByteArray(match.Config).MatchModeType;
+        var relay = relays.GetByPort(match.Port);
         RuntimePlayer[] people = [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
-        here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? StartDelayAfterMove : StartDelay) * RelayPackets.TicksPerSecond), isMoved,
+        double startDelay = isMoved ? StartDelayAfterMove : StartDelay;
+        here = new(row.Id, match.Key, match.Seats.Length, (int)(startDelay * RelayPackets.TicksPerSecond), isMoved,
             relay.Enqueue, log)
         {
-            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = people, TimeUp = () => Task.Run(End),
-            ApplyChoices = (client, said) => ChargeTo(client,
-                () => playerFactory.ApplyChoices(match.Seats[client.Slot], mode, said,
-                    referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot))),
-            GetPaidStake = client => ChargeTo(client,
-                () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot) ? settlements.GetStake(client.Player, row.Id) : Task.FromResult(0))
+            Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, InitialPlayers = people,
+            TimeUp = () => Task.Run(End),
+            ApplyChoices = (client, choices) => ChargeTo(client, () =>
+            {
+                var held = referee.GetPlayer(client.Slot) ?? people.ElementAtOrDefault(client.Slot);
+                return playerFactory.ApplyChoices(match.Seats[client.Slot], mode, choices, held);
+            }),
+            GetPaidStake = client => ChargeTo(client, () => MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Pot)
+                ? settlements.GetStake(client.Player, row.Id) : Task.FromResult(0))
         };
         work.AfterCommit(() =>
         {
@@ -55,10 +66,10 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     }
 
     /// <summary>Counts the database work for what a player sends to a match, as for any request.</summary>
-    Task<T> ChargeTo<T>(MatchClient client, Func<Task<T>> look)
+    Task<T> ChargeTo<T>(MatchClient client, Func<Task<T>> query)
     {
         new CallerContext(quotas, client.Player, ConnectionLimiter.GetAddressKey(client.Peer.Address)).MakeCurrent();
-        return look();
+        return query();
     }
 
     void RecordResult(StoredRow row, RunningMatch match, NetworkMatch here, Frame frame, int winner)
@@ -81,31 +92,37 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     }
 
     /// <summary>
-    /// Suspends players who refused the match, weren't ready or never came, so that they keep nobody waiting for a while. If a server failed in
-    /// between, nobody is to blame.
+    /// Suspends players who refused the match, weren't ready or never came, so that they keep nobody waiting for a
+    /// while. If a server failed in between, nobody is to blame.
     /// </summary>
     void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
     {
-        (string, bool)[] seats = here.IsAbandoned ? [] : [.. match.Seats.Select((seat, slot) => (seat.Player, !LobbySystem.HasCalledOff(frame, slot)))
+        (string, bool)[] seats = here.IsAbandoned ? [] : [.. match.Seats
+            .Select((seat, slot) => (seat.Player, !LobbySystem.HasCalledOff(frame, slot)))
             .OrderBy(static seat => seat.Player, StringComparer.Ordinal)];
         _ = Book();
 
         async Task Book()
         {
-            await UpdateMatch(id, static match => match with { IsDecided = true }, work => settlements.CallOff(work, seats));
+            await UpdateMatch(id, static match => match with { IsDecided = true },
+                work => settlements.CallOff(work, seats));
             here.Saved!.Delete();
         }
     }
 
     /// <param name="also">Runs in the same transaction, if there was something to change.</param>
-    public async Task UpdateMatch(string id, Func<RunningMatch, RunningMatch> change, Func<UnitOfWork, Task>? also = null)
+    public async Task UpdateMatch(string id, Func<RunningMatch, RunningMatch> change,
+        Func<UnitOfWork, Task>? also = null)
     {
         try
         {
             await database.RunTransactionWithRetry(async work =>
             {
-                if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is var match
-                    && change(match) is var changed && changed == match) return false;
+                var row = await store.Lock<RunningMatch>(work, id);
+                if (row == null) return false;
+                var match = row.Read<RunningMatch>();
+                var changed = change(match);
+                if (changed == match) return false;
                 await store.Replace(work, row, changed);
                 if (also != null) await also(work);
                 return true;

@@ -1,13 +1,14 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// The matches that players have started on this server and that aren't simulated to their end yet. Each costs time and memory, even if nobody plays it.
+/// The matches that players have started on this server and that aren't simulated to their end yet. Each costs time and
+/// memory, even if nobody plays it.
 /// </summary>
 sealed class MatchLimiter(ConnectedPlayers players)
 {
     /// <summary>
-    /// How many matches of an account that has played don't count for its IP address. One that the player has left may go on with others, and another one
-    /// may wait for bots to play it to its end.
+    /// How many matches of an account that has played don't count for its IP address. One that the player has left may
+    /// go on with others, and another one may wait for bots to play it to its end.
     /// </summary>
     public const int Guaranteed = 3;
 
@@ -21,10 +22,13 @@ sealed class MatchLimiter(ConnectedPlayers players)
     public void Check(string account)
     {
         var max = Limits.RunningMatches;
-        var (own, counts) = (CountOf(account), CountsForAddress(account));
+        int running = CountOf(account);
+        bool counts = CountsForAddress(account);
         int newPlayers = Math.Max(players.NewPlayers.CountAtAddressOf(account), 1);
-        if (own >= Math.Clamp(max.PerAddress / newPlayers, 1, max.PerAccount) || counts && CountAt(players.GetIpAddress(account)) >= max.PerAddress)
-            throw new CloudException(CloudError.RateLimited, "too many matches that this player or others at the same IP address have started are running");
+        var maxRunning = Math.Clamp(max.PerAddress / newPlayers, 1, max.PerAccount);
+        if (running >= maxRunning || counts && CountAt(players.GetIpAddress(account)) >= max.PerAddress)
+            throw new CloudException(CloudError.RateLimited,
+                "too many matches that this player or others at the same IP address have started are running");
     }
 
     public void Add(NetworkMatch match, string account)
@@ -33,7 +37,8 @@ sealed class MatchLimiter(ConnectedPlayers players)
         lock (matches) matches.Add(new(match, account, ipAddress));
     }
 
-    bool CountsForAddress(string account) => players.NewPlayers.CountAtAddressOf(account) > 0 || CountOf(account) >= Guaranteed;
+    bool CountsForAddress(string account) =>
+        players.NewPlayers.CountAtAddressOf(account) > 0 || CountOf(account) >= Guaranteed;
 
     int CountOf(string account) => Count(one => one.Account == account);
     int CountAt(string ipAddress) => Count(one => one.IpAddress == ipAddress);

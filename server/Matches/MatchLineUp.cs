@@ -14,7 +14,9 @@ readonly record struct MatchSeat(string Player, int Side, bool HasFriends);
 /// <param name="Key">Unique among all rooms, wherever their players come from.</param>
 /// <param name="Id">Unique even among rooms that have had the same name.</param>
 /// <param name="Members">The members. The first one leads the room.</param>
-/// <param name="IsFromMatchmaking">Whether matchmaking has brought the members together, and not they themselves.</param>
+/// <param name="IsFromMatchmaking">
+/// Whether matchmaking has brought the members together, and not they themselves.
+/// </param>
 [GenerateSerializer, Immutable]
 sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMember[] Members, bool IsFromMatchmaking)
 {
@@ -22,13 +24,17 @@ sealed record MatchLineUp(string Key, Guid Id, Properties Properties, MatchMembe
 
     public bool HasMember(string player) => Members.Any(p => p.Player == player);
 
-    /// <summary>Returns the seats. Every member with a side gets one, as long as there is room. The others are spectators.</summary>
+    /// <summary>
+    /// Returns the seats. Every member with a side gets one, as long as there is room. The others are spectators.
+    /// </summary>
     public MatchSeat[] AssignSeats()
     {
-        var (mode, seats) = (Mode, new List<MatchSeat>());
-        foreach (var (player, has, hasFriends) in Members)
+        var mode = Mode;
+        var seats = new List<MatchSeat>();
+        foreach (var (player, properties, hasFriends) in Members)
         {
-            int side = mode.Opponents == Opponents.Bots ? 0 : Properties.Get(RoomProperties.GetSideKey(player), has.Get(PlayerProperties.Side, -1));
+            int side = mode.Opponents == Opponents.Bots ? 0
+                : Properties.Get(RoomProperties.GetSideKey(player), properties.Get(PlayerProperties.Side, -1));
             if (side is not (0 or 1) && mode.Opponents == Opponents.Guests) continue;
             // The client has invented a side.
             if (side is not (0 or 1) || IsFull(side)) side = IsFull(0) ? 1 : 0;

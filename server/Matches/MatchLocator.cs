@@ -4,11 +4,11 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The directory of matches and their servers. A match runs on the server that was asked for it first. If that one is gone, the next one that a
-/// player asks continues the match.
+/// The directory of matches and their servers. A match runs on the server that was asked for it first. If that one is
+/// gone, the next one that a player asks continues the match.
 /// </summary>
-sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterEvents clusterEvents, RelayPorts relays, SavedMatches saved,
-    MatchRulesStore rules, MatchHost matchHost,
+sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterEvents clusterEvents, RelayPorts relays,
+    SavedMatches saved, MatchRulesStore rules, MatchHost matchHost,
     ServerOptions options, ILogger log)
 {
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
@@ -24,25 +24,30 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         clusterEvents.Handle<MatchMoved>(moved => relays.CloseMovedMatch(moved.Match, moved.Moves));
         clusterEvents.Handle<PlayerLeftMatch>(gone => relays.RemovePlayer(gone.Match, gone.Slot));
         clusterEvents.Missed += () => _ = CloseLostMatches();
-        relays.Ended += ended => _ = matchHost.UpdateMatch(ended.Id,
-            match => match.Machine == database.Machine ? match with { IsOver = true, IsLost = match.IsLost || ended.HasLostHistory } : match);
+        relays.Ended += ended => _ = matchHost.UpdateMatch(ended.Id, match => match.Machine == database.Machine
+            ? match with { IsOver = true, IsLost = match.IsLost || ended.HasLostHistory } : match);
         silo.TakeOverMatch = id => database.RunTransaction(work => TakeOver(work, id));
     }
 
     /// <summary>
-    /// Reads a match without locking it, because most requests find none. If another server that runs it hangs, the caller notices that here, where
-    /// nobody else waits.
+    /// Reads a match without locking it, because most requests find none. If another server that runs it hangs, the
+    /// caller notices that here, where nobody else waits.
     /// </summary>
     public async Task<RunningMatch?> Find(string place, string which)
     {
-        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>($"{StoredRow.SelectFrom<RunningMatch>()} and {place}", new { which }));
+        string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and {place}";
+        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { which }));
         var match = row?.Read<RunningMatch>();
         if (match is { IsOver: false }) await silo.IsRunning(match.Machine);
         return match;
     }
 
-    /// <summary>Returns whether the match is being played, so that leaving it lets others down. It isn't if its server is gone for good.</summary>
-    public bool IsRunning(RunningMatch match) => match is { IsOver: false, IsDecided: false } && silo.IsListed(match.Machine);
+    /// <summary>
+    /// Returns whether the match is being played, so that leaving it lets others down. It isn't if its server is gone
+    /// for good.
+    /// </summary>
+    public bool IsRunning(RunningMatch match) =>
+        match is { IsOver: false, IsDecided: false } && silo.IsListed(match.Machine);
 
     /// <summary>Runs a match on the server where it has begun, or from now on here.</summary>
     /// <param name="accountId">The account that asks for it.</param>
@@ -55,18 +60,21 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             if (!isNew && !await rules.TryLoad(work, match.Rules)) throw new IncompatibleProgramException(row.Id);
             match = await MoveHere(work, row, match, isNew);
         }
-        if (match.Machine == database.Machine) matchHost.StartMatch(work, row, match, isMoved: !isNew, starter: isNew ? accountId : null);
+        if (match.Machine == database.Machine)
+            matchHost.StartMatch(work, row, match, isMoved: !isNew, starter: isNew ? accountId : null);
         await store.Replace(work, row, match);
         return match;
     }
 
     /// <summary>Removes a player from a match for good, wherever it runs.</summary>
-    public Task RemovePlayer(UnitOfWork work, string match, int slot) => clusterEvents.Publish(work, new PlayerLeftMatch(match, slot));
+    public Task RemovePlayer(UnitOfWork work, string match, int slot) =>
+        clusterEvents.Publish(work, new PlayerLeftMatch(match, slot));
 
     /// <summary>Moves a match to this server.</summary>
     async Task<RunningMatch> MoveHere(UnitOfWork work, StoredRow row, RunningMatch match, bool isNew)
     {
-        match = match with { Machine = database.Machine, Host = options.PublicHost, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
+        int moves = isNew ? 0 : match.Moves + 1;
+        match = match with { Machine = database.Machine, Host = options.PublicHost, Port = relays.Port, Moves = moves };
         if (!isNew) await clusterEvents.Publish(work, new MatchMoved(row.Id, match.Moves));
         return match;
     }
@@ -78,8 +86,9 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>
-    /// Looks for another server that can continue a match. While servers are updated one after the other, some still have the program with which it
-    /// has begun. Once there is none, nobody knows how the match would have continued: it ends, and counts for nobody.
+    /// Looks for another server that can continue a match. While servers are updated one after the other, some still
+    /// have the program with which it has begun. Once there is none, nobody knows how the match would have continued:
+    /// it ends, and counts for nobody.
     /// </summary>
     /// <returns>Whether the match continues.</returns>
     public async Task<bool> HandOverMatch(string id)
@@ -93,7 +102,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// <returns>Whether the match continues.</returns>
     async Task<bool> TakeOver(UnitOfWork work, string id)
     {
-        if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } match) return false;
+        var row = await store.Lock<RunningMatch>(work, id);
+        if (row?.Read<RunningMatch>() is not { IsOver: false } match) return false;
         if (silo.IsListed(match.Machine)) return true;
         if (!await rules.TryLoad(work, match.Rules)) return false;
         await ContinueMatch(work, row, match, isAwaited: true);
@@ -101,10 +111,11 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>
-    /// Continues the matches that ran here when this server ended, unless they run elsewhere. Their players return, or the matches are judged without
-    /// them.
+    /// Continues the matches that ran here when this server ended, unless they run elsewhere. Their players return, or
+    /// the matches are judged without them.
     /// </summary>
-    public Task Resume(CancellationToken end) => Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Since, end)));
+    public Task Resume(CancellationToken end) =>
+        Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Since, end)));
 
     async Task Resume(string id, TimeSpan since, CancellationToken end)
     {
@@ -141,7 +152,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     {
         var row = await store.Lock<RunningMatch>(work, id);
         var match = row == null ? null : row.Read<RunningMatch>();
-        if (match?.Machine == database.Machine) return true;                // a player's request has continued it already
+        // A player's request has continued it already.
+        if (match?.Machine == database.Machine) return true;
         if (match == null || await Settlements.Find(work, id) != null || silo.IsListed(match.Machine))
         {
             saved.Get(id).Delete();
@@ -166,11 +178,11 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         var here = await relays.GetRunning();
         try
         {
-            var all = (await database.Read(c =>
-                c.QueryAsync<(string Id, int Moves)>($"""
-                    select id, cast(coalesce(data->>'{nameof(RunningMatch.Moves)}', '0') as integer) from record where class = '{RunningMatch.Class}'
-                    """))).ToDictionary(m => m.Id, m => m.Moves);
-            foreach (string match in here) relays.CloseMovedMatch(match, all.GetValueOrDefault(match, int.MaxValue));
+            var matches = await database.Read(c => c.QueryAsync<(string Id, int Moves)>($"""
+                select id, cast(coalesce(data->>'{nameof(RunningMatch.Moves)}', '0') as integer) from record where class = '{RunningMatch.Class}'
+                """));
+            var moves = matches.ToDictionary(m => m.Id, m => m.Moves);
+            foreach (string match in here) relays.CloseMovedMatch(match, moves.GetValueOrDefault(match, int.MaxValue));
         }
         catch (DbException) { }              // cut off again, so this runs once more later
     }

@@ -3,14 +3,17 @@ using System.Security.Cryptography;
 
 namespace Velmora.Server;
 
-/// <summary>The pass for a seat in a match. Any server can write it for the one that runs the match, because both have the match's key.</summary>
+/// <summary>
+/// The pass for a seat in a match. Any server can write it for the one that runs the match, because both have the
+/// match's key.
+/// </summary>
 /// <param name="Player">The account ID.</param>
 /// <param name="Slot">-1 for spectators.</param>
 /// <param name="Until">Unix milliseconds.</param>
 readonly record struct MatchPass(string Match, string Player, int Slot, long Until)
 {
-    const int IdBytes = 12, SlotAt = 2 * IdBytes, UntilAt = SlotAt + 1, NumberAt = UntilAt + 8, NumberBytes = 8, Signed = NumberAt + NumberBytes,
-        SignatureBytes = 16;
+    const int IdBytes = 12, NumberBytes = 8, SignatureBytes = 16;
+    const int SlotAt = 2 * IdBytes, UntilAt = SlotAt + 1, NumberAt = UntilAt + 8, Signed = NumberAt + NumberBytes;
 
     public const int Bytes = Signed + SignatureBytes;
 
@@ -27,13 +30,23 @@ readonly record struct MatchPass(string Match, string Player, int Slot, long Unt
         return bytes;
     }
 
-    /// <summary>Returns the key for the packets of the connection that the pass opens. The player gets it with the pass.</summary>
+    /// <summary>
+    /// Returns the key for the packets of the connection that the pass opens. The player gets it with the pass.
+    /// </summary>
     public static byte[] DerivePacketKey(ReadOnlySpan<byte> pass, byte[] key) =>
         HKDF.DeriveKey(HashAlgorithmName.SHA256, key, PacketCipher.KeyBytes, info: pass.ToArray());
 
-    public static MatchPass Read(ReadOnlySpan<byte> bytes) => new(Convert.ToHexStringLower(bytes[..IdBytes]), Convert.ToHexStringLower(bytes[IdBytes..SlotAt]),
-        (sbyte)bytes[SlotAt], BinaryPrimitives.ReadInt64LittleEndian(bytes[UntilAt..]));
+    public static MatchPass Read(ReadOnlySpan<byte> bytes)
+    {
+        string match = Convert.ToHexStringLower(bytes[..IdBytes]);
+        string player = Convert.ToHexStringLower(bytes[IdBytes..SlotAt]);
+        long until = BinaryPrimitives.ReadInt64LittleEndian(bytes[UntilAt..]);
+        return new(match, player, (sbyte)bytes[SlotAt], until);
+    }
 
-    public static bool IsGenuine(ReadOnlySpan<byte> bytes, byte[] key) =>
-        CryptographicOperations.FixedTimeEquals(HMACSHA256.HashData(key, bytes[..Signed]).AsSpan(0, SignatureBytes), bytes[Signed..Bytes]);
+    public static bool IsGenuine(ReadOnlySpan<byte> bytes, byte[] key)
+    {
+        var signature = HMACSHA256.HashData(key, bytes[..Signed]).AsSpan(0, SignatureBytes);
+        return CryptographicOperations.FixedTimeEquals(signature, bytes[Signed..Bytes]);
+    }
 }

@@ -6,8 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The players of a match, as their accounts describe them. They only choose their hero, skin and heirlooms from what they own, and whether they
-/// are ready.
+/// The players of a match, as their accounts describe them. They only choose their hero, skin and heirlooms from what
+/// they own, and whether they are ready.
 /// </summary>
 sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> content, ILogger log)
 {
@@ -18,7 +18,9 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
 
     Dictionary<int, InheritInfoAsset>? pieces;
 
-    /// <summary>Returns the players before they have chosen anything: with their first set of heirlooms, and without a hero.</summary>
+    /// <summary>
+    /// Returns the players before they have chosen anything: with their first set of heirlooms, and without a hero.
+    /// </summary>
     public async Task<RuntimePlayer[]> CreateInitial(MatchSeat[] seats, MatchModeType mode)
     {
         var heroes = (await content.Value).Heroes;
@@ -28,73 +30,101 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
 
     /// <param name="choices">In their order. The account is read once for all of them.</param>
     /// <param name="held">What the match knows of the player. A hero that the match has assigned stays theirs.</param>
-    public async Task<RuntimePlayer[]> ApplyChoices(MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
+    public async Task<RuntimePlayer[]> ApplyChoices(MatchSeat seat, MatchModeType mode,
+        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
     {
         var heroes = (await content.Value).Heroes;
-        if (await Read([seat.Player]) is { } rows) return ApplyChoices(heroes, rows, seat, mode, choices, held);
-        return held != null ? [.. choices.Select(choice => ApplyOffline(choice, held, heroes))] : throw AccountsUnavailable;
+        var rows = await Read([seat.Player]);
+        if (rows != null) return ApplyChoices(heroes, rows, seat, mode, choices, held);
+        if (held == null) throw AccountsUnavailable;
+        return [.. choices.Select(choice => ApplyOffline(choice, held, heroes))];
     }
 
-    static CloudException AccountsUnavailable => new(CloudError.TryLater, "player accounts can't be read at the moment");
+    static CloudException AccountsUnavailable =>
+        new(CloudError.TryLater, "player accounts can't be read at the moment");
 
-    RuntimePlayer[] ApplyChoices(HeroInfo[] heroes, StoredRow[] rows, MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices,
-        RuntimePlayer? held)
+    RuntimePlayer[] ApplyChoices(HeroInfo[] heroes, StoredRow[] rows, MatchSeat seat, MatchModeType mode,
+        IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
     {
-        var (account, gear, prices) = (Of<Account>(), Of<HeirloomInventory>(), Of<Prices>());
+        var account = Of<Account>();
+        var heirlooms = Of<HeirloomInventory>();
+        var prices = Of<Prices>();
         var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
         bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
-        int[] own = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)];
+        int[] playable = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)];
         return [.. choices.Select(Make)];
 
         RuntimePlayer Make(PlayerChoice choice)
         {
             var hero = heroes.ElementAtOrDefault(choice.HeroIndex);
-            if (hero != null && hero.Index != held?.HeroIndex && !own.Contains(hero.Index)) hero = null;
+            if (hero != null && hero.Index != held?.HeroIndex && !playable.Contains(hero.Index)) hero = null;
             return Heirlooms.ApplyTo(new RuntimePlayer
             {
-                UserId = seat.Player, Nickname = account.userName, AvatrUrl = account.userAvatar is { Length: <= MaxAvatarLength } picture ? picture : "",
-                TeamID = seat.Side, UnLockHero = [.. own],
-                HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName, HeroPrototype = hero == null ? default : LookOf(hero, choice),
+                UserId = seat.Player, Nickname = account.userName,
+                AvatrUrl = account.userAvatar is { Length: <= MaxAvatarLength } picture ? picture : "",
+                TeamID = seat.Side, UnLockHero = [.. playable],
+                HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName,
+                HeroPrototype = hero == null ? default : LookOf(hero, choice),
                 Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
             }, Worn(choice));
         }
 
         T Of<T>() where T : class, IRow, new() =>
-            Array.Find(rows, row => row.Class == T.Class && (row.Owner == seat.Player || row.Owner == ""))?.As<T>() ?? Row.Empty(T.Class).As<T>();
+            Array.Find(rows, row => row.Class == T.Class && (row.Owner == seat.Player || row.Owner == ""))?.As<T>()
+                ?? Row.Empty(T.Class).As<T>();
 
-        bool MayPlay(HeroInfo hero) =>
-            account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
-            || held?.UnLockHero?.Contains(hero.Index) == true;                // allowed when the match began
+        bool MayPlay(HeroInfo hero)
+        {
+            bool hasNoPrice = !prices.heroPrice.ContainsKey(hero.HeroName);
+            return account.unlockHero.GetValueOrDefault(hero.HeroName, hasNoPrice)
+                || free.ContainsKey(hero.HeroName)
+                || areAllFree
+                || held?.UnLockHero?.Contains(hero.Index) == true;                // allowed when the match began
+        }
 
-        AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice) =>
-            hero.Skins.ElementAtOrDefault(choice.Skin - 1) is { } skin && account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}")
-                ? skin.Prototype : hero.Prototype;
+        AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice)
+        {
+            if (hero.Skins.ElementAtOrDefault(choice.Skin - 1) is not { } skin) return hero.Prototype;
+            bool isUnlocked = account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}");
+            return isUnlocked ? skin.Prototype : hero.Prototype;
+        }
 
         List<AttributeInfo> Worn(PlayerChoice choice)
         {
             pieces ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
-            Heirlooms.SumAttributes(gear.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [], gear.infos, pieces, out var totals);
+            var worn = heirlooms.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [];
+            Heirlooms.SumAttributes(worn, heirlooms.infos, pieces, out var totals);
             return totals;
         }
     }
 
     /// <summary>
-    /// Applies a choice without the account, because the others don't wait for it. It allows the heroes that were allowed when the match began.
+    /// Applies a choice without the account, because the others don't wait for it. It allows the heroes that were
+    /// allowed when the match began.
     /// </summary>
     static RuntimePlayer ApplyOffline(PlayerChoice choice, RuntimePlayer held, HeroInfo[] heroes)
     {
-        if (choice.HeroIndex != held.HeroIndex && held.UnLockHero!.Contains(choice.HeroIndex) && heroes[choice.HeroIndex] is var hero)
+        if (choice.HeroIndex != held.HeroIndex && held.UnLockHero!.Contains(choice.HeroIndex))
+        {
+            var hero = heroes[choice.HeroIndex];
             held = held with { HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype };
-        return held with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && choice.HeroIndex == held.HeroIndex && held.HeroIndex >= 0 };
+        }
+        bool hasChosenHero = choice.HeroIndex == held.HeroIndex && held.HeroIndex >= 0;
+        return held with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && hasChosenHero };
     }
 
     /// <returns>Null if the accounts can't be read.</returns>
     async Task<StoredRow[]?> Read(IEnumerable<string> players)
     {
         var values = new DynamicParameters();
-        string all = $"{StoredRow.SelectSingleRows([Account.Class, HeirloomInventory.Class], values, players)} union all {StoredRow.SelectFrom<Prices>()}";
-        try { return [.. await Retry.Run(() => database.Read(c => c.QueryAsync<StoredRow>(all, values)), Attempts, pause,
-            static exception => exception is DbException)]; }
+        string accounts = StoredRow.SelectSingleRows([Account.Class, HeirloomInventory.Class], values, players);
+        string all = $"{accounts} union all {StoredRow.SelectFrom<Prices>()}";
+        try
+        {
+            var rows = await Retry.Run(() => database.Read(c => c.QueryAsync<StoredRow>(all, values)), Attempts, pause,
+                static exception => exception is DbException);
+            return [.. rows];
+        }
         catch (DbException exception)
         {
             log.LogWarning(exception, "Player accounts can't be read. Hero selection uses the data from the start of the match");

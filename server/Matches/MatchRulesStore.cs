@@ -2,12 +2,18 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>The rules of matches: all game data that affect them, and the program that belongs to them. The row's ID is their fingerprint.</summary>
-sealed record StoredMatchRules(string program, Dictionary<string, string> pack) : IRow { public static string Class => "_Rules"; }
+/// <summary>
+/// The rules of matches: all game data that affect them, and the program that belongs to them. The row's ID is their
+/// fingerprint.
+/// </summary>
+sealed record StoredMatchRules(string program, Dictionary<string, string> pack) : IRow
+{
+    public static string Class => "_Rules";
+}
 
 /// <summary>
-/// The rules with which matches have begun, by fingerprint. An update may change any hero, but matches that are running then are judged by the old
-/// rules. Only if the program has changed, nobody knows how it would have played them.
+/// The rules with which matches have begun, by fingerprint. An update may change any hero, but matches that are running
+/// then are judged by the old rules. Only if the program has changed, nobody knows how it would have played them.
 /// </summary>
 /// <param name="program">The fingerprint of this program.</param>
 sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, string program)
@@ -17,9 +23,9 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
     /// <summary>Stores the current rules, because a match begins with them.</summary>
     public async Task SaveCurrent(UnitOfWork work)
     {
-        var own = await content.Value;
-        if (!await RowStore.Has<StoredMatchRules>(work, own.Fingerprint))
-            await store.Add(work, "", new StoredMatchRules(program, own.GetSharedFiles()), own.Fingerprint);
+        var current = await content.Value;
+        if (!await RowStore.Has<StoredMatchRules>(work, current.Fingerprint))
+            await store.Add(work, "", new StoredMatchRules(program, current.GetSharedFiles()), current.Fingerprint);
     }
 
     /// <summary>Loads the rules of a match that has begun on another server or before an update.</summary>
@@ -27,16 +33,23 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
     public async Task<bool> TryLoad(UnitOfWork work, string rules)
     {
         if (loaded.ContainsKey(rules)) return true;
-        if (await RowStore.Find<StoredMatchRules>(work, rules) is not { } row) return false;
-        var book = row.Read<StoredMatchRules>();
-        if (book.program != program) return false;
-        loaded[rules] = new(() => Sim.Content.Load(book.pack));
+        var row = await RowStore.Find<StoredMatchRules>(work, rules);
+        if (row == null) return false;
+        var stored = row.Read<StoredMatchRules>();
+        if (stored.program != program) return false;
+        loaded[rules] = new(() => Sim.Content.Load(stored.pack));
         return true;
     }
 
-    /// <summary>Returns the rules of a match. Blocks while they load, so call it only on threads that may wait.</summary>
+    /// <summary>
+    /// Returns the rules of a match. Blocks while they load, so call it only on threads that may wait.
+    /// </summary>
     /// <exception cref="InvalidDataException">The match has begun with another program.</exception>
-    public Sim.Content Get(string rules) =>
-        content.Value.Result is var own && own.Fingerprint == rules
-            ? own : loaded.GetValueOrDefault(rules)?.Value ?? throw new InvalidDataException("the match has begun with other rules");
+    public Sim.Content Get(string rules)
+    {
+        var current = content.Value.Result;
+        if (current.Fingerprint == rules) return current;
+        return loaded.GetValueOrDefault(rules)?.Value
+            ?? throw new InvalidDataException("the match has begun with other rules");
+    }
 }

@@ -3,10 +3,17 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>A player's seat in a match. It is kept for a while after the match, because only players who met may report each other.</summary>
-/// <param name="left">null while the player has the seat; true if they joined another match, false if this one ended</param>
+/// <summary>
+/// A player's seat in a match. It is kept for a while after the match, because only players who met may report each
+/// other.
+/// </summary>
+/// <param name="left">
+/// null while the player has the seat; true if they joined another match, false if this one ended
+/// </param>
 /// <param name="paid">what the player has paid into the pot, until that is settled</param>
-/// <param name="gone">true if the player left the match before its end; they may come back until another match begins</param>
+/// <param name="gone">
+/// true if the player left the match before its end; they may come back until another match begins
+/// </param>
 sealed record StoredSeat(string match, bool? left = null, int? paid = null, bool? gone = null) : IRow
 {
     public static string Class => "_Seat";
@@ -21,27 +28,37 @@ static class MatchSeats
     public static Task Assign(UnitOfWork work, RowStore store, string match, string player) =>
         store.Add(work, player, new StoredSeat(match), StoredSeat.Id(match, player));
 
-    /// <returns>Whether the player left for another match while this one was played; null: they haven't had a seat yet.</returns>
-    public static async Task<bool?> HasLeft(UnitOfWork work, string match, string player) =>
-        await RowStore.Find<StoredSeat>(work, StoredSeat.Id(match, player)) is { } row ? row.Read<StoredSeat>().left == true : null;
+    /// <returns>
+    /// Whether the player left for another match while this one was played; null: they haven't had a seat yet.
+    /// </returns>
+    public static async Task<bool?> HasLeft(UnitOfWork work, string match, string player)
+    {
+        var row = await RowStore.Find<StoredSeat>(work, StoredSeat.Id(match, player));
+        return row == null ? null : row.Read<StoredSeat>().left == true;
+    }
 
     /// <summary>Notes that the player has left the match before its end, or is back.</summary>
     public static async Task<bool> Go(UnitOfWork work, RowStore store, string match, string player, bool isBack = false)
     {
-        if (await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player)) is not { } row || row.Read<StoredSeat>() is not { left: null } seat) return false;
+        var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player));
+        if (row?.Read<StoredSeat>() is not { left: null } seat) return false;
         if (seat.gone == true == isBack) await store.Replace(work, row, seat with { gone = isBack ? null : true });
         return true;
     }
 
     /// <summary>Takes all of the player's seats away.</summary>
     /// <param name="leaves">returns whether the match of a seat is still running</param>
-    public static async Task LeaveAll(UnitOfWork work, RowStore store, string player, Func<StoredSeat, Task<bool>> leaves)
+    public static async Task LeaveAll(UnitOfWork work, RowStore store, string player,
+        Func<StoredSeat, Task<bool>> leaves)
     {
-        foreach (var row in await work.QueryAll<StoredRow>(
-            $"{StoredRow.SelectFrom<StoredSeat>()} and owner = @player and data->>'{nameof(StoredSeat.left)}' is null", new { player }))
+        var rows = await work.QueryAll<StoredRow>(
+            $"{StoredRow.SelectFrom<StoredSeat>()} and owner = @player and data->>'{nameof(StoredSeat.left)}' is null",
+            new { player });
+        foreach (var row in rows)
         {
             var seat = row.Read<StoredSeat>();
-            await store.Replace(work, row, seat with { left = await leaves(seat) });
+            bool isRunning = await leaves(seat);
+            await store.Replace(work, row, seat with { left = isRunning });
         }
     }
 
@@ -61,7 +78,10 @@ static class MatchSeats
         await store.Replace(work, row, seat with { paid = (seat.paid ?? 0) + amount });
     }
 
-    /// <summary>Returns the matches that will never have a result, if the player hasn't been told yet or still has something in the pot.</summary>
+    /// <summary>
+    /// Returns the matches that will never have a result, if the player hasn't been told yet or still has something in
+    /// the pot.
+    /// </summary>
     public static Task<string[]> FindLostMatches(UnitOfWork work, string player) => work.QueryAll<string>($"""
         select seat.data->>'{nameof(StoredSeat.match)}' from record seat
         left join record match on match.class = '{RunningMatch.Class}' and match.id = seat.data->>'{nameof(StoredSeat.match)}'
@@ -76,7 +96,8 @@ static class MatchSeats
     /// <returns>What the player had paid.</returns>
     public static async Task<int> RemoveStake(UnitOfWork work, RowStore store, string match, string player)
     {
-        if (await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player)) is not { } row || row.Read<StoredSeat>() is not { paid: { } paid } seat) return 0;
+        var row = await store.Lock<StoredSeat>(work, StoredSeat.Id(match, player));
+        if (row?.Read<StoredSeat>() is not { paid: { } paid } seat) return 0;
         await store.Replace(work, row, seat with { paid = null });
         return paid;
     }
@@ -88,6 +109,9 @@ static class MatchSeats
             new { id = StoredSeat.Id(match, player) }) ?? 0;
 
     /// <summary>Returns what each player has paid into the pot.</summary>
-    public static async Task<Dictionary<string, int>> GetStakes(UnitOfWork work, string match) =>
-        (await RowStore.GetByIdPrefix<StoredSeat>(work, match)).ToDictionary(static row => row.Owner, static row => row.Read<StoredSeat>().paid ?? 0);
+    public static async Task<Dictionary<string, int>> GetStakes(UnitOfWork work, string match)
+    {
+        var rows = await RowStore.GetByIdPrefix<StoredSeat>(work, match);
+        return rows.ToDictionary(static row => row.Owner, static row => row.Read<StoredSeat>().paid ?? 0);
+    }
 }

@@ -3,9 +3,11 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>The service that starts the matches of rooms, and gives players a ticket for the match in which they have a seat.</summary>
-sealed class MatchService(Database database, RowStore store, RoomService rooms, Lazy<Task<Sim.Content>> content, MatchRulesStore rules,
-    MatchPlayerFactory playerFactory,
+/// <summary>
+/// The service that starts the matches of rooms, and gives players a ticket for the match in which they have a seat.
+/// </summary>
+sealed class MatchService(Database database, RowStore store, RoomService rooms, Lazy<Task<Sim.Content>> content,
+    MatchRulesStore rules, MatchPlayerFactory playerFactory,
     MatchLocator locator, MatchLimiter limiter, QuotaTracker quotas, ServerOptions options)
 {
     const int KeyBytes = 32;
@@ -15,15 +17,20 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
         dispatcher.Handle<GetCurrentMatch, string>(async (accountId, _) =>
-            (await database.Read(c => MatchSeats.GetCurrent(c, accountId))).FirstOrDefault(row => locator.IsRunning(row.Read<RunningMatch>()))?.Id ?? "");
-        dispatcher.HandleChange<LeaveMatch, bool>((accountId, leave, work) => MatchSeats.Go(work, store, leave.Match, accountId));
+        {
+            var matches = await database.Read(c => MatchSeats.GetCurrent(c, accountId));
+            return matches.FirstOrDefault(row => locator.IsRunning(row.Read<RunningMatch>()))?.Id ?? "";
+        });
+        dispatcher.HandleChange<LeaveMatch, bool>(
+            (accountId, leave, work) => MatchSeats.Go(work, store, leave.Match, accountId));
         dispatcher.Handle<EnterMatch, MatchTicket>(async (accountId, enter) =>
         {
             while (true)
                 try { return await Enter(accountId, enter); }
                 catch (MatchLocator.IncompatibleProgramException begun)
                 {
-                    if (!await locator.HandOverMatch(begun.Match)) throw new CloudException(CloudError.NotFound, EnterMatch.OutdatedMatchMessage);
+                    if (!await locator.HandOverMatch(begun.Match))
+                        throw new CloudException(CloudError.NotFound, EnterMatch.OutdatedMatchMessage);
                 }
         });
     }
@@ -31,17 +38,29 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     async Task<MatchTicket> Enter(string accountId, EnterMatch enter)
     {
         string key = await rooms.GetRoomKey(enter.Guest, enter.Room);
-        Guid? of = RoomProperties.IsNamedByKey(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id : null;
-        bool isThere = await locator.Find("owner = @which and slot = ''", key) is { } known && (of == null || known.Room == of);
-        var begun = enter.IsSpectator || !isThere ? null : await database.RunTransaction(async work =>
-            await Find(work, key, of) is { } row ? await Enter(work, row, accountId, enter, mayWatch: false) : null);
-        if (begun != null) return begun;
+        Guid? roomId = RoomProperties.IsNamedByKey(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id : null;
+        var known = await locator.Find("owner = @which and slot = ''", key);
+        bool isThere = known != null && (roomId == null || known.Room == roomId);
+        if (isThere && !enter.IsSpectator)
+        {
+            var begun = await database.RunTransaction(async work =>
+            {
+                var row = await Find(work, key, roomId);
+                return row == null ? null : await Enter(work, row, accountId, enter, mayWatch: false);
+            });
+            if (begun != null) return begun;
+        }
+        var room = await rooms.Find(enter.Guest, enter.Room);
         // Strangers get the same response as if the room didn't exist, so they can't find private rooms by trying keys.
-        if (await rooms.Find(enter.Guest, enter.Room) is not { } room || !room.HasMember(accountId))
-            throw await rooms.HasServerRules(enter.Guest) ? new CloudException(CloudError.NotFound, "there is no such match")
-                : new(CloudError.Outdated, "this server uses other match rules");
+        if (room == null || !room.HasMember(accountId))
+        {
+            bool hasSameRules = await rooms.HasServerRules(enter.Guest);
+            throw hasSameRules ? new CloudException(CloudError.NotFound, "there is no such match")
+                : new CloudException(CloudError.Outdated, "this server uses other match rules");
+        }
         // The commands of this practice mode give players whatever they like.
-        if (room.Mode.Seats == 1) throw new CloudException(CloudError.Forbidden, "this mode is only played on the device itself");
+        if (room.Mode.Seats == 1)
+            throw new CloudException(CloudError.Forbidden, "this mode is only played on the device itself");
         // Otherwise players could choose their opponents.
         if (room.Mode.Opponents != Opponents.Guests && !room.IsFromMatchmaking && !options.HasStandIns)
             throw new CloudException(CloudError.Forbidden, "only matchmaking can start this kind of match");
@@ -54,19 +73,23 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         await content.Value;                            // load it first: the change below shouldn't wait for it
         var seats = room.AssignSeats();
         var people = await playerFactory.CreateInitial(seats, room.Properties.Get(RoomProperties.Mode));
-        return await database.RunTransaction(
-            async work => await Enter(work, await Find(work, key, of) ?? await CreateMatch(work, room, seats, people, enter.Language),
-                accountId, enter, mayWatch: enter.IsSpectator || room.Mode.Opponents == Opponents.Guests))
-            ?? throw new CloudException(CloudError.Forbidden, "this player has no seat in the match");
+        bool mayWatch = enter.IsSpectator || room.Mode.Opponents == Opponents.Guests;
+        var ticket = await database.RunTransaction(async work =>
+        {
+            var row = await Find(work, key, roomId) ?? await CreateMatch(work, room, seats, people, enter.Language);
+            return await Enter(work, row, accountId, enter, mayWatch);
+        });
+        return ticket ?? throw new CloudException(CloudError.Forbidden, "this player has no seat in the match");
     }
 
     /// <summary>Returns the match of a room. An earlier match in a room of the same name gives up its place.</summary>
-    /// <param name="of">The room's ID; null: no other room has had its name.</param>
-    async Task<StoredRow?> Find(UnitOfWork work, string key, Guid? of)
+    /// <param name="roomId">Null: no other room has had its name.</param>
+    async Task<StoredRow?> Find(UnitOfWork work, string key, Guid? roomId)
     {
         var row = await store.Lock<RunningMatch>(work, of: key);
-        if (row == null || of == null || row.Read<RunningMatch>().Room == of) return row;
-        await work.Execute($"update record set slot = id where class = '{RunningMatch.Class}' and id = @Id", new { row.Id });
+        if (row == null || roomId == null || row.Read<RunningMatch>().Room == roomId) return row;
+        await work.Execute($"update record set slot = id where class = '{RunningMatch.Class}' and id = @Id",
+            new { row.Id });
         return null;
     }
 
@@ -77,17 +100,25 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         int slot = enter.IsSpectator ? -1 : match.SlotOf(accountId);
         if (slot < 0 && !mayWatch) return null;
         if (match.IsOver || match.IsDecided && enter.KnownTicks == 0)
-            throw new CloudException(CloudError.NotFound, match.IsLost ? EnterMatch.OutdatedMatchMessage
-                : await MatchSeats.HasLeft(work, row.Id, accountId) == true ? EnterMatch.JoinedOtherMatchMessage : "this match is over");
-        if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(CloudError.Outdated, "this match uses other rules");
+        {
+            if (match.IsLost) throw new CloudException(CloudError.NotFound, EnterMatch.OutdatedMatchMessage);
+            bool? hasLeft = await MatchSeats.HasLeft(work, row.Id, accountId);
+            throw new CloudException(CloudError.NotFound,
+                hasLeft == true ? EnterMatch.JoinedOtherMatchMessage : "this match is over");
+        }
+        if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules)
+            throw new CloudException(CloudError.Outdated, "this match uses other rules");
         if (slot >= 0) await AssignSeat(work, row.Id, accountId, enter.AbandonedMatch);
         match = await locator.Run(work, row, match, accountId);
-        byte[] pass = new MatchPass(row.Id, accountId, slot, (options.Clock.GetUtcNow() + passLifetime).ToUnixTimeMilliseconds()).Write(match.Key);
-        return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config,
-            MatchPass.DerivePacketKey(pass, match.Key));
+        var until = options.Clock.GetUtcNow() + passLifetime;
+        byte[] pass = new MatchPass(row.Id, accountId, slot, until.ToUnixTimeMilliseconds()).Write(match.Key);
+        string host = match.Machine == database.Machine ? "" : match.Host;
+        return new(row.Id, host, match.Port, pass, slot, match.Config, MatchPass.DerivePacketKey(pass, match.Key));
     }
 
-    /// <summary>Gives the player a seat. An account plays one match: bots take over in the one before, and there is no way back.</summary>
+    /// <summary>
+    /// Gives the player a seat. An account plays one match: bots take over in the one before, and there is no way back.
+    /// </summary>
     /// <param name="leaves">See <see cref="EnterMatch"/>.</param>
     async Task AssignSeat(UnitOfWork work, string match, string accountId, string? leaves)
     {
@@ -100,20 +131,29 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         await MatchSeats.LeaveAll(work, store, accountId, async seat =>
         {
             string before = seat.match;
-            if (await RowStore.Find<RunningMatch>(work, before) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } left) return false;
-            if (locator.IsRunning(left) && seat.gone != true && leaves != null && leaves != before) throw new CloudException(CloudError.AlreadyDone, before);
+            var row = await RowStore.Find<RunningMatch>(work, before);
+            if (row?.Read<RunningMatch>() is not { IsOver: false } left) return false;
+            bool isPlaying = locator.IsRunning(left) && seat.gone != true;
+            if (isPlaying && leaves != null && leaves != before)
+                throw new CloudException(CloudError.AlreadyDone, before);
             await locator.RemovePlayer(work, before, left.SlotOf(accountId));
             return !left.IsDecided;
         });
         await MatchSeats.Assign(work, store, match, accountId);
     }
 
-    async Task<StoredRow> CreateMatch(UnitOfWork work, MatchLineUp room, MatchSeat[] seats, RuntimePlayer[] people, string language)
+    async Task<StoredRow> CreateMatch(UnitOfWork work, MatchLineUp room, MatchSeat[] seats, RuntimePlayer[] people,
+        string language)
     {
-        var config = await MatchConfigFactory.Create(work, content.Value.Result.NewConfig(), room, seats.Length, language);
+        var shared = content.Value.Result.NewConfig();
+        var config = await MatchConfigFactory.Create(work, shared, room, seats.Length, language);
         await rules.SaveCurrent(work);
-        var match = new RunningMatch("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint,
-            People: [.. people.Select(static player => player.ToByteArray())], Room: room.Id);
-        return await store.Add(work, room.Key, match) ?? (await store.Lock<RunningMatch>(work, of: room.Key))!;
+        var match = new RunningMatch("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats,
+            content.Value.Result.Fingerprint, People: [.. people.Select(static player => player.ToByteArray())],
+            Room: room.Id);
+        var added = await store.Add(work, room.Key, match);
+        if (added != null) return added;
+        var existing = await store.Lock<RunningMatch>(work, of: room.Key);
+        return existing!;
     }
 }

@@ -7,42 +7,52 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// A match that runs on this server. Each packet contains all closed ticks that the client hasn't confirmed, so nothing is requested again. It also
-/// contains the known inputs of the next ticks, so that one or two lost packets hardly delay a key press. Use it only on the thread of its
-/// <see cref="RelayPort"/>.
+/// A match that runs on this server. Each packet contains all closed ticks that the client hasn't confirmed, so nothing
+/// is requested again. It also contains the known inputs of the next ticks, so that one or two lost packets hardly
+/// delay a key press. Use it only on the thread of its <see cref="RelayPort"/>.
 /// </summary>
 /// <param name="wait">How many ticks the first one waits for missing players.</param>
-/// <param name="isMoved">Whether the match has begun on a server that is gone. The players know how far it has come.</param>
-sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread, ILogger log)
+/// <param name="isMoved">
+/// Whether the match has begun on a server that is gone. The players know how far it has come.
+/// </param>
+sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread,
+    ILogger log)
 {
     const int Second = RelayPackets.TicksPerSecond, MaxTicksAlone = 120 * Second;
 
     /// <summary>
-    /// Ticks to wait for players who know what happened. A long match is a megabyte, which takes time to upload; its last second arrives at once.
+    /// Ticks to wait for players who know what happened. A long match is a megabyte, which takes time to upload; its
+    /// last second arrives at once.
     /// </summary>
     const int MaxHistoryWait = 15 * Second, MaxHistoryRest = 2 * Second;
 
-    /// <summary>Ticks after which a match ends even if players are still connected: since it was decided, and since it began.</summary>
+    /// <summary>
+    /// Ticks after which a match ends even if players are still connected: since it was decided, and since it began.
+    /// </summary>
     const int MaxTicksAfterResult = 5 * 60 * Second, MaxTicks = 3 * 60 * 60 * Second;
 
     const int InputBytes = 4 + 16;
     const int TicksPerHistoryPacket = 2000;     // ticks per packet for players who come late
-    const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;       // choices and raises at once, and ticks for each further one
-    const int LargestCommand = 160, LargestChoice = 16;       // bytes: a message of 31 characters; a hero with skin and heirlooms
+    // Choices and raises at once, and ticks for each further one.
+    const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;
+    // Bytes: a message of 31 characters; a hero with skin and heirlooms.
+    const int LargestCommand = 160, LargestChoice = 16;
     const int LargestHistory = 4 << 20;         // bytes: the ticks of some hours
 
     static readonly MatchRules rules = new();
 
     /// <summary>
-    /// Ticks before the end. A player who leaves within the first, or loses the connection within the second, still counts as present.
+    /// Ticks before the end. A player who leaves within the first, or loses the connection within the second, still
+    /// counts as present.
     /// </summary>
     const int LeaveTolerance = Second, DisconnectTolerance = 60 * Second;
 
     readonly List<MatchClient> clients = [];
     readonly List<MatchClient> unconfirmed = [];           // they haven't confirmed their address yet
-    readonly int[] knownTicks = new int[Frame.MaxPlayers];                    // how many ticks each player is known to have
-    readonly int[] pendingChoices =
-        new int[Frame.MaxPlayers];                  // choices and raises that count towards each player's limit, also after they reconnect
+    // How many ticks each player is known to have.
+    readonly int[] knownTicks = new int[Frame.MaxPlayers];
+    // Choices and raises that count towards each player's limit, also after they reconnect.
+    readonly int[] pendingChoices = new int[Frame.MaxPlayers];
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> used = [];
     readonly HashSet<int> awaitedSlots = [];        // slots of players who may return
@@ -81,20 +91,30 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Returns what the player has paid into the pot so far.</summary>
     public required Func<MatchClient, Task<int>> GetPaidStake { get; init; }
 
-    /// <summary>Whether all players have left, or nobody has been here for long. Before the match begins others may still be on their way.</summary>
-    public bool IsOver => isExpired || clients.Count == 0 && (ticks.Log.Count > 0 && awaitedSlots.Count == 0 || ticksAlone > MaxTicksAlone);
+    /// <summary>
+    /// Whether all players have left, or nobody has been here for long. Before the match begins others may still be on
+    /// their way.
+    /// </summary>
+    public bool IsOver => isExpired || clients.Count == 0
+        && (ticks.Log.Count > 0 && awaitedSlots.Count == 0 || ticksAlone > MaxTicksAlone);
 
     /// <summary>
-    /// Called once when the match should end although players are still there. The handler calls <see cref="Expire"/> when nobody can return any more.
+    /// Called once when the match should end although players are still there. The handler calls <see cref="Expire"/>
+    /// when nobody can return any more.
     /// </summary>
     public Action? TimeUp { get; init; }
 
     public void Expire() => isExpired = true;
 
-    /// <summary>Whether the match needs nothing any more, because it has ended here and has been simulated. Can be called on any thread.</summary>
+    /// <summary>
+    /// Whether the match needs nothing any more, because it has ended here and has been simulated. Can be called on any
+    /// thread.
+    /// </summary>
     public bool IsFinished => isClosed && Referee?.IsOver != false;
 
-    /// <summary>Whether the match has begun on another server and nobody knows what happened, so it can't have a result.</summary>
+    /// <summary>
+    /// Whether the match has begun on another server and nobody knows what happened, so it can't have a result.
+    /// </summary>
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
 
     /// <summary>Uses up a pass.</summary>
@@ -110,7 +130,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Accepts a connection with a valid pass. Its IP address may still be forged.</summary>
     public void Accept(LiteNetPeer peer, MatchPass pass, ReadOnlySpan<byte> hello)
     {
-        var client = new MatchClient(this, peer, pass) { TicksOnArrival = BitConverter.ToInt32(hello), Signature = hello[4..].ToArray() };
+        var client = new MatchClient(this, peer, pass)
+        {
+            TicksOnArrival = BitConverter.ToInt32(hello), Signature = hello[4..].ToArray()
+        };
         peer.Tag = client;
         Disconnect(unconfirmed, client.HasSameSeat);
         unconfirmed.Add(client);
@@ -126,7 +149,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Handles a packet before the address is confirmed. Each wrong response gets one question, which is no longer than the response.
+    /// Handles a packet before the address is confirmed. Each wrong response gets one question, which is no longer than
+    /// the response.
     /// </summary>
     void HandleChallengeResponse(MatchClient client, ReadOnlySpan<byte> answer)
     {
@@ -172,12 +196,16 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public bool HasJoined(int slot) => Volatile.Read(ref knownTicks[slot]) > 0;
 
     /// <summary>
-    /// Returns whether the player was there when this many ticks were closed, or had only lost the connection. Players needn't have
-    /// seen what bots did after a server's end. Can be called on any thread.
+    /// Returns whether the player was there when this many ticks were closed, or had only lost the connection. Players
+    /// needn't have seen what bots did after a server's end. Can be called on any thread.
     /// </summary>
-    public bool HasSeen(int slot, int count) =>
-        Volatile.Read(ref knownTicks[slot]) + (Volatile.Read(ref hasLeft[slot]) ? LeaveTolerance : DisconnectTolerance) >= (IsAbandoned
-            ? ticks.Log.Count : count);
+    public bool HasSeen(int slot, int count)
+    {
+        int known = Volatile.Read(ref knownTicks[slot]);
+        int tolerance = Volatile.Read(ref hasLeft[slot]) ? LeaveTolerance : DisconnectTolerance;
+        int closed = IsAbandoned ? ticks.Log.Count : count;
+        return known + tolerance >= closed;
+    }
 
     public void RemovePlayer(int slot)
     {
@@ -223,7 +251,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
             isTimeUp = true;
             TimeUp?.Invoke();
         }
-        for (int slot = 0; slot < players && ticks.Log.Count % TicksPerChoice == 0; slot++) pendingChoices[slot] = Math.Max(pendingChoices[slot] - 1, 0);
+        if (ticks.Log.Count % TicksPerChoice == 0)
+            for (int slot = 0; slot < players; slot++) pendingChoices[slot] = Math.Max(pendingChoices[slot] - 1, 0);
         if (relay == null)
         {
             if (isMoved && !TryLoadSavedTicks()) return;
@@ -242,7 +271,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     // ---- the beginning
 
-    /// <summary>Reads the saved ticks from this server's disk, without holding up other matches. Returns false until that is done.</summary>
+    /// <summary>
+    /// Reads the saved ticks from this server's disk, without holding up other matches. Returns false until that is
+    /// done.
+    /// </summary>
     bool TryLoadSavedTicks()
     {
         if (saved == null && Saved != null) saved = Saved.Read(rules, key);
@@ -263,22 +295,26 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Starts the match. All players who claim to know more ticks are asked for them. The match waits for them only once, because some claim it each
-    /// time they come and never respond.
+    /// Starts the match. All players who claim to know more ticks are asked for them. The match waits for them only
+    /// once, because some claim it each time they come and never respond.
     /// </summary>
     void Begin()
     {
         var known = claimedTicks ?? ticks;
-        MatchClient[] witnesses = isMoved ? [.. clients.Where(client => client.Slot >= 0 && client.TicksOnArrival > known.Log.Count)] : [];
-        if (witnesses.Length == 0 || awaited++ > (known.Log.Count > 0 ? MaxHistoryRest : MaxHistoryWait))
+        MatchClient[] witnesses = isMoved
+            ? [.. clients.Where(client => client.Slot >= 0 && client.TicksOnArrival > known.Log.Count)] : [];
+        int maxWait = known.Log.Count > 0 ? MaxHistoryRest : MaxHistoryWait;
+        if (witnesses.Length == 0 || awaited > maxWait)
         {
             StartFrom(known);
             return;
         }
+        awaited++;
         foreach (var witness in witnesses.Where(static witness => !witness.IsAsked))
         {
             witness.IsAsked = true;
-            witness.Peer.Send([(byte)FromRelay.HistoryRequest, .. BitConverter.GetBytes(ticks.Log.Count)], DeliveryMethod.ReliableOrdered);
+            byte[] request = [(byte)FromRelay.HistoryRequest, .. BitConverter.GetBytes(ticks.Log.Count)];
+            witness.Peer.Send(request, DeliveryMethod.ReliableOrdered);
         }
     }
 
@@ -289,10 +325,11 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         client.ReceivedHistory.Write(packet.GetRemainingBytesSpan());
         if (client.ReceivedHistory.Length > LargestHistory) throw new InvalidDataException("the history is too long");
         if (!client.HasSentHistory) return;
-        byte[] said = client.ReceivedHistory.ToArray();
+        byte[] history = client.ReceivedHistory.ToArray();
         client.ReceivedHistory = new();
-        if (said.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
-        byte[] signature = said[..RelayPackets.SignatureBytes], all = [.. ticks.Log.Between(0, ticks.Log.Count), .. said[RelayPackets.SignatureBytes..]];
+        if (history.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
+        byte[] signature = history[..RelayPackets.SignatureBytes];
+        byte[] all = [.. ticks.Log.Between(0, ticks.Log.Count), .. history[RelayPackets.SignatureBytes..]];
         Task.Run(() =>                              // checking a long match takes a tenth of a second
         {
             var proven = SignedTicks.Read(rules, key, signature, all);
@@ -313,7 +350,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     void Welcome(MatchClient client)
     {
-        client.ConfirmedTicks = client.PromisedTicks = ticks.Verify(client.TicksOnArrival, client.Signature) ? client.TicksOnArrival : 0;
+        bool isGenuine = ticks.Verify(client.TicksOnArrival, client.Signature);
+        client.ConfirmedTicks = isGenuine ? client.TicksOnArrival : 0;
+        client.PromisedTicks = client.ConfirmedTicks;
         if (client.Slot >= 0) relay!.DropQueued(client.Slot);
         packet.Reset();
         packet.Put((byte)FromRelay.Welcome);
@@ -338,21 +377,29 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Sends the ticks that a client lacks. If they don't fit into a single packet, they are sent reliably, and later ticks don't wait for them: one
-    /// player's data holds up nobody's match.
+    /// Sends the ticks that a client lacks. If they don't fit into a single packet, they are sent reliably, and later
+    /// ticks don't wait for them: one player's data holds up nobody's match.
     /// </summary>
     void Send(MatchClient client)
     {
-        int from = Math.Max(client.ConfirmedTicks, client.PromisedTicks), to = ticks.Log.Count;
+        int from = Math.Max(client.ConfirmedTicks, client.PromisedTicks);
         if (from - client.ConfirmedTicks >= TicksPerHistoryPacket) return;
-        int left = client.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable) - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
+        int to = ticks.Log.Count;
+        int maxBytes = client.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable);
+        int left = maxBytes - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
         bool isSmall = left >= 0;
-        if (!isSmall) client.PromisedTicks = to = Math.Min(to, from + TicksPerHistoryPacket);
+        if (!isSmall)
+        {
+            to = Math.Min(to, from + TicksPerHistoryPacket);
+            client.PromisedTicks = to;
+        }
         packet.Reset();
         packet.Put((byte)FromRelay.Ticks);
         packet.Put(from);
-        packet.Put((sbyte)Math.Clamp(client.Slot < 0 ? 0 : relay!.GetMargin(client.Slot), sbyte.MinValue, sbyte.MaxValue));
-        var next = early.AsReadOnlySpan()[..(early.Length <= left ? early.Length : 0)];
+        int margin = client.Slot < 0 ? 0 : relay!.GetMargin(client.Slot);
+        packet.Put((sbyte)Math.Clamp(margin, sbyte.MinValue, sbyte.MaxValue));
+        int earlyBytes = early.Length <= left ? early.Length : 0;
+        var next = early.AsReadOnlySpan()[..earlyBytes];
         packet.Put((byte)(next.Length / RelayPackets.EarlyInputBytes));
         packet.Put(next);
         packet.Put(ticks.Log.Between(from, to));
@@ -367,17 +414,18 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Runs everything that handles a player's data, now or later. If it fails, only this player is disconnected. An exception outside would end the
-    /// match for all players, or lose the packets of others.
+    /// Runs everything that handles a player's data, now or later. If it fails, only this player is disconnected. An
+    /// exception outside would end the match for all players, or lose the packets of others.
     /// </summary>
-    void HandleSafely(MatchClient client, Action what)
+    void HandleSafely(MatchClient client, Action action)
     {
         if (!clients.Contains(client)) return;
-        try { what(); }
+        try { action(); }
         catch (Exception exception)
         {
             // Finding the line in the code takes longer than a tick.
-            Task.Run(() => log.LogWarning(ServerLog.CausedByPlayers, exception, "A player in match {Match} sent an invalid packet and was disconnected", id));
+            Task.Run(() => log.LogWarning(ServerLog.CausedByPlayers, exception,
+                "A player in match {Match} sent an invalid packet and was disconnected", id));
             Leave(client, isForGood: false);
             client.Peer.Disconnect();
         }
@@ -393,54 +441,68 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         else if (client.Slot < 0) return;
         else if (kind is ToRelay.Command or ToRelay.Record)
         {
-            int type = ReadByte(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("the packet names no tick");
-            if (kind == ToRelay.Command) TakeCommand(client, Read(packet, rules.Commands[type](), LargestCommand), tick);
+            int type = ReadByte(packet);
+            if (packet.AvailableBytes < 4) throw new InvalidDataException("the packet names no tick");
+            int tick = packet.GetInt();
+            if (kind == ToRelay.Command)
+                TakeCommand(client, Read(packet, rules.Commands[type](), LargestCommand), tick);
             else if (type == 0) CheckChoices(client, Read(packet, new PlayerChoice(), LargestChoice));
         }
     }
 
-    void TakeCommand(MatchClient client, IWire said, int tick)
+    void TakeCommand(MatchClient client, IWire command, int tick)
     {
-        if (said is RaiseCommand) CheckChoices(client, said, tick);
-        else relay!.Command(client.Slot, said, tick, isCall: said is InputMessageCommand or PinnedMessage);
+        if (command is RaiseCommand) CheckChoices(client, command, tick);
+        else relay!.Command(client.Slot, command, tick, isCall: command is InputMessageCommand or PinnedMessage);
     }
 
     /// <summary>
-    /// Checks a choice or a raise against the player's account. Nothing is dropped: a client that sends more than the game does is disconnected, and
-    /// then sends again what no tick contains.
+    /// Checks a choice or a raise against the player's account. Nothing is dropped: a client that sends more than the
+    /// game does is disconnected, and then sends again what no tick contains.
     /// </summary>
-    void CheckChoices(MatchClient client, IWire said, int tick = 0)
+    void CheckChoices(MatchClient client, IWire message, int tick = 0)
     {
-        if (pendingChoices[client.Slot] == MaxPendingChoices) throw new InvalidDataException("too many choices and raises at once");
+        if (pendingChoices[client.Slot] == MaxPendingChoices)
+            throw new InvalidDataException("too many choices and raises at once");
         pendingChoices[client.Slot]++;
-        client.PendingMessages.Add((said, tick));
+        client.PendingMessages.Add((message, tick));
         if (!client.IsBeingChecked) CheckChoices(client);
     }
 
     /// <summary>Checks everything that the player has sent meanwhile, with a single query.</summary>
     void CheckChoices(MatchClient client)
     {
-        var said = client.PendingMessages;
-        (client.PendingMessages, client.IsBeingChecked) = ([], true);
-        PlayerChoice[] choices = [.. said.Select(static one => one.Said).OfType<PlayerChoice>()];
+        var messages = client.PendingMessages;
+        client.PendingMessages = [];
+        client.IsBeingChecked = true;
+        PlayerChoice[] choices = [.. messages.Select(static message => message.Said).OfType<PlayerChoice>()];
         Task.Run(async () =>                        // SQLite blocks the calling thread
         {
-            var looking = Look();
-            await Task.WhenAny(looking);
-            onThread(() => HandleSafely(client, () => Say(looking.GetAwaiter().GetResult())));
+            var query = QueryAccount();
+            await Task.WhenAny(query);
+            onThread(() => HandleSafely(client, () => ApplyChecked(query.GetAwaiter().GetResult())));
         });
 
-        async Task<(RuntimePlayer[] Records, int Paid)> Look() =>
-            (choices.Length > 0 ? await ApplyChoices(client, choices) : [], choices.Length < said.Count ? await GetPaidStake(client) : 0);
+        async Task<(RuntimePlayer[] Records, int Paid)> QueryAccount()
+        {
+            RuntimePlayer[] records = choices.Length > 0 ? await ApplyChoices(client, choices) : [];
+            int paid = choices.Length < messages.Count ? await GetPaidStake(client) : 0;
+            return (records, paid);
+        }
 
-        // Everybody sees the stakes on the scoreboard. An unpaid raise raises nothing but still gets its tick, because the client counts what has
-        // arrived.
-        void Say((RuntimePlayer[] Records, int Paid) found)
+        // Everybody sees the stakes on the scoreboard. An unpaid raise raises nothing but still gets its tick, because
+        // the client counts what has arrived.
+        void ApplyChecked((RuntimePlayer[] Records, int Paid) found)
         {
             int next = 0;
-            foreach (var (thing, tick) in said)
-                if (thing is not RaiseCommand raise) relay!.Record(client.Slot, found.Records[next++]);
-                else relay!.Command(client.Slot, raise.RaiseCount <= found.Paid ? raise : new RaiseCommand(), tick);
+            foreach (var (message, tick) in messages)
+                if (message is RaiseCommand raise)
+                    relay!.Command(client.Slot, raise.RaiseCount <= found.Paid ? raise : new RaiseCommand(), tick);
+                else
+                {
+                    relay!.Record(client.Slot, found.Records[next]);
+                    next++;
+                }
             client.IsBeingChecked = false;
             if (client.PendingMessages.Count > 0) CheckChoices(client);
         }
@@ -462,10 +524,15 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>Reads a byte. The reader itself might continue into data of an earlier packet.</summary>
-    static byte ReadByte(NetDataReader packet) => packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
+    static byte ReadByte(NetDataReader packet) =>
+        packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
 
-    static IWire Read(NetDataReader packet, IWire thing, int max) => packet.AvailableBytes <= max ? BitStream.Read(thing, packet.GetRemainingBytesSpan())
-        : throw new InvalidDataException($"{packet.AvailableBytes} bytes are too many for a {thing.GetType().Name}");
+    static IWire Read(NetDataReader packet, IWire message, int max)
+    {
+        if (packet.AvailableBytes > max)
+            throw new InvalidDataException($"{packet.AvailableBytes} bytes are too many for a {message.GetType().Name}");
+        return BitStream.Read(message, packet.GetRemainingBytesSpan());
+    }
 }
 
 /// <summary>A client that is connected to a match.</summary>
@@ -490,14 +557,21 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     public int TicksOnArrival;
     public required byte[] Signature;
 
-    /// <summary>What the client has sent of the match's history on an earlier server, whether it was asked, and whether that was all.</summary>
+    /// <summary>
+    /// What the client has sent of the match's history on an earlier server, whether it was asked, and whether that was
+    /// all.
+    /// </summary>
     public MemoryStream ReceivedHistory = new();
     public bool IsAsked, HasSentHistory;
 
-    /// <summary>The choices and raises to check against the account, and whether earlier ones are being checked.</summary>
+    /// <summary>
+    /// The choices and raises to check against the account, and whether earlier ones are being checked.
+    /// </summary>
     public List<(IWire Said, int Tick)> PendingMessages = [];
     public bool IsBeingChecked;
 
-    /// <summary>The number of ticks that the client has, and that it will have once the reliable packets arrive.</summary>
+    /// <summary>
+    /// The number of ticks that the client has, and that it will have once the reliable packets arrive.
+    /// </summary>
     public int ConfirmedTicks, PromisedTicks;
 }

@@ -6,10 +6,14 @@ using LiteNetLib.Layers;
 namespace Velmora.Server;
 
 /// <summary>
-/// The filter that decrypts the packets at a port, and drops those that no player in a match has sent. It also limits how many a player sends. Excess
-/// packets are dropped, as if they were lost on the way. The limit is counted in ticks, which is cheaper than reading the clock.
+/// The filter that decrypts the packets at a port, and drops those that no player in a match has sent. It also limits
+/// how many a player sends. Excess packets are dropped, as if they were lost on the way. The limit is counted in ticks,
+/// which is cheaper than reading the clock.
 /// </summary>
-/// <remarks>The network library combines up to two hundred small messages in a packet, and each is as much work as one by itself.</remarks>
+/// <remarks>
+/// The network library combines up to two hundred small messages in a packet, and each is as much work as one by
+/// itself.
+/// </remarks>
 /// <param name="usePass">Returns the cipher for a stranger's pass; null: it isn't valid.</param>
 sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : PacketLayerBase(PacketCipher.ExtraBytes)
 {
@@ -25,14 +29,17 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     /// <summary>Messages per tick.</summary>
     static readonly int perPlayer = (int)Limits.Messages.PerAccount;
 
-    /// <summary>How packets with several messages begin, and where the first message follows after its length.</summary>
+    /// <summary>
+    /// How packets with several messages begin, and where the first message follows after its length.
+    /// </summary>
     const int TypeMask = 0x1F, Merged = 13, MergedReliably = 2, MergedHeaderBytes = 1, ReliableHeaderBytes = 4;
 
     /// <summary>Ticks for which a quiet sender saves up unused messages.</summary>
     public const int MaxSavedTicks = 120;
 
     /// <summary>
-    /// Dropped packets between two checks that put the port under pressure: the system buffers few, and more would push out the players'.
+    /// Dropped packets between two checks that put the port under pressure: the system buffers few, and more would push
+    /// out the players'.
     /// </summary>
     const int PressureThreshold = 100;
 
@@ -44,7 +51,8 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
     public PacketCipher? Newcomer { get; private set; }
 
     /// <summary>Adds a player whose connection has been accepted.</summary>
-    public void Add(IPEndPoint peer, string accountId, PacketCipher cipher) => players[peer] = new(peer, accountId, cipher);
+    public void Add(IPEndPoint peer, string accountId, PacketCipher cipher) =>
+        players[peer] = new(peer, accountId, cipher);
 
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
     {
@@ -67,8 +75,11 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
                 return true;
             }
         }
-        if (passBytes == 0 || PacketCipher.GetPass(data.AsSpan(0, length), passBytes) is not { IsEmpty: false } pass) return false;
-        // A new connection replaces the last one from its address. Others could forge that address, and have a pass of their own.
+        if (passBytes == 0) return false;
+        var pass = PacketCipher.GetPass(data.AsSpan(0, length), passBytes);
+        if (pass.IsEmpty) return false;
+        // A new connection replaces the last one from its address. Others could forge that address, and have a pass of
+        // their own.
         if (player is { IsGone: false } && player.AccountId != MatchPass.Read(pass).Player) return false;
         Newcomer = usePass(pass);
         if (Newcomer?.TryDecrypt(data, ref length, passBytes) != true) return false;
@@ -78,14 +89,26 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
 
     static int Count(ReadOnlySpan<byte> packet)
     {
-        int at = packet.IsEmpty ? 0 : (packet[0] & TypeMask) switch { Merged => MergedHeaderBytes, MergedReliably => ReliableHeaderBytes, _ => 0 }, count = 0;
-        for (; at > 0 && at + 2 <= packet.Length; count++) at += 2 + BinaryPrimitives.ReadUInt16LittleEndian(packet[at..]);
+        if (packet.IsEmpty) return 1;
+        int position = (packet[0] & TypeMask) switch
+        {
+            Merged => MergedHeaderBytes,
+            MergedReliably => ReliableHeaderBytes,
+            _ => 0
+        };
+        int count = 0;
+        while (position > 0 && position + 2 <= packet.Length)
+        {
+            position += 2 + BinaryPrimitives.ReadUInt16LittleEndian(packet[position..]);
+            count++;
+        }
         return Math.Max(count, 1);
     }
 
     public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
     {
-        if ((players.GetValueOrDefault(to)?.Cipher ?? Newcomer) is { } cipher) cipher.Encrypt(ref data, offset, ref length);
+        if ((players.GetValueOrDefault(to)?.Cipher ?? Newcomer) is { } cipher)
+            cipher.Encrypt(ref data, offset, ref length);
         else length = 0;
     }
 

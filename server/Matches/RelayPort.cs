@@ -5,8 +5,8 @@ using LiteNetLib.Utils;
 namespace Velmora.Server;
 
 /// <summary>
-/// The matches that share a port. One thread closes their ticks, and only this thread may touch them. Everybody else passes their work to <see
-/// cref="Enqueue"/>.
+/// The matches that share a port. One thread closes their ticks, and only this thread may touch them. Everybody else
+/// passes their work to <see cref="Enqueue"/>.
 /// </summary>
 sealed class RelayPort : IDisposable, INetLogger
 {
@@ -16,7 +16,8 @@ sealed class RelayPort : IDisposable, INetLogger
     const int PacketsPerClockCheck = 50;
 
     /// <summary>
-    /// Maximum fragments of a message, 1 KB each: enough for a player's record. Up to 64 incomplete messages are kept for each client.
+    /// Maximum fragments of a message, 1 KB each: enough for a player's record. Up to 64 incomplete messages are kept
+    /// for each client.
     /// </summary>
     const int MaxFragments = 3;
 
@@ -56,13 +57,16 @@ sealed class RelayPort : IDisposable, INetLogger
     RelayPort(TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
     {
         tick = TimeSpan.FromSeconds(1 / (speed * RelayPackets.TicksPerSecond));
-        (this.clock, this.gauges, this.log) = (clock, metrics, log);
+        this.clock = clock;
+        this.gauges = metrics;
+        this.log = log;
         var listener = new EventBasedLiteNetListener();
         listener.ConnectionRequestEvent += Create;
         listener.NetworkReceiveEvent += (peer, packet, _) => Receive(peer, packet);
-        listener.PeerDisconnectedEvent += (peer, why) =>
+        listener.PeerDisconnectedEvent += (peer, info) =>
         {
-            if (peer.Tag is MatchClient client) client.Match.Leave(client, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
+            bool isForGood = info.Reason == DisconnectReason.RemoteConnectionClose;
+            if (peer.Tag is MatchClient client) client.Match.Leave(client, isForGood);
         };
         packetFilter = new(UsePass);
         net = new(listener, packetFilter) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false,
@@ -75,7 +79,8 @@ sealed class RelayPort : IDisposable, INetLogger
     public int Matches => matches.Count;
 
     /// <summary>
-    /// Ignores these messages: they complain about invalid packets, which anybody can send. The caller learns that a port is taken.
+    /// Ignores these messages: they complain about invalid packets, which anybody can send. The caller learns that a
+    /// port is taken.
     /// </summary>
     void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts) { }
 
@@ -85,18 +90,24 @@ sealed class RelayPort : IDisposable, INetLogger
         wakeSignal.Set();
     }
 
-    /// <summary>Adds a match. Does nothing if the match already runs here, unless it has been elsewhere meanwhile.</summary>
+    /// <summary>
+    /// Adds a match. Does nothing if the match already runs here, unless it has been elsewhere meanwhile.
+    /// </summary>
     public void AddMatch(NetworkMatch match)
     {
         CloseMovedMatch(match.Id, match.Moves);
         Enqueue(() => matches.TryAdd(match.Id, match));
     }
 
-    /// <summary>Closes a match that has moved to another server since it came here. Its clients then ask where it is.</summary>
+    /// <summary>
+    /// Closes a match that has moved to another server since it came here. Its clients then ask where it is.
+    /// </summary>
     /// <param name="moves">How often it had moved by then.</param>
     public void CloseMovedMatch(string match, int moves) => Enqueue(() =>
     {
-        if (matches.TryGetValue(match, out var left) && left.Moves < moves && matches.Remove(match)) left.Close();
+        if (!matches.TryGetValue(match, out var left) || left.Moves >= moves) return;
+        matches.Remove(match);
+        left.Close();
     });
 
     /// <summary>Removes a player who has left the match for good, whatever their connection does.</summary>
@@ -134,7 +145,8 @@ sealed class RelayPort : IDisposable, INetLogger
             while (waiting.TryDequeue(out var action)) Try(action);
             bool isPressed = ReadPackets(() => clock.GetElapsedTime(start) < due);
             var now = clock.GetElapsedTime(start);
-            if (now - due > maxDelay) due = now;                  // skip ticks that are long past, but always close the next one
+            // Skip ticks that are long past, but always close the next one.
+            if (now - due > maxDelay) due = now;
             for (; due <= now; due += tick)
             {
                 gauges.RecordTick(now - due);
@@ -143,14 +155,17 @@ sealed class RelayPort : IDisposable, INetLogger
             net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
             updated = clock.GetTimestamp();
             var rest = due - clock.GetElapsedTime(start);
-            if (isPressed && rest > idleSleep) rest = idleSleep;        // the system buffers few packets, and a flood would push out the players'
-            if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));        // 0 wouldn't sleep at all
+            // The system buffers few packets, and a flood would push out the players'.
+            if (isPressed && rest > idleSleep) rest = idleSleep;
+            // 0 wouldn't sleep at all.
+            if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));
         }
         net.Stop();
     }
 
     /// <summary>
-    /// Reads packets as long as there is time. The others wait, and those that don't fit into the system's buffer are lost, because ticks come first.
+    /// Reads packets as long as there is time. The others wait, and those that don't fit into the system's buffer are
+    /// lost, because ticks come first.
     /// </summary>
     /// <returns>Whether somebody sends too much.</returns>
     bool ReadPackets(Func<bool> hasTime)
@@ -173,7 +188,10 @@ sealed class RelayPort : IDisposable, INetLogger
     void Try(Action action)
     {
         try { action(); }
-        catch (Exception exception) { log.LogError(ServerLog.CausedByPlayers, exception, "Unhandled exception in a match"); }
+        catch (Exception exception)
+        {
+            log.LogError(ServerLog.CausedByPlayers, exception, "Unhandled exception in a match");
+        }
     }
 
     void Close()
@@ -198,13 +216,17 @@ sealed class RelayPort : IDisposable, INetLogger
         }
     }
 
-    /// <summary>Uses up the pass of a stranger. Anybody may send any number, so a refusal sends, stores and logs nothing.</summary>
+    /// <summary>
+    /// Uses up the pass of a stranger. Anybody may send any number, so a refusal sends, stores and logs nothing.
+    /// </summary>
     /// <returns>The cipher of the connection; null: the pass isn't valid, or not any more.</returns>
     PacketCipher? UsePass(ReadOnlySpan<byte> bytes)
     {
         var pass = MatchPass.Read(bytes);
-        if (pass.Until <= clock.GetUtcNow().ToUnixTimeMilliseconds() || !matches.TryGetValue(pass.Match, out var match)
-            || match.UsePass(bytes) is not { } cipher) return null;
+        if (pass.Until <= clock.GetUtcNow().ToUnixTimeMilliseconds()) return null;
+        if (!matches.TryGetValue(pass.Match, out var match)) return null;
+        var cipher = match.UsePass(bytes);
+        if (cipher == null) return null;
         newcomer = (match, pass, cipher);
         return cipher;
     }
@@ -212,7 +234,8 @@ sealed class RelayPort : IDisposable, INetLogger
     /// <summary>Handles a request for a connection. Only the packet that contained the pass may make it.</summary>
     void Create(LiteConnectionRequest request)
     {
-        if (newcomer is not var (match, pass, cipher) || cipher != packetFilter.Newcomer || request.Data.AvailableBytes != RelayPackets.HelloBytes)
+        if (newcomer is not var (match, pass, cipher) || cipher != packetFilter.Newcomer
+            || request.Data.AvailableBytes != RelayPackets.HelloBytes)
         {
             request.RejectForce();
             return;

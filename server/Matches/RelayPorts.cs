@@ -4,8 +4,8 @@ using System.Net.Sockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// The relays of all matches on this server. Up to 50 matches share a port and the core behind it. For more matches, more cores help, each with a
-/// port of its own: the next one after the server's.
+/// The relays of all matches on this server. Up to 50 matches share a port and the core behind it. For more matches,
+/// more cores help, each with a port of its own: the next one after the server's.
 /// </summary>
 sealed class RelayPorts : IDisposable
 {
@@ -30,8 +30,8 @@ sealed class RelayPorts : IDisposable
     {
         try
         {
-            using var line = new Socket(AddressFamily.InterNetwork, SocketType.Dgram, ProtocolType.Udp);
-            line.Bind(new IPEndPoint(IPAddress.Any, port));
+            using var socket = new Socket(AddressFamily.InterNetwork, SocketType.Dgram, ProtocolType.Udp);
+            socket.Bind(new IPEndPoint(IPAddress.Any, port));
         }
         catch (SocketException exception) when (exception.SocketErrorCode == SocketError.AccessDenied)
         {
@@ -45,7 +45,11 @@ sealed class RelayPorts : IDisposable
     {
         if (open(port) is not { } relay) return null;
         relay.Ended += match => Ended?.Invoke(match);
-        relay.SpectatorJoined += player => Array.ForEach(Array.FindAll(Ports, other => other != relay), other => other.RemoveSpectator(player));
+        relay.SpectatorJoined += player =>
+        {
+            foreach (var other in Ports)
+                if (other != relay) other.RemoveSpectator(player);
+        };
         return relay;
     }
 
@@ -91,8 +95,11 @@ sealed class RelayPorts : IDisposable
         foreach (var relay in Ports) relay.RemovePlayer(match, slot);
     }
 
-    public async Task<string[]> GetRunning() =>
-        [.. (await Task.WhenAll(Ports.Select(static relay => relay.GetRunning()))).SelectMany(static running => running)];
+    public async Task<string[]> GetRunning()
+    {
+        string[][] running = await Task.WhenAll(Ports.Select(static relay => relay.GetRunning()));
+        return [.. running.SelectMany(static matches => matches)];
+    }
 
     public void Dispose()
     {

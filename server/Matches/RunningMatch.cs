@@ -9,7 +9,8 @@ namespace Velmora.Server;
 /// <param name="IsLost">The match can't have a result. It is played to its end and counts for nobody.</param>
 /// <param name="IsOver">Nobody is there any more.</param>
 /// <param name="Room">The ID of the room in which the match has begun.</param>
-sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats, string Rules = "", int Moves = 0,
+sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats,
+    string Rules = "", int Moves = 0,
     byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false, Guid Room = default) : IRow
 {
     public static string Class => "_Match";

@@ -2,7 +2,9 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>A folder with the ticks of all matches on this server. They outlive it, and wait for the next one.</summary>
+/// <summary>
+/// A folder with the ticks of all matches on this server. They outlive it, and wait for the next one.
+/// </summary>
 sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
 {
     const string Ending = ".ticks";
@@ -10,14 +12,18 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     readonly ConcurrentDictionary<string, SavedTicks> matches = [];
     readonly DependencyMonitor disk = new("Saving matches to " + Path.GetFullPath(folder), log);
 
-    /// <summary>Returns the saved matches, and how long ago each was last played: by this machine's clock, which dates its files.</summary>
+    /// <summary>
+    /// Returns the saved matches, and how long ago each was last played: by this machine's clock, which dates its
+    /// files.
+    /// </summary>
     public (string Match, TimeSpan Since)[] Find()
     {
         if (!Directory.Exists(folder)) return [];
         try
         {
             return [.. new DirectoryInfo(folder).GetFiles("*" + Ending)
-                .Select(static file => (Path.GetFileNameWithoutExtension(file.Name), DateTime.UtcNow - file.LastWriteTimeUtc))];
+                .Select(static file => (Path.GetFileNameWithoutExtension(file.Name),
+                    DateTime.UtcNow - file.LastWriteTimeUtc))];
         }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
         {
@@ -27,7 +33,8 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     }
 
     public SavedTicks Get(string match) =>
-        matches.GetOrAdd(match, id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), disk));
+        matches.GetOrAdd(match,
+            id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), disk));
 
     public async ValueTask DisposeAsync()
     {

@@ -3,8 +3,9 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The ticks of a running match on the disk. Each second adds a signed piece. If the server is killed while it writes, the last piece may be
-/// incomplete, but the others are valid. The file is accessed by one task after the other, beside the relays.
+/// The ticks of a running match on the disk. Each second adds a signed piece. If the server is killed while it writes,
+/// the last piece may be incomplete, but the others are valid. The file is accessed by one task after the other, beside
+/// the relays.
 /// </summary>
 /// <param name="gone">Called when this server no longer writes to the file.</param>
 sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
@@ -32,13 +33,18 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
 
     void Add()
     {
-        int count = known!.Log.Count, before = queuedTicks;
+        int before = queuedTicks;
+        int count = known!.Log.Count;
         queuedTicks = count;
-        byte[] news = known.Log.Between(before, count).ToArray(), signature = known.Signature(count).ToArray();
+        byte[] news = known.Log.Between(before, count).ToArray();
+        byte[] signature = known.Signature(count).ToArray();
         Enqueue(() => Write(before, news, signature));
     }
 
-    /// <summary>Returns whether the file is free. The server that runs a match keeps it open, and may be another one on this machine.</summary>
+    /// <summary>
+    /// Returns whether the file is free. The server that runs a match keeps it open, and may be another one on this
+    /// machine.
+    /// </summary>
     public Task<bool> IsFree() => Enqueue(() =>
     {
         try { return Open(FileMode.Open); }
@@ -61,11 +67,15 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     public void Delete() => Enqueue(() =>
     {
         Release();
-        if (File.Exists(file)) File.Delete(file);               // a match that was refused at once has no file, and perhaps no folder
+        // A match that was refused at once has no file, and perhaps no folder.
+        if (File.Exists(file)) File.Delete(file);
         return true;
     });
 
-    /// <summary>Saves the last ticks for the next server, because players who have seen their victory may be gone. Nothing may follow.</summary>
+    /// <summary>
+    /// Saves the last ticks for the next server, because players who have seen their victory may be gone. Nothing may
+    /// follow.
+    /// </summary>
     public Task Close()
     {
         if (known?.Log.Count > queuedTicks) Add();
@@ -118,7 +128,8 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
         if (unwritten.Length == 0 || before == 0) (unwrittenFrom, unwritten) = (before, news);
         else unwritten = [.. unwritten, .. news];
         Open(FileMode.OpenOrCreate);
-        byte[] piece = [.. BitConverter.GetBytes(unwrittenFrom), .. BitConverter.GetBytes(unwritten.Length), .. signature, .. unwritten];
+        byte[] piece = [.. BitConverter.GetBytes(unwrittenFrom), .. BitConverter.GetBytes(unwritten.Length),
+            .. signature, .. unwritten];
         RandomAccess.Write(stream!.SafeFileHandle, piece, end);
         end += piece.Length;
         unwritten = [];
@@ -127,24 +138,28 @@ sealed class SavedTicks(string file, Action gone, DependencyMonitor disk)
     }
 
     /// <summary>
-    /// Reads the valid pieces. One that begins with the first tick replaces all before it: the match has continued from what others knew.
+    /// Reads the valid pieces. One that begins with the first tick replaces all before it: the match has continued from
+    /// what others knew.
     /// </summary>
     /// <param name="end">The end of the valid pieces.</param>
     static SignedTicks? Read(GameRules rules, byte[] key, ReadOnlySpan<byte> pieces, out long end)
     {
         SignedTicks? read = null;
-        int at = 0;
-        for (int next; at + HeaderBytes <= pieces.Length; at = next)
+        int position = 0;
+        while (position + HeaderBytes <= pieces.Length)
         {
-            int from = BitConverter.ToInt32(pieces[at..]), length = BitConverter.ToInt32(pieces[(at + 4)..]);
-            if (length < 0 || length > pieces.Length - at - HeaderBytes) break;
-            next = at + HeaderBytes + length;
+            int from = BitConverter.ToInt32(pieces[position..]);
+            int length = BitConverter.ToInt32(pieces[(position + 4)..]);
+            if (length < 0 || length > pieces.Length - position - HeaderBytes) break;
             var grown = from == 0 ? new(rules, key) : read;
             if (grown == null || grown.Log.Count != from) break;
-            if (!grown.Add(pieces.Slice(at + 8, RelayPackets.SignatureBytes), pieces[(at + HeaderBytes)..next])) return Read(rules, key, pieces[..at], out end);
+            var signature = pieces.Slice(position + 8, RelayPackets.SignatureBytes);
+            var ticks = pieces.Slice(position + HeaderBytes, length);
+            if (!grown.Add(signature, ticks)) return Read(rules, key, pieces[..position], out end);
             read = grown;
+            position += HeaderBytes + length;
         }
-        end = at;
+        end = position;
         return read;
     }
 }

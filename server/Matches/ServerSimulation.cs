@@ -4,15 +4,17 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The simulation of a match, from its closed ticks alone, which determines how it ends. It runs beside the relays, a second of play at a time: on a
-/// busy machine the result comes later, but no tick does.
+/// The simulation of a match, from its closed ticks alone, which determines how it ends. It runs beside the relays, a
+/// second of play at a time: on a busy machine the result comes later, but no tick does.
 /// </summary>
 /// <param name="schedulers">Shared by all referees of a server.</param>
 /// <param name="setup">Creates the match when there is something to simulate.</param>
-/// <param name="ended">Called once with the last frame and the winning team. The frame is disposed of afterwards.</param>
+/// <param name="ended">
+/// Called once with the last frame and the winning team. The frame is disposed of afterwards.
+/// </param>
 /// <param name="calledOff">Called with the frame in which time was up and somebody wasn't ready.</param>
-sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff,
-    Action<Exception> failed)
+sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> setup, Action<Frame, int> ended,
+    Action<Frame> calledOff, Action<Exception> failed)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
 
@@ -59,7 +61,8 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
 
     void Append(TickLog closed)
     {
-        byte[] news = closed.Between(simulatedTicks, closed.Count).ToArray();        // a copy, because the log grows meanwhile
+        // A copy, because the log grows meanwhile.
+        byte[] news = closed.Between(simulatedTicks, closed.Count).ToArray();
         simulatedTicks = closed.Count;
         Enqueue(() => Play(closed.Rules, news));
     }
@@ -80,12 +83,14 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
     void Play(GameRules rules, byte[] ticks)
     {
         reader ??= new(rules);
-        for (int at = 0; at < ticks.Length && !isOver;)
+        int position = 0;
+        while (position < ticks.Length && !isOver)
         {
-            at += reader.Read(ticks.AsSpan(at), input);
+            position += reader.Read(ticks.AsSpan(position), input);
             Step();
         }
-        for (int slot = 0; slot < players.Length && frame != null; slot++) Volatile.Write(ref players[slot], frame.GetPlayerData(slot));
+        for (int slot = 0; slot < players.Length && frame != null; slot++)
+            Volatile.Write(ref players[slot], frame.GetPlayerData(slot));
     }
 
     void PlayOut()
@@ -100,7 +105,8 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
         frame ??= setup().FirstFrame();
         frame.Step(input, verified: true);
         for (int slot = 0; slot < InsultCounts.Length; slot++)
-            if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text } && Words.IsInsult(text.ToString()))
+            if (input.Slots[slot].Command is InputMessageCommand { IsEnabled: true, Content: { } text }
+                && Words.IsInsult(text.ToString()))
                 InsultCounts[slot]++;
         if (frame.Global.Status == GamePlayStatus.ConfirmStartGame && frame.Global.GameTime >= frame.Config.ConfirmTime)
         {
@@ -109,7 +115,8 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, Func<MatchSetup> 
             Stop();
         }
         if (isOver || frame.Global.Status != GamePlayStatus.Finished) return;
-        isOver = isDecided = true;
+        isDecided = true;
+        isOver = true;
         frame.HasRaised(out EventGameEnded end);
         ended(frame, end.VictoriousTeam);
         Stop();
@@ -128,8 +135,11 @@ sealed class SimulationSchedulers(int cores)
 {
     public TaskScheduler Urgent { get; } = CreateScheduler(cores);
 
-    /// <summary>For matches that all players have left. They aren't urgent, so however many there are, they use few cores.</summary>
+    /// <summary>
+    /// For matches that all players have left. They aren't urgent, so however many there are, they use few cores.
+    /// </summary>
     public TaskScheduler Background { get; } = CreateScheduler(cores / 2);
 
-    static TaskScheduler CreateScheduler(int cores) => new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, cores)).ConcurrentScheduler;
+    static TaskScheduler CreateScheduler(int cores) =>
+        new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, cores)).ConcurrentScheduler;
 }

@@ -6,18 +6,19 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// The results of matches. Each is recorded once for each player, whoever asks for it, even if the player is gone by then. If that fails, it is
-/// made up for when the player next enters the game.
+/// The results of matches. Each is recorded once for each player, whoever asks for it, even if the player is gone by
+/// then. If that fails, it is made up for when the player next enters the game.
 /// </summary>
-sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions, ConnectedPlayers players, CreditScores credit, ILogger log)
+sealed class Settlements(Database database, RowStore store, Silo silo, PlayerActions playerActions,
+    ConnectedPlayers players, CreditScores credit, ILogger log)
 {
     const int MaxPolls = 15;
 
     static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
 
     /// <summary>
-    /// How long a match waits for its server. The server may restart and know its matches, or the players may find another one and send it what
-    /// happened. Until then, there is no result.
+    /// How long a match waits for its server. The server may restart and know its matches, or the players may find
+    /// another one and send it what happened. Until then, there is no result.
     /// </summary>
     static readonly TimeSpan recoveryTime = TimeSpan.FromMinutes(1);
 
@@ -29,14 +30,16 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         dispatcher.Handle<GetMatchOutcome, ActionResult<MatchOutcome>>(GetOutcome);
         dispatcher.HandleChange<Raise, ActionResult<bool>>(async (accountId, raise, work) =>
         {
-            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount)) throw new CloudException(CloudError.BadRequest, "this isn't a valid raise");
+            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount))
+                throw new CloudException(CloudError.BadRequest, "this isn't a valid raise");
             var done = await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
             {
                 ActionContext.Charge(ref context.Account.cash, raise.Amount);
                 return true;
             });
             await MatchSeats.AddStake(work, store, raise.Match, accountId, raise.Amount);
-            if (await Find(work, raise.Match) != null) throw new CloudException(CloudError.AlreadyDone, "the pot has been divided");
+            if (await Find(work, raise.Match) != null)
+                throw new CloudException(CloudError.AlreadyDone, "the pot has been divided");
             return done;
         });
     }
@@ -46,10 +49,14 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         // Players know the winner while the last second is still being simulated.
         for (int left = MaxPolls; ; left--)
         {
-            if (!await IsResultPending(accountId, end.Match)) return await database.RunTransaction(work => Settle(work, accountId, end.Match));
+            if (!await IsResultPending(accountId, end.Match))
+                return await database.RunTransaction(work => Settle(work, accountId, end.Match));
             if (left == 0)
-                return await IsLost(end.Match) ? await database.RunTransaction(work => SettleWithoutResult(work, accountId, end.Match))
-                    : throw new CloudException(CloudError.TryLater, "the match has no result yet");
+            {
+                if (!await IsLost(end.Match))
+                    throw new CloudException(CloudError.TryLater, "the match has no result yet");
+                return await database.RunTransaction(work => SettleWithoutResult(work, accountId, end.Match));
+            }
             await Task.Delay(pollInterval);
         }
     }
@@ -61,25 +68,40 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         """, new { match, seat = StoredSeat.Id(match, accountId) }));
 
     /// <summary>
-    /// Returns whether the match's server has failed and nobody has continued it since. If somebody still does, all players get their result.
+    /// Returns whether the match's server has failed and nobody has continued it since. If somebody still does, all
+    /// players get their result.
     /// </summary>
     async Task<bool> IsLost(string id)
     {
-        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>($"{StoredRow.SelectFrom<RunningMatch>()} and id = @id", new { id }));
+        string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and id = @id";
+        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { id }));
         if (row == null || row.Read<RunningMatch>() is not { IsLost: false } match) return true;
-        if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return store.UtcNow - matchesWithoutServer.GetOrAdd(id, store.UtcNow) >= recoveryTime;
+        if (!match.IsDecided && !await silo.IsRunning(match.Machine))
+        {
+            var now = store.UtcNow;
+            var missingSince = matchesWithoutServer.GetOrAdd(id, now);
+            return now - missingSince >= recoveryTime;
+        }
         matchesWithoutServer.TryRemove(id, out _);
         return false;
     }
 
-    /// <summary>Settles a match without a result: it neither costs the player anything nor rewards them, and their history says so.</summary>
+    /// <summary>
+    /// Settles a match without a result: it neither costs the player anything nor rewards them, and their history says
+    /// so.
+    /// </summary>
     async Task<ActionResult<MatchOutcome>> SettleWithoutResult(UnitOfWork work, string accountId, string match)
     {
         await store.Lock<Account>(work, of: accountId);
         int paid = await MatchSeats.RemoveStake(work, store, match, accountId);
-        if (await RowStore.Find<RunningMatch>(work, match) is { } row
-            && RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType is var mode && MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
-            await store.Add(work, accountId, new MatchHistoryEntry { competitionInfoId = match, type = mode.ToString() }, StoredSeat.Id(match, accountId));
+        var row = await RowStore.Find<RunningMatch>(work, match);
+        if (row != null)
+        {
+            var mode = RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType;
+            var entry = new MatchHistoryEntry { competitionInfoId = match, type = mode.ToString() };
+            if (MatchMode.Of(mode).Rewards.HasFlag(MatchRewards.Match))
+                await store.Add(work, accountId, entry, StoredSeat.Id(match, accountId));
+        }
         return await playerActions.Execute(work, accountId, nameof(Raise), [], context =>
         {
             if (paid > 0) context.Grant(new(RewardKind.Tickets, paid));
@@ -87,7 +109,9 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         });
     }
 
-    /// <summary>Records the result of a match. It comes from the server's own simulation, and never from a player.</summary>
+    /// <summary>
+    /// Records the result of a match. It comes from the server's own simulation, and never from a player.
+    /// </summary>
     public async Task RecordResult(MatchResult result)
     {
         while (!await Try(work => SaveResult(work, result))) await Task.Delay(pause);
@@ -97,20 +121,22 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         {
             try
             {
-                await database.RunTransactionWithRetry(step);                    // players who have left the match don't ask for it
+                // Players who have left the match don't ask for it.
+                await database.RunTransactionWithRetry(step);
                 return true;
             }
             catch (Exception exception) when (exception is DbException or CloudException)
             {
-                log.LogWarning(exception, "The result of match {Match} can't be stored yet. The server tries again later", result.Match);
+                log.LogWarning(exception, "The result of match {Match} can't be stored yet. The server tries again later",
+                    result.Match);
                 return exception is CloudException { IsTransient: false };
             }
         }
     }
 
     /// <summary>
-    /// Records that some players weren't ready for a match and let the others down. Players who have never entered the game have no data, and don't
-    /// stop the others from being recorded.
+    /// Records that some players weren't ready for a match and let the others down. Players who have never entered the
+    /// game have no data, and don't stop the others from being recorded.
     /// </summary>
     /// <param name="seats">Sorted, so that concurrent changes lock them in the same order.</param>
     public async Task CallOff(UnitOfWork work, IEnumerable<(string Player, bool WasReady)> seats)
@@ -118,9 +144,12 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         foreach (var (accountId, wasReady) in seats)
             try
             {
-                if (wasReady) await playerActions.Execute(work, accountId, nameof(MatchStatistics), [MatchStatistics.Class],
-                    static context => context.Get<MatchStatistics>().calledOff++);
-                else await playerActions.Execute(work, accountId, nameof(Suspension), [Suspension.Class], Suspension.Suspend);
+                if (wasReady)
+                    await playerActions.Execute(work, accountId, nameof(MatchStatistics), [MatchStatistics.Class],
+                        static context => context.Get<MatchStatistics>().calledOff++);
+                else
+                    await playerActions.Execute(work, accountId, nameof(Suspension), [Suspension.Class],
+                        Suspension.Suspend);
             }
             catch (CloudException stranger) when (stranger.Code == CloudError.NotFound) { }
     }
@@ -134,25 +163,36 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             where seat.class = '{StoredSeat.Class}' and seat.owner = @who
             and not exists (select 1 from record done where done.class = '{MatchOutcome.Class}' and done.id = result.id || ':' || @who)
             """, new { who = accountId }))
+        {
+            var result = await Find(work, match);
             // Otherwise the player never came, and the others have played alone.
-            if ((await Find(work, match))!.FindSeat(accountId) != null) await Settle(work, accountId, match);
-        foreach (string match in await MatchSeats.FindLostMatches(work, accountId)) await SettleWithoutResult(work, accountId, match);
+            if (result!.FindSeat(accountId) != null) await Settle(work, accountId, match);
+        }
+        foreach (string match in await MatchSeats.FindLostMatches(work, accountId))
+            await SettleWithoutResult(work, accountId, match);
     }
 
     async Task<bool> SaveResult(UnitOfWork work, MatchResult result)
     {
-        if (MatchMode.Of(result.Mode).Rewards.HasFlag(MatchRewards.Pot)) result = WithPaidStakes(result, await MatchSeats.GetStakes(work, result.Match));
+        if (MatchMode.Of(result.Mode).Rewards.HasFlag(MatchRewards.Pot))
+        {
+            var stakes = await MatchSeats.GetStakes(work, result.Match);
+            result = WithPaidStakes(result, stakes);
+        }
         if (await store.Add(work, "", result, result.Match) == null) return false;
         if (MatchMode.Of(result.Mode).Opponents == Opponents.Strangers) await credit.PenalizeMisconduct(work, result);
         var scores = result.GetScoresFor("");
-        return await store.Add(work, "", new MatchHistoryDetails
+        var details = new MatchHistoryDetails
         {
-            totalScore = scores.KillScore, TeamA = scores.FormatTeam(0), TeamB = scores.FormatTeam(1), winTeam = result.Winner, gameDuration = scores.Seconds
-        }, result.Match) != null;
+            totalScore = scores.KillScore, TeamA = scores.FormatTeam(0), TeamB = scores.FormatTeam(1),
+            winTeam = result.Winner, gameDuration = scores.Seconds
+        };
+        return await store.Add(work, "", details, result.Match) != null;
     }
 
     /// <summary>
-    /// Returns what a player has paid into a match's pot. If it can't be read, the raise doesn't count, and the player gets it back at the end.
+    /// Returns what a player has paid into a match's pot. If it can't be read, the raise doesn't count, and the player
+    /// gets it back at the end.
     /// </summary>
     public async Task<int> GetStake(string accountId, string match)
     {
@@ -167,9 +207,11 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
     /// <summary>Limits the pot to what was paid and reached the match in time.</summary>
     static MatchResult WithPaidStakes(MatchResult result, Dictionary<string, int> paid) => result with
     {
-        Seats = [.. result.Seats.Select(
-            seat => seat with { Raised = Math.Min(paid.GetValueOrDefault(seat.Player),
-                Array.Find(result.Heroes, hero => hero.UserId == seat.Player)?.Raise.FloorToInt ?? 0) })]
+        Seats = [.. result.Seats.Select(seat =>
+        {
+            int raised = Array.Find(result.Heroes, hero => hero.UserId == seat.Player)?.Raise.FloorToInt ?? 0;
+            return seat with { Raised = Math.Min(paid.GetValueOrDefault(seat.Player), raised) };
+        })]
     };
 
     /// <returns>Null if the match has no result yet.</returns>
@@ -182,13 +224,16 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         string id = StoredSeat.Id(match, accountId);
         if (await RowStore.Find<MatchOutcome>(work, id) is { } settled)
             return new(settled.Read<MatchOutcome>(), await GetCurrentRows(work, accountId));
-        var result = await Find(work, match) ?? throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
-        if (result.FindSeat(accountId) is not { } seat) throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
+        var result = await Find(work, match)
+            ?? throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
+        if (result.FindSeat(accountId) is not { } seat)
+            throw new CloudException(CloudError.Forbidden, "this player had no seat in the match");
         int late = await MatchSeats.RemoveStake(work, store, match, accountId) - seat.Raised;
         bool hasPlayed = false;
         var done = await playerActions.Execute(work, accountId, nameof(GetMatchOutcome), Settlement.Classes, context =>
         {
-            if (late > 0) context.Grant(new(RewardKind.Tickets, late));              // it isn't in the pot, so the player gets it back
+            // It isn't in the pot, so the player gets it back.
+            if (late > 0) context.Grant(new(RewardKind.Tickets, late));
             var outcome = Settlement.Apply(context, result, accountId);
             hasPlayed = context.Get<MatchStatistics>().matchData.Played > 0;
             return outcome;
@@ -199,24 +244,26 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
         return done;
     }
 
-    static async Task<RowData[]> GetCurrentRows(UnitOfWork work, string accountId) =>
-        [.. (await work.QueryAll<StoredRow>(StoredRow.SelectSingleRows(Settlement.Classes.Append(Account.Class)),
-            new { who = accountId })).Select(static row => row.AsRowData)];
+    static async Task<RowData[]> GetCurrentRows(UnitOfWork work, string accountId)
+    {
+        string sql = StoredRow.SelectSingleRows(Settlement.Classes.Append(Account.Class));
+        var rows = await work.QueryAll<StoredRow>(sql, new { who = accountId });
+        return [.. rows.Select(static row => row.AsRowData)];
+    }
 
     /// <summary>Adds the match to the player's history, in place of an entry without a result.</summary>
     async Task AddToHistory(UnitOfWork work, string accountId, MatchResult result)
     {
         var scores = result.GetScoresFor(accountId);
         if (scores.LocalHero == null || !MatchMode.Of(result.Mode).Rewards.HasFlag(MatchRewards.Match)) return;
-        var own = scores.GetPlayerInfo(scores.LocalHero);
+        var info = scores.GetPlayerInfo(scores.LocalHero);
         await RowStore.Remove<MatchHistoryEntry>(work, StoredSeat.Id(result.Match, accountId));
         await store.Add(work, accountId, new MatchHistoryEntry
         {
-            userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid,
+            userName = info.userName, competitionInfoId = result.Match, heroGuid = info.heroGuid,
             type = result.Mode.ToString(), teamId = scores.LocalHero.Team, isFinish = true,
-            isWin = scores.IsWin, isMvp = result.FindSeat(accountId)!.SawEnd && scores.GetLocalScoreRanking() == 1, kda = own.kda,
-            equipmentId = own.equipmentId,
-            gameDuration = scores.Seconds, score = own.score
+            isWin = scores.IsWin, isMvp = result.FindSeat(accountId)!.SawEnd && scores.GetLocalScoreRanking() == 1,
+            kda = info.kda, equipmentId = info.equipmentId, gameDuration = scores.Seconds, score = info.score
         });
     }
 }

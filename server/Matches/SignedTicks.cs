@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The closed ticks of a match, with a signature that covers all of them. Each packet contains it, so any player can prove to another server what has
-/// happened.
+/// The closed ticks of a match, with a signature that covers all of them. Each packet contains it, so any player can
+/// prove to another server what has happened.
 /// </summary>
 sealed class SignedTicks(GameRules rules, byte[] key)
 {
@@ -13,7 +13,8 @@ sealed class SignedTicks(GameRules rules, byte[] key)
 
     readonly List<byte[]> checkpoints = [new byte[Size]];       // the signatures after every 64 ticks
     readonly byte[] last = new byte[Size];
-    readonly IncrementalHash hash = IncrementalHash.CreateHMAC(HashAlgorithmName.SHA256, key);      // preparing the key takes longer than a tick
+    // Preparing the key takes longer than a tick.
+    readonly IncrementalHash hash = IncrementalHash.CreateHMAC(HashAlgorithmName.SHA256, key);
 
     public TickLog Log { get; } = new(rules);
 
@@ -46,7 +47,9 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     public bool Verify(int count, ReadOnlySpan<byte> signature) =>
         count >= 0 && count <= Log.Count && CryptographicOperations.FixedTimeEquals(Signature(count), signature);
 
-    /// <summary>For each slot, the last tick with input from its player. Covers only ticks that <see cref="Add"/> has read.</summary>
+    /// <summary>
+    /// For each slot, the last tick with input from its player. Covers only ticks that <see cref="Add"/> has read.
+    /// </summary>
     public int[] LastInputTicks { get; } = new int[Frame.MaxPlayers];
 
     /// <summary>Returns the ticks that a player has sent, or null if the signature is invalid.</summary>
@@ -62,11 +65,13 @@ sealed class SignedTicks(GameRules rules, byte[] key)
     {
         try
         {
-            for (int at = 0; at < ticks.Length; Sign())
+            int position = 0;
+            while (position < ticks.Length)
             {
-                at += Log.AddNext(ticks[at..]);
+                position += Log.AddNext(ticks[position..]);
                 for (int slot = 0; slot < LastInputTicks.Length; slot++)
                     if (Log.Last.Slots[slot].Flags == 0) LastInputTicks[slot] = Log.Count;
+                Sign();
             }
         }
         catch (Exception damaged) when (damaged is ArgumentException or IndexOutOfRangeException) { return false; }
