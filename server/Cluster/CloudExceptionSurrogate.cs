@@ -7,7 +7,8 @@ readonly record struct CloudExceptionSurrogate(int Code, string Message);
 [RegisterConverter]
 sealed class CloudExceptionConverter : IConverter<CloudException, CloudExceptionSurrogate>
 {
-    public CloudException ConvertFromSurrogate(in CloudExceptionSurrogate refusal) => new(refusal.Code, refusal.Message);
+    public CloudException ConvertFromSurrogate(in CloudExceptionSurrogate refusal) =>
+        new(refusal.Code, refusal.Message);
 
     public CloudExceptionSurrogate ConvertToSurrogate(in CloudException refusal) => new(refusal.Code, refusal.Message);
 }

@@ -2,7 +2,10 @@ namespace Velmora.Server;
 
 static class Grains
 {
-    /// <summary>The grain type behind an interface. Cached, because Orleans would search the interface's attributes at each call.</summary>
+    /// <summary>
+    /// The grain type behind an interface. Cached, because Orleans would search the interface's attributes at each
+    /// call.
+    /// </summary>
     sealed record Kind(GrainType Grain, GrainInterfaceType Interface);
 
     static class Known<T>

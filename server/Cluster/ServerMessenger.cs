@@ -5,7 +5,9 @@ using Orleans.Runtime.Placement;
 
 namespace Velmora.Server;
 
-/// <summary>The grain through which a server hears from the others. Its key is that server's address in the cluster.</summary>
+/// <summary>
+/// The grain through which a server hears from the others. Its key is that server's address in the cluster.
+/// </summary>
 interface IServerMessenger : IGrainWithStringKey
 {
     /// <summary>Tests whether the server responds.</summary>
@@ -40,7 +42,10 @@ sealed class ServerMessenger(ConnectedPlayers players, Silo silo) : Grain, IServ
     }
 }
 
-/// <summary>The placement of a grain on the server whose address is its key, whoever calls it first. If that server is gone, calls fail.</summary>
+/// <summary>
+/// The placement of a grain on the server whose address is its key, whoever calls it first. If that server is gone,
+/// calls fail.
+/// </summary>
 sealed class KeyedServerPlacement : PlacementStrategy
 {
     public static readonly KeyedServerPlacement Instance = new();
@@ -54,6 +59,7 @@ sealed class KeyedServerDirector : IPlacementDirector
     public Task<SiloAddress> OnAddActivation(PlacementStrategy strategy, PlacementTarget target, IPlacementContext all)
     {
         var machine = SiloAddress.FromParsableString(target.GrainIdentity.Key.ToString()!);
-        return all.GetCompatibleSilos(target).Contains(machine) ? Task.FromResult(machine) : throw new SiloUnavailableException($"{machine} is gone");
+        if (!all.GetCompatibleSilos(target).Contains(machine)) throw new SiloUnavailableException($"{machine} is gone");
+        return Task.FromResult(machine);
     }
 }

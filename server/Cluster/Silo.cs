@@ -11,16 +11,17 @@ using Orleans.Serialization.Configuration;
 namespace Velmora.Server;
 
 /// <summary>
-/// This server's part of the cluster. Whatever needs a single order for several players, such as a room, is a grain on one of the servers.
-/// Callers reach it wherever it is, and if its server fails, it continues on another one.
+/// This server's part of the cluster. Whatever needs a single order for several players, such as a room, is a grain on
+/// one of the servers. Callers reach it wherever it is, and if its server fails, it continues on another one.
 /// </summary>
 /// <param name="port">The port for the other servers; 0: any free one.</param>
 /// <param name="lend">Registers the services that grains use.</param>
-sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> lend) : IFatalErrorHandler, IAsyncDisposable
+sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> lend)
+    : IFatalErrorHandler, IAsyncDisposable
 {
     /// <summary>
-    /// A server that misses two probes of this length is declared dead. Until then its grains, such as matchmaking, stand still, so a server
-    /// gets no more time because it was slow before.
+    /// A server that misses two probes of this length is declared dead. Until then its grains, such as matchmaking,
+    /// stand still, so a server gets no more time because it was slow before.
     /// </summary>
     static readonly TimeSpan probeTimeout = TimeSpan.FromSeconds(1);
 
@@ -53,7 +54,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     readonly DependencyMonitor others = new("Joining the other servers", logs.CreateLogger<Silo>());
     bool IsOver => end.IsCancellationRequested;
 
-    /// <summary>Raised when this server has rejoined the cluster. The others had declared it dead, and continue without what it held.</summary>
+    /// <summary>
+    /// Raised when this server has rejoined the cluster. The others had declared it dead, and continue without what it
+    /// held.
+    /// </summary>
     public event Action? Rejoined;
 
     /// <summary>Raised when this server has joined the cluster and knows its members.</summary>
@@ -62,12 +66,15 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Raised with the address of another server that was declared dead or has shut down.</summary>
     public event Action<string>? ServerLost;
 
-    /// <summary>Whether the server can't join the cluster and keeps trying. Until then it runs no grains, and callers are asked to retry.</summary>
+    /// <summary>
+    /// Whether the server can't join the cluster and keeps trying. Until then it runs no grains, and callers are asked
+    /// to retry.
+    /// </summary>
     public bool IsDisconnected { get; private set; }
 
     /// <summary>
-    /// The Orleans host. It starts on first use, because that takes as long as the rest of the server. Players who start their own server want to
-    /// see their data first.
+    /// The Orleans host. It starts on first use, because that takes as long as the rest of the server. Players who
+    /// start their own server want to see their data first.
     /// </summary>
     Task<IHost> RunningHost
     {
@@ -109,27 +116,47 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public async Task<TReply> CallGrain<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
         if (IsDisconnected) throw NotJoined;
-        try { return await ask((await RunningHost).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
-        catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException)
+        try
+        {
+            var host = await RunningHost;
+            return await ask(host.Services.GetRequiredService<IGrainFactory>().Get<T>(key));
+        }
+        catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException
+            or ObjectDisposedException)
         {
             throw new CloudException(CloudError.TryLater, "another server is taking over: " + exception.Message);
         }
     }
 
     /// <summary>Returns this server's address in the cluster. It is valid until the server is declared dead.</summary>
-    public async ValueTask<string> GetAddress() =>
-        IsDisconnected ? throw NotJoined : (await RunningHost).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+    public async ValueTask<string> GetAddress()
+    {
+        if (IsDisconnected) throw NotJoined;
+        var host = await RunningHost;
+        return host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+    }
 
-    /// <summary>Returns the ID under which all servers know who is connected here. A single server needn't start Orleans for it.</summary>
+    /// <summary>
+    /// Returns the ID under which all servers know who is connected here. A single server needn't start Orleans for it.
+    /// </summary>
     public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.Machine);
 
-    public async Task<bool> IsMember(string place) => database.IsShared ? Members(await RunningHost).CurrentSnapshot.Has(place) : place == database.Machine;
+    public async Task<bool> IsMember(string place)
+    {
+        if (!database.IsShared) return place == database.Machine;
+        var host = await RunningHost;
+        return Members(host).CurrentSnapshot.Has(place);
+    }
 
-    /// <summary>Returns whether a server is running, by its name. One that hangs may recover, so the caller is then asked to retry.</summary>
+    /// <summary>
+    /// Returns whether a server is running, by its name. One that hangs may recover, so the caller is then asked to
+    /// retry.
+    /// </summary>
     public async Task<bool> IsRunning(string machine)
     {
         if (machine == database.Machine) return true;
-        if (!database.IsShared) return false;                   // a file has one server, so the name is from an earlier run
+        // A file has one server, so the name is from an earlier run.
+        if (!database.IsShared) return false;
         var host = await RunningHost;
         if (Find(host, machine) is not { } found) return false;
         try
@@ -144,14 +171,20 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Returns whether a server is in the cluster, without a probe. For callers who hold a lock and have called <see cref="IsRunning"/> before: a
-    /// server that hangs counts as running.
+    /// Returns whether a server is in the cluster, without a probe. For callers who hold a lock and have called
+    /// <see cref="IsRunning"/> before: a server that hangs counts as running.
     /// </summary>
-    public bool IsListed(string machine) => machine == database.Machine
-        || database.IsShared && Find(running is { IsCompletedSuccessfully: true } joined ? joined.Result : throw NotJoined, machine) != null;
+    public bool IsListed(string machine)
+    {
+        if (machine == database.Machine) return true;
+        if (!database.IsShared) return false;
+        if (running is not { IsCompletedSuccessfully: true } joined) throw NotJoined;
+        return Find(joined.Result, machine) != null;
+    }
 
     static ClusterMember? Find(IHost host, string machine) =>
-        Members(host).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
+        Members(host).CurrentSnapshot.Members.Values
+            .FirstOrDefault(member => member.Name == machine && member.Status == SiloStatus.Active);
 
     /// <summary>Returns whether players are connected to other machines, too.</summary>
     public async Task<bool> HasOthers() => database.IsShared && Others(await RunningHost).Any();
@@ -178,7 +211,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Notifies players on all their devices, whichever server those are connected to.</summary>
     public async Task NotifyPlayers<T>(string[] players, T notice)
     {
-        var (host, text) = (await RunningHost, CloudJson.Write(notice).GetRawText());
+        var host = await RunningHost;
+        string text = CloudJson.Write(notice).GetRawText();
         var here = host.Services.GetRequiredService<ConnectedPlayers>();
         CallerContext.AddMoved(here.CountDevices(players) * (text.Length + Limits.NotificationOverhead));
         foreach (var address in Active(host)) _ = Post(host, address).NotifyPlayers(players, typeof(T).Name, text);
@@ -195,9 +229,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         Active(host).Where(address => !address.Equals(host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress));
 
     static IEnumerable<SiloAddress> Active(IHost host) =>
-        Members(host).CurrentSnapshot.Members.Where(static member => member.Value.Status == SiloStatus.Active).Select(static member => member.Key);
+        Members(host).CurrentSnapshot.Members.Where(static member => member.Value.Status == SiloStatus.Active)
+            .Select(static member => member.Key);
 
-    static IClusterMembershipService Members(IHost host) => host.Services.GetRequiredService<IClusterMembershipService>();
+    static IClusterMembershipService Members(IHost host) =>
+        host.Services.GetRequiredService<IClusterMembershipService>();
     static IServerMessenger Post(IHost host, SiloAddress address) =>
         host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(address.ToParsableString());
 
@@ -214,11 +250,14 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                     known[address] = false;
                     GetMonitor(address).ReportAvailable();
                 }
-                else if (member.Status is SiloStatus.ShuttingDown or SiloStatus.Stopping && known.ContainsKey(address)) known[address] = true;
-            foreach (var (address, ends) in known.Where(one => now.GetSiloStatus(one.Key) is SiloStatus.Dead or SiloStatus.None).ToArray())
+                else if (member.Status is SiloStatus.ShuttingDown or SiloStatus.Stopping && known.ContainsKey(address))
+                    known[address] = true;
+            var lost = known.Where(one => now.GetSiloStatus(one.Key) is SiloStatus.Dead or SiloStatus.None).ToArray();
+            foreach (var (address, ends) in lost)
             {
                 known.Remove(address);
-                if (!ends && !address.Equals(here)) GetMonitor(address).ReportMissing("it doesn't respond. Its rooms and matches continue on the others");
+                if (!ends && !address.Equals(here))
+                    GetMonitor(address).ReportMissing("it doesn't respond. Its rooms and matches continue on the others");
                 ServerLost?.Invoke(address.ToParsableString());
             }
         }
@@ -226,7 +265,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     readonly ConcurrentDictionary<IPEndPoint, DependencyMonitor> serverMonitors = [];
 
-    DependencyMonitor GetMonitor(SiloAddress address) => serverMonitors.GetOrAdd(address.Endpoint, at => new($"The server at {at}", log));
+    DependencyMonitor GetMonitor(SiloAddress address) =>
+        serverMonitors.GetOrAdd(address.Endpoint, endpoint => new($"The server at {endpoint}", log));
 
     async Task<IHost> StartHost()
     {
@@ -234,7 +274,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         try
         {
             attempt = new();
-            var host = await JoinCluster(attempt.Token).WaitAsync(end.Token);          // shutdown doesn't wait for a silent database
+            // Shutdown doesn't wait for a silent database.
+            var host = await JoinCluster(attempt.Token).WaitAsync(end.Token);
             IsDisconnected = false;
             others.ReportAvailable();
             return host;
@@ -242,18 +283,25 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         catch (Exception exception) when (!IsOver)
         {
             IsDisconnected = true;
-            bool isClear = IsTaken(exception) || exception.GetBaseException() is OrleansException or OperationCanceledException or IOException;
-            if (database.ExplainOutage(exception) != null || others.ReportMissing(ExplainFailure(exception)) && !isClear)
-                log.LogError(exception, "This server can't join the others");
+            bool isClear = IsTaken(exception)
+                || exception.GetBaseException() is OrleansException or OperationCanceledException or IOException;
+            bool isOutage = database.ExplainOutage(exception) != null;
+            bool isNew = !isOutage && others.ReportMissing(ExplainFailure(exception));
+            if (isOutage || isNew && !isClear) log.LogError(exception, "This server can't join the others");
             throw NotJoined;
         }
     }
 
-    string ExplainFailure(Exception exception) => "this server has no rooms until it succeeds. "
-        + (IsTaken(exception) ? $"Another program uses port {port}, through which the servers call each other"
-            : exception.GetBaseException() is OrleansException or OperationCanceledException
-                ? $"Check that this machine can reach {string.Join<IPEndPoint>(", ", contactedServers)}, and the others its port {port}"
-            : exception.GetBaseException().Message);
+    string ExplainFailure(Exception exception)
+    {
+        const string effect = "this server has no rooms until it succeeds. ";
+        if (IsTaken(exception))
+            return effect + $"Another program uses port {port}, through which the servers call each other";
+        var cause = exception.GetBaseException();
+        if (cause is not (OrleansException or OperationCanceledException)) return effect + cause.Message;
+        string servers = string.Join<IPEndPoint>(", ", contactedServers);
+        return effect + $"Check that this machine can reach {servers}, and the others its port {port}";
+    }
 
     static bool IsTaken(Exception? exception) =>
         exception is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
@@ -262,10 +310,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <param name="lost">Cancelled if the others declare this server dead before it is ready.</param>
     async Task<IHost> JoinCluster(CancellationToken lost)
     {
-        using var vain = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
+        using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
         var address = await database.Address();
         var place = new IPEndPoint(address, port == 0 ? FreePort(address) : port);
-        (string name, int number, contactedServers) = await SiloTable.Join(database, place);
+        var (name, number, servers) = await SiloTable.Join(database, place);
+        contactedServers = servers;
         var builder = Host.CreateEmptyApplicationBuilder(new());
         builder.Services.AddSingleton<IHostLifetime, SignalFreeLifetime>().AddSingleton(logs);
         builder.UseOrleans(silo =>
@@ -275,24 +324,32 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             silo.ConfigureEndpoints(place.Address, place.Port, 0);
             silo.Configure<ClusterMembershipOptions>(o =>
             {
-                (o.ProbeTimeout, o.MaxProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (probeTimeout, probeTimeout, 2, 1);
-                (o.IAmAliveTablePublishTimeout, o.NumMissedTableIAmAliveLimit, o.TableRefreshTimeout) = (2 * probeTimeout, 2, 5 * probeTimeout);
+                o.ProbeTimeout = probeTimeout;
+                o.MaxProbeTimeout = probeTimeout;
+                o.NumMissedProbesLimit = 2;
+                o.NumVotesForDeathDeclaration = 1;
+                o.IAmAliveTablePublishTimeout = 2 * probeTimeout;
+                o.NumMissedTableIAmAliveLimit = 2;
+                o.TableRefreshTimeout = 5 * probeTimeout;
                 o.MaxJoinAttemptTime = joinTimeout;
             });
             silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = callTimeout);
             silo.Services.AddPlacementDirector<KeyedServerPlacement, KeyedServerDirector>();
             silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = MaxCachedGrains);
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
-            silo.Services.AddSerializer(all => all.AddJsonSerializer(static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
-            silo.Services.AddSingleton<ILocalSiloDetails>(new SiloIdentity(database.Machine, name, SiloAddress.New(place, number)));
-            silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name)).AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
+            silo.Services.AddSerializer(all => all.AddJsonSerializer(
+                static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
+            var identity = new SiloIdentity(database.Machine, name, SiloAddress.New(place, number));
+            silo.Services.AddSingleton<ILocalSiloDetails>(identity);
+            silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name))
+                .AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
             lend(silo.Services);
         });
         var host = builder.Build();
         try
         {
-            await host.StartAsync(vain.Token);
-            await WaitUntilReady(host, vain.Token);
+            await host.StartAsync(cancellation.Token);
+            await WaitUntilReady(host, cancellation.Token);
         }
         catch
         {
@@ -309,19 +366,21 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>Waits until this server can call its own grains, which takes a while on a busy machine.</summary>
-    static async Task WaitUntilReady(IHost host, CancellationToken vain)
+    static async Task WaitUntilReady(IHost host, CancellationToken cancellation)
     {
         string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
         while (true)
         {
-            vain.ThrowIfCancellationRequested();
+            cancellation.ThrowIfCancellationRequested();
             try
             {
                 await host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(here).Ping();
                 return;
             }
-            catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException) { await Task.Delay(pingTimeout,
-                vain); }
+            catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException)
+            {
+                await Task.Delay(pingTimeout, cancellation);
+            }
         }
     }
 
@@ -373,8 +432,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Stops a host completely. Orleans refuses to stop one that never ran, and to dispose of one that was stopped otherwise. What it had started
-    /// would then run forever, one part of it in a busy loop.
+    /// Stops a host completely. Orleans refuses to stop one that never ran, and to dispose of one that was stopped
+    /// otherwise. What it had started would then run forever, one part of it in a busy loop.
     /// </summary>
     static async Task StopHost(IHost lost)
     {
@@ -391,13 +450,15 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         lock (startLock) end.Cancel();
         await turn.WaitAsync();
         if (running is { IsFaulted: false }) await StopHost(running);
-        (running, IsDisconnected) = (null, false);                    // it no longer tries to join
+        running = null;
+        IsDisconnected = false;                    // it no longer tries to join
         turn.Release();
     }
 }
 
 /// <summary>
-/// This server's identity in the cluster. Orleans would number it by the clock, and reject a server that returns with a smaller number.
+/// This server's identity in the cluster. Orleans would number it by the clock, and reject a server that returns with a
+/// smaller number.
 /// </summary>
 sealed record SiloIdentity(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
 {

@@ -5,25 +5,30 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The members of the cluster. They are one row of the shared database, whose revision grows with each change. A single server keeps them in
-/// memory.
+/// The members of the cluster. They are one row of the shared database, whose revision grows with each change. A single
+/// server keeps them in memory.
 /// </summary>
-/// <param name="name">The cluster's name, from <see cref="Join"/>. Servers only talk to members of the same cluster.</param>
+/// <param name="name">
+/// The cluster's name, from <see cref="Join"/>. Servers only talk to members of the same cluster.
+/// </param>
 sealed class SiloTable(Database database, string name) : IMembershipTable
 {
     internal sealed record Suspicion(string By, DateTime At);
 
-    internal sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started, DateTime Alive, Suspicion[] Suspected)
+    internal sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started,
+        DateTime Alive, Suspicion[] Suspected)
     {
         public bool IsThere => Status is SiloStatus.Joining or SiloStatus.Active;
 
         public static Entry Of(MembershipEntry entry) =>
-            new(entry.SiloAddress.ToParsableString(), entry.Status, entry.SiloName, entry.HostName, entry.StartTime, entry.IAmAliveTime,
-            [.. (entry.SuspectTimes ?? []).Select(s => new Suspicion(s.Item1.ToParsableString(), s.Item2))]);
+            new(entry.SiloAddress.ToParsableString(), entry.Status, entry.SiloName, entry.HostName, entry.StartTime,
+                entry.IAmAliveTime,
+                [.. (entry.SuspectTimes ?? []).Select(s => new Suspicion(s.Item1.ToParsableString(), s.Item2))]);
 
         public MembershipEntry Read() => new()
         {
-            SiloAddress = SiloAddress.FromParsableString(Address), Status = Status, SiloName = Name, HostName = Host, StartTime = Started, IAmAliveTime = Alive,
+            SiloAddress = SiloAddress.FromParsableString(Address), Status = Status, SiloName = Name, HostName = Host,
+            StartTime = Started, IAmAliveTime = Alive,
             SuspectTimes = [.. Suspected.Select(s => Tuple.Create(SiloAddress.FromParsableString(s.By), s.At))]
         };
     }
@@ -39,14 +44,17 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     sealed record Row(long Revision, string Data)
     {
-        public ClusterRow Read() => CloudJson.Read<ClusterRow>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(Data));
+        public ClusterRow Read() =>
+            CloudJson.Read<ClusterRow>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(Data));
     }
 
     static readonly string find = $"select revision, data from record where class = '{ClusterRow.Class}' and id = 'all'";
 
     static readonly TimeSpan memberLifetime = TimeSpan.FromMinutes(10), pollInterval = TimeSpan.FromMilliseconds(200);
 
-    /// <summary>How long missing servers have to reconnect to the database. Each of them writes to it every two seconds.</summary>
+    /// <summary>
+    /// How long missing servers have to reconnect to the database. Each of them writes to it every two seconds.
+    /// </summary>
     static readonly TimeSpan reconnectTimeout = TimeSpan.FromSeconds(6);
 
     readonly Lock turn = new();
@@ -56,8 +64,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     readonly CancellationTokenSource end = new();
 
     /// <summary>
-    /// Ends the membership. If the database doesn't respond by then, requests get the last known list: Orleans would repeat them for a minute and
-    /// more. The other servers soon notice that this one is gone.
+    /// Ends the membership. If the database doesn't respond by then, requests get the last known list: Orleans would
+    /// repeat them for a minute and more. The other servers soon notice that this one is gone.
     /// </summary>
     public void EndWithin(TimeSpan latest) => end.CancelAfter(latest);
 
@@ -73,8 +81,9 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         if (!database.IsShared)
             lock (turn)
             {
-                if (change?.Invoke(version, entries) is { } next) version = next;
-                else if (change != null) return null;
+                if (change == null) return ToTableData(version, entries);
+                if (change(version, entries) is not { } next) return null;
+                version = next;
                 return ToTableData(version, entries);
             }
         return await database.RunTransaction(async work =>
@@ -83,9 +92,10 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             var all = row.Read();
             if (all.Name != name)
             {
-                // The others have begun a new cluster without this server. It sees itself as dead in a version newer than any before, and so joins
-                // them.
-                var lost = entries.ToDictionary(static one => one.Key, static one => one.Value with { Status = SiloStatus.Dead });
+                // The others have begun a new cluster without this server. It sees itself as dead in a version newer
+                // than any before, and so joins them.
+                var lost = entries.ToDictionary(static one => one.Key,
+                    static one => one.Value with { Status = SiloStatus.Dead });
                 return change == null ? ToTableData(int.MaxValue, lost) : null;
             }
             (version, entries) = ((int)row.Revision, all.All);
@@ -93,45 +103,51 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             if (change(version, entries) is not { } next) return null;
             await work.Execute($"update record set revision = @next, data = @data::jsonb where class = '{ClusterRow.Class}' and id = 'all'",
                 new { next, data = all.Write() });
-            return ToTableData(version = next, entries);
+            version = next;
+            return ToTableData(version, entries);
         });
     }
 
     /// <summary>
-    /// Returns the cluster that is valid for this database, and this server's generation at its address. The generation is higher than that of any
-    /// earlier server there, even if that one's clock was ahead. A copy of a database lists servers that run elsewhere: none of them is connected to
-    /// the copy, so the first server to come begins a new cluster. So does the first one after a power cut.
+    /// Returns the cluster that is valid for this database, and this server's generation at its address. The generation
+    /// is higher than that of any earlier server there, even if that one's clock was ahead. A copy of a database lists
+    /// servers that run elsewhere: none of them is connected to the copy, so the first server to come begins a new
+    /// cluster. So does the first one after a power cut.
     /// </summary>
     /// <param name="here">Where this server listens. An earlier server at the same place is gone.</param>
     /// <returns>Also where the other servers listen.</returns>
     public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database, IPEndPoint here)
     {
         int number = SiloAddress.AllocateNewGeneration();
-        var own = new ClusterRow(Guid.NewGuid().ToString("N"), database.Machine, []);
-        if (!database.IsShared) return (own.Name, number, []);
+        var newCluster = new ClusterRow(Guid.NewGuid().ToString("N"), database.Machine, []);
+        if (!database.IsShared) return (newCluster.Name, number, []);
         await database.RunTransaction(work => work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data) values ('{ClusterRow.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
             on conflict do nothing
-            """, new { data = own.Write() }));
+            """, new { data = newCluster.Write() }));
         for (long start = Stopwatch.GetTimestamp(); ; await Task.Delay(pollInterval))
         {
             var row = await database.Read(static c => c.QueryFirstAsync<Row>(find));
             var known = row.Read();
             var before = known.All.Values.ToLookup(one => one.Read().SiloAddress.Endpoint.Equals(here));
-            string[] awaited = known.All.Count == 0 ? [known.First] : [.. before[false].Where(static one => one.IsThere).Select(static one => one.Name)];
+            Entry[] members = [.. before[false].Where(static one => one.IsThere)];
+            string[] awaited = known.All.Count == 0 ? [known.First] : [.. members.Select(static one => one.Name)];
             string[] present = await database.GetConnectedMachines();
             IPEndPoint[] others =
-                [.. before[false].Where(one => one.IsThere && present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint)];
+                [.. members.Where(one => present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint)];
             if (others.FirstOrDefault(other => IsLoopback(other) != IsLoopback(here)) is { } odd)
                 throw new IOException($"One server reaches the database from {(IsLoopback(here) ? here : odd)}, where the others can't call it. "
                     + "Set Host= to the database's name in the network on that machine, too, not to localhost");
             if (awaited.Intersect(present).Any())
-                return (known.Name, before[true].Select(static one => one.Read().SiloAddress.Generation + 1).Append(number).Max(), others);
+            {
+                var later = before[true].Select(static one => one.Read().SiloAddress.Generation + 1);
+                return (known.Name, later.Append(number).Max(), others);
+            }
             if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;
-            bool isFirst = await database.RunTransaction(work => work.Execute($"""
+            int changed = await database.RunTransaction(work => work.Execute($"""
                 update record set revision = revision + 1, data = @data::jsonb where class = '{ClusterRow.Class}' and id = 'all' and revision = @Revision
-                """, new { row.Revision, data = own.Write() })) == 1;
-            if (isFirst) return (own.Name, number, []);
+                """, new { row.Revision, data = newCluster.Write() }));
+            if (changed == 1) return (newCluster.Name, number, []);          // no other server was faster
         }
     }
 

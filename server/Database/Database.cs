@@ -7,16 +7,19 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The store for everything that must last. The same SQL works for both kinds of database; their classes contain the differences. Queries and
-/// changes run on the thread pool. In the caller's context, such as a grain's, they would hold up others.
+/// The store for everything that must last. The same SQL works for both kinds of database; their classes contain the
+/// differences. Queries and changes run on the thread pool. In the caller's context, such as a grain's, they would hold
+/// up others.
 /// </summary>
 abstract class Database : IAsyncDisposable
 {
     /// <summary>Dapper shares its compiled statements between databases, because all have the same tables.</summary>
-    static Database() => SqlMapper.ConnectionStringComparer = EqualityComparer<string>.Create(static (_, _) => true, static _ => 0);
+    static Database() =>
+        SqlMapper.ConnectionStringComparer = EqualityComparer<string>.Create(static (_, _) => true, static _ => 0);
 
     /// <summary>Opens a PostgreSQL database for a connection string, or a SQLite file for a path.</summary>
-    public static Database Create(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
+    public static Database Create(string address) =>
+        address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
     /// <summary>Identifies this server among those that share the database, for one run.</summary>
     public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
@@ -24,10 +27,14 @@ abstract class Database : IAsyncDisposable
     /// <summary>Whether several servers can share the database.</summary>
     public virtual bool IsShared => false;
 
-    /// <summary>Returns the servers that are connected now. Those that use the original of a copied database aren't among them.</summary>
+    /// <summary>
+    /// Returns the servers that are connected now. Those that use the original of a copied database aren't among them.
+    /// </summary>
     public virtual Task<string[]> GetConnectedMachines() => Task.FromResult<string[]>([Machine]);
 
-    /// <summary>Returns the IP address at which the other servers reach this one: the one that the database sees.</summary>
+    /// <summary>
+    /// Returns the IP address at which the other servers reach this one: the one that the database sees.
+    /// </summary>
     public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
 
     /// <summary>Removes the time limit of a change. Only for the start, while no player waits for its locks.</summary>
@@ -43,19 +50,25 @@ abstract class Database : IAsyncDisposable
     public abstract string NumberSql(string field);
 
     /// <summary>Whether an exception is temporary, so that a retry can succeed.</summary>
-    public virtual bool IsTransient(Exception exception) => exception is DbException { IsTransient: true } or CloudException { IsTransient: true };
+    public virtual bool IsTransient(Exception exception) =>
+        exception is DbException { IsTransient: true } or CloudException { IsTransient: true };
 
     /// <summary>The database's name in log entries.</summary>
     public abstract string Name { get; }
 
-    /// <summary>Returns why the database can't be used and what helps, or null if the exception has another cause.</summary>
+    /// <summary>
+    /// Returns why the database can't be used and what helps, or null if the exception has another cause.
+    /// </summary>
     public abstract string? ExplainOutage(Exception exception);
 
     /// <summary>Runs work for an operator. If the database can't be used, the exception explains why.</summary>
     public async Task<T> RunOrExplain<T>(Func<Task<T>> work)
     {
         try { return await work(); }
-        catch (Exception exception) when (ExplainOutage(exception) is { } reason) { throw new IOException($"{Name} can't be used: {reason}", exception); }
+        catch (Exception exception) when (ExplainOutage(exception) is { } reason)
+        {
+            throw new IOException($"{Name} can't be used: {reason}", exception);
+        }
     }
 
     /// <summary>Returns the time of the shared database, or null if the database isn't shared.</summary>
@@ -88,7 +101,8 @@ abstract class Database : IAsyncDisposable
     readonly FairSemaphore overQuotaQueries = new(MaxOverQuotaQueries);
 
     /// <summary>
-    /// Runs a transaction: all of it is stored, or nothing. Queries inside it don't wait for a turn, because others wait for its locks.
+    /// Runs a transaction: all of it is stored, or nothing. Queries inside it don't wait for a turn, because others
+    /// wait for its locks.
     /// </summary>
     public Task<T> RunTransaction<T>(Func<UnitOfWork, Task<T>> change)
     {
@@ -102,10 +116,16 @@ abstract class Database : IAsyncDisposable
         }));
     }
 
-    /// <summary>Runs a change that is a single statement. If this server hangs in the middle of it, others don't wait for its locks.</summary>
-    public virtual Task<T[]> RunTransaction<T>(string sql, object values) => RunTransaction(work => work.QueryAll<T>(sql, values));
+    /// <summary>
+    /// Runs a change that is a single statement. If this server hangs in the middle of it, others don't wait for its
+    /// locks.
+    /// </summary>
+    public virtual Task<T[]> RunTransaction<T>(string sql, object values) =>
+        RunTransaction(work => work.QueryAll<T>(sql, values));
 
-    /// <summary>Repeats a change until it is stored, however long the database is down. For what only this server knows.</summary>
+    /// <summary>
+    /// Repeats a change until it is stored, however long the database is down. For what only this server knows.
+    /// </summary>
     public Task<T> RunTransactionWithRetry<T>(Func<UnitOfWork, Task<T>> change) =>
         Retry.Run(() => RunTransaction(change), attempts: int.MaxValue, mayPass: IsTransient);
 
@@ -166,9 +186,11 @@ sealed class UnitOfWork(DbConnection connection, DbTransaction transaction, Data
 
     public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
 
-    public async Task<T?> QueryFirst<T>(string sql, object? values = null) => await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);
+    public async Task<T?> QueryFirst<T>(string sql, object? values = null) =>
+        await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);
 
-    public async Task<T[]> QueryAll<T>(string sql, object? values = null) => [.. await connection.QueryAsync<T>(sql, values, transaction)];
+    public async Task<T[]> QueryAll<T>(string sql, object? values = null) =>
+        [.. await connection.QueryAsync<T>(sql, values, transaction)];
 
     /// <summary>The rows that it has written, of those that players' devices hold: the last version of each.</summary>
     public Dictionary<(string Owner, string Class), StoredRow> Rows { get; } = [];

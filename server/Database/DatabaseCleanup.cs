@@ -3,20 +3,30 @@ namespace Velmora.Server;
 /// <summary>The cleanup of outdated rows, at the start and then every ten minutes.</summary>
 static class DatabaseCleanup
 {
-    static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10), longestMatch = TimeSpan.FromHours(3);
+    static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10),
+        longestMatch = TimeSpan.FromHours(3);
 
     /// <summary>Maximum rows to delete in one change, because other changes wait for it.</summary>
     const int AtOnce = 1000;
 
     public static Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end) => Task.WhenAll(
-        PeriodicTask.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), pause, "Cleaning the database", clock, log, end),
+        PeriodicTask.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), pause,
+            "Cleaning the database", clock, log, end),
         PeriodicTask.Run(database.BackUp, pause, "Copying the database", clock, log, end));
 
     static async Task Clean(Database database, long now)
     {
-        var values = new { now, then = now - (long)kept.TotalMilliseconds, begun = now - (long)longestMatch.TotalMilliseconds, database.Machine, AtOnce };
+        var values = new
+        {
+            now,
+            then = now - (long)kept.TotalMilliseconds,
+            begun = now - (long)longestMatch.TotalMilliseconds,
+            database.Machine,
+            AtOnce
+        };
         await Remove("answer", "account, request", "at < @now");
-        await Remove("record", "class, id", $"class in ('{string.Join("', '", RowPolicy.ExpiringClasses)}') and updated < @then");
+        await Remove("record", "class, id",
+            $"class in ('{string.Join("', '", RowPolicy.ExpiringClasses)}') and updated < @then");
         // A match that runs here is still needed, even if this machine slept for a night in the middle of it.
         await Remove("record", "class, id", $"""
             class = '{RunningMatch.Class}' and updated < @begun
@@ -27,7 +37,8 @@ static class DatabaseCleanup
             and not exists (select 1 from record match
                 where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
             """);
-        foreach (var clean in (Func<UnitOfWork, long, Task<int>>[])[RoomStore.Clean, Presences.Clean, Conversations.Clean]) await All(work => clean(work, now));
+        Func<UnitOfWork, long, Task<int>>[] others = [RoomStore.Clean, Presences.Clean, Conversations.Clean];
+        foreach (var clean in others) await All(work => clean(work, now));
 
         Task Remove(string table, string key, string which) =>
             All(work => work.Execute($"delete from {table} where ({key}) in (select {key} from {table} where {which} limit @AtOnce)", values));

@@ -4,14 +4,15 @@ using System.Diagnostics.CodeAnalysis;
 namespace Velmora.Server;
 
 /// <summary>
-/// The queue for callers who are over their quota of database time. They aren't refused, because everybody is over it while the database is slow.
-/// Next is the caller who has used the least time while waiting. So nobody waits long for callers with many or slow requests.
+/// The queue for callers who are over their quota of database time. They aren't refused, because everybody is over it
+/// while the database is slow. Next is the caller who has used the least time while waiting. So nobody waits long for
+/// callers with many or slow requests.
 /// </summary>
 sealed class FairQueue<T>
 {
     /// <summary>
-    /// Milliseconds that a request counts for. It counts for the minimum at once, because its time is only known later. It counts for the maximum at
-    /// most, because slower ones were waiting for others or for a database that hangs.
+    /// Milliseconds that a request counts for. It counts for the minimum at once, because its time is only known later.
+    /// It counts for the maximum at most, because slower ones were waiting for others or for a database that hangs.
     /// </summary>
     const double MinCost = .1, MaxCost = 100;
 
@@ -33,12 +34,18 @@ sealed class FairQueue<T>
     double served;
     long order;
 
-    /// <param name="hasHadMuch">The account itself is over its quota, not only its IP address. It then waits as if it had just had a turn.</param>
+    /// <param name="hasHadMuch">
+    /// The account itself is over its quota, not only its IP address. It then waits as if it had just had a turn.
+    /// </param>
     public void Add(string key, bool hasHadMuch, T question)
     {
         lock (callers)
         {
-            if (!callers.TryGetValue(key, out var caller)) callers[key] = caller = new(key);
+            if (!callers.TryGetValue(key, out var caller))
+            {
+                caller = new(key);
+                callers[key] = caller;
+            }
             caller.Requests.Enqueue(question);
             if (caller.Requests.Count > 1) return;
             caller.ServedBefore = Math.Max(caller.ServedBefore, hasHadMuch ? served + MinCost : served);
@@ -53,7 +60,8 @@ sealed class FairQueue<T>
         {
             while (waiting.TryDequeue(out var next, out var place))
             {
-                if (place.After < next.ServedBefore)               // the time of its last request has become known meanwhile
+                // The time of its last request has become known meanwhile.
+                if (place.After < next.ServedBefore)
                 {
                     waiting.Enqueue(next, (next.ServedBefore, place.Order));
                     continue;
@@ -65,7 +73,9 @@ sealed class FairQueue<T>
                 return true;
             }
             callers.Clear();
-            (key, question, served) = (null, default, 0);
+            served = 0;
+            key = null;
+            question = default;
             return false;
         }
     }
@@ -73,8 +83,9 @@ sealed class FairQueue<T>
     /// <summary>Counts the time that the caller's request took.</summary>
     public void Pay(string key, TimeSpan time)
     {
+        double cost = Math.Clamp(time.TotalMilliseconds, MinCost, MaxCost);
         lock (callers)
-            if (callers.TryGetValue(key, out var caller)) caller.ServedBefore += Math.Clamp(time.TotalMilliseconds, MinCost, MaxCost) - MinCost;
+            if (callers.TryGetValue(key, out var caller)) caller.ServedBefore += cost - MinCost;
     }
 }
 
@@ -86,7 +97,8 @@ sealed class FairSemaphore(int atOnce)
 
     /// <returns>Null if the caller is within its quota and needn't wait.</returns>
     public Task<Permit?> Acquire(CallerContext? caller, RateQuota share) =>
-        caller?.IsOverQuota(share) == true ? Acquire(caller.QuotaKey, caller.IsAccountOverQuota(share)) : Task.FromResult<Permit?>(null);
+        caller?.IsOverQuota(share) == true ? Acquire(caller.QuotaKey, caller.IsAccountOverQuota(share))
+            : Task.FromResult<Permit?>(null);
 
     public Task<Permit?> Acquire(string key, bool hasHadMuch)
     {
@@ -103,7 +115,9 @@ sealed class FairSemaphore(int atOnce)
         return turn.Task;
     }
 
-    /// <param name="longest">The next caller starts after this time at the latest, because the work may itself be waiting for something.</param>
+    /// <param name="longest">
+    /// The next caller starts after this time at the latest, because the work may itself be waiting for something.
+    /// </param>
     public async Task<T> Run<T>(string key, TimeSpan longest, Func<Task<T>> work)
     {
         Task<T> doing;
@@ -137,7 +151,9 @@ sealed class FairSemaphore(int atOnce)
 /// <summary>The caller for whom the server uses the database. It flows with async calls.</summary>
 sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddress)
 {
-    /// <summary>Maximum time that a change counts for. Longer ones were waiting for others or for a database that hangs.</summary>
+    /// <summary>
+    /// Maximum time that a change counts for. Longer ones were waiting for others or for a database that hangs.
+    /// </summary>
     static readonly TimeSpan longest = TimeSpan.FromMilliseconds(100);
 
     static readonly AsyncLocal<CallerContext?> current = new();
@@ -157,7 +173,9 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     /// <summary>Makes this the caller for everything that the current method does from now on.</summary>
     public void MakeCurrent() => current.Value = this;
 
-    /// <summary>Characters that were sent to others or stored because of this request. They count towards the caller's quota.</summary>
+    /// <summary>
+    /// Characters that were sent to others or stored because of this request. They count towards the caller's quota.
+    /// </summary>
     public int CharactersMoved;
 
     public static void AddMoved(int characters)
@@ -168,6 +186,9 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     /// <summary>Makes the server itself the caller from now on.</summary>
     public static void ClearCurrent() => current.Value = null;
 
-    public void Charge(RateQuota share, TimeSpan time) =>
-        quotas.AddUsage(share, account, ipAddress, (share == Limits.WriteMilliseconds && time > longest ? longest : time).TotalMilliseconds);
+    public void Charge(RateQuota share, TimeSpan time)
+    {
+        if (share == Limits.WriteMilliseconds && time > longest) time = longest;
+        quotas.AddUsage(share, account, ipAddress, time.TotalMilliseconds);
+    }
 }

@@ -9,14 +9,14 @@ namespace Velmora.Server;
 sealed class PostgresDatabase : Database
 {
     /// <summary>
-    /// The size of the connection pool, unless the operator sets another one. Few connections serve many players, and other servers and programs need
-    /// some, too.
+    /// The size of the connection pool, unless the operator sets another one. Few connections serve many players, and
+    /// other servers and programs need some, too.
     /// </summary>
     const int PoolSize = 25, NpgsqlDefault = 100;
 
     /// <summary>
-    /// Connections for changes of callers who are over their quota. They get most of the pool, because everybody is over it while the database is
-    /// slow.
+    /// Connections for changes of callers who are over their quota. They get most of the pool, because everybody is
+    /// over it while the database is slow.
     /// </summary>
     internal const int MaxOverQuotaChanges = 15;
 
@@ -24,7 +24,8 @@ sealed class PostgresDatabase : Database
     const int MaxPreparedStatements = 50;
 
     /// <summary>
-    /// Milliseconds after which the database ends an idle transaction. If a server hangs in the middle of one, others wait for its locks.
+    /// Milliseconds after which the database ends an idle transaction. If a server hangs in the middle of one, others
+    /// wait for its locks.
     /// </summary>
     const int LongestIdle = 5000;
 
@@ -41,13 +42,20 @@ sealed class PostgresDatabase : Database
     {
         NpgsqlConnectionStringBuilder settings;
         try { settings = new(address); }
-        catch (ArgumentException mistake) { throw new FormatException("invalid connection string for PostgreSQL: " + mistake.Message); }
+        catch (ArgumentException exception)
+        {
+            throw new FormatException("invalid connection string for PostgreSQL: " + exception.Message);
+        }
         settings.ApplicationName = Machine;
-        (user, database) = (settings.Username ?? Environment.UserName, settings.Database ?? settings.Username ?? Environment.UserName);
-        Name = $"The database {database} at {settings.Host}" + (settings.Port == NpgsqlConnection.DefaultPort ? "" : $":{settings.Port}");
+        user = settings.Username ?? Environment.UserName;
+        database = settings.Database ?? user;
+        Name = $"The database {database} at {settings.Host}"
+            + (settings.Port == NpgsqlConnection.DefaultPort ? "" : $":{settings.Port}");
         if (settings.MaxPoolSize == NpgsqlDefault) settings.MaxPoolSize = PoolSize;
-        // Otherwise Npgsql looks for a Kerberos server first, which takes ten seconds for each connection in a network without DNS.
-        if (!address.Contains("gss", StringComparison.OrdinalIgnoreCase)) settings.GssEncryptionMode = GssEncryptionMode.Disable;
+        // Otherwise Npgsql looks for a Kerberos server first, which takes ten seconds for each connection in a network
+        // without DNS.
+        if (!address.Contains("gss", StringComparison.OrdinalIgnoreCase))
+            settings.GssEncryptionMode = GssEncryptionMode.Disable;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = MaxPreparedStatements;
         settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
         source = NpgsqlDataSource.Create(settings);
@@ -57,21 +65,27 @@ sealed class PostgresDatabase : Database
 
     public override string? ExplainOutage(Exception exception)
     {
-        for (Exception? at = exception; at != null; at = at.InnerException)
-            if (at is PostgresException said) return Lacks(said.SqlState);
-            else if (at is NpgsqlException { IsTransient: false }) return LacksToSignIn(at);
-            else if (at is NpgsqlException { InnerException: TimeoutException }) return "it doesn't respond in time. It is overloaded or unreachable";
-            else if (at is NpgsqlException) return "it doesn't respond. Check that PostgreSQL is running and accepts connections from here";
+        for (Exception? cause = exception; cause != null; cause = cause.InnerException)
+            if (cause is PostgresException error) return Lacks(error.SqlState);
+            else if (cause is NpgsqlException { IsTransient: false }) return LacksToSignIn(cause);
+            else if (cause is NpgsqlException { InnerException: TimeoutException })
+                return "it doesn't respond in time. It is overloaded or unreachable";
+            else if (cause is NpgsqlException)
+                return "it doesn't respond. Check that PostgreSQL is running and accepts connections from here";
         return null;
     }
 
     /// <summary>The driver has no codes for this, only words.</summary>
-    string? LacksToSignIn(Exception exception) =>
-        exception.Message.StartsWith("No password", StringComparison.Ordinal) ? $"it wants {user}'s password: add Password=… to where it stands"
-        : exception.Message.Contains("SSL") ? $"there is no encrypted connection to it. {exception.GetBaseException().Message}"
-        : null;
+    string? LacksToSignIn(Exception exception)
+    {
+        if (exception.Message.StartsWith("No password", StringComparison.Ordinal))
+            return $"it wants {user}'s password: add Password=… to where it stands";
+        if (exception.Message.Contains("SSL"))
+            return $"there is no encrypted connection to it. {exception.GetBaseException().Message}";
+        return null;
+    }
 
-    string? Lacks(string said) => said switch
+    string? Lacks(string state) => state switch
     {
         "28P01" => $"it rejects {user}'s password",
         "28000" => $"it rejects {user} from this machine. Add a line to its pg_hba.conf, or create the role",
@@ -91,19 +105,30 @@ sealed class PostgresDatabase : Database
     public override bool IsShared => true;
 
     public override async Task<string[]> GetConnectedMachines() =>
-        [.. await Read(static c => c.QueryAsync<string>("select distinct application_name from pg_stat_activity where datname = current_database()"))];
+        [.. await Read(static c => c.QueryAsync<string>(
+            "select distinct application_name from pg_stat_activity where datname = current_database()"))];
 
-    public override async Task<DateTime?> GetUtcTime() => await Read(static c => c.ExecuteScalarAsync<DateTime>("select clock_timestamp() at time zone 'utc'"));
+    public override async Task<DateTime?> GetUtcTime() =>
+        await Read(static c => c.ExecuteScalarAsync<DateTime>("select clock_timestamp() at time zone 'utc'"));
 
-    /// <summary>Returns the loopback address for a Unix socket, because the database is then on the same machine.</summary>
-    public override async Task<IPAddress> Address() =>
-        await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())")) is { } address ? IPAddress.Parse(address) : IPAddress.Loopback;
+    /// <summary>
+    /// Returns the loopback address for a Unix socket, because the database is then on the same machine.
+    /// </summary>
+    public override async Task<IPAddress> Address()
+    {
+        string? address = await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())"));
+        return address != null ? IPAddress.Parse(address) : IPAddress.Loopback;
+    }
 
-    /// <summary>Includes transactions that the database has ended because this server hung in the middle of them.</summary>
+    /// <summary>
+    /// Includes transactions that the database has ended because this server hung in the middle of them.
+    /// </summary>
     public override bool IsTransient(Exception exception) =>
-        exception is PostgresException { SqlState: IdleTransactionEnded } or TimeoutException || base.IsTransient(exception);
+        exception is PostgresException { SqlState: IdleTransactionEnded } or TimeoutException
+            || base.IsTransient(exception);
 
-    public override string NumberSql(string field) => $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
+    public override string NumberSql(string field) =>
+        $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
 
     public override async Task<DbConnection> Open() => await source.OpenConnectionAsync();
 
@@ -127,7 +152,8 @@ sealed class PostgresDatabase : Database
 
     /// <summary>Creates the tables. Servers that start at the same time take turns.</summary>
     public override Task Initialize() =>
-        CreateTables("jsonb", "text collate \"C\"", " nulls last", NoIdleTimeoutSql + "select pg_advisory_xact_lock(7305117);");
+        CreateTables("jsonb", "text collate \"C\"", " nulls last",
+            NoIdleTimeoutSql + "select pg_advisory_xact_lock(7305117);");
 
     public override Task RemoveTimeLimit(UnitOfWork work) => work.Execute(NoIdleTimeoutSql);
 

@@ -11,8 +11,8 @@ sealed class SqliteDatabase : Database
     readonly SemaphoreSlim writer = new(1);
 
     /// <summary>
-    /// Changes of callers within their quota, and of those over it. Callers take turns, so one with a single change doesn't wait for all changes of
-    /// another.
+    /// Changes of callers within their quota, and of those over it. Callers take turns, so one with a single change
+    /// doesn't wait for all changes of another.
     /// </summary>
     readonly FairQueue<PendingChange> withinQuota = new(), overQuota = new();
     readonly string address;
@@ -26,7 +26,8 @@ sealed class SqliteDatabase : Database
     static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10), shutdownTimeout = TimeSpan.FromSeconds(10);
 
     /// <summary>
-    /// How long the last commit took. The next one includes changes that arrive within this time, because everybody in a commit waits for the others.
+    /// How long the last commit took. The next one includes changes that arrive within this time, because everybody in
+    /// a commit waits for the others.
     /// </summary>
     TimeSpan lastCommitTime = longest;
 
@@ -44,11 +45,13 @@ sealed class SqliteDatabase : Database
     /// <summary>Empty, because nobody else changes anything meanwhile.</summary>
     public override string LockClause => "";
 
-    public override string NumberSql(string field) => $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
+    public override string NumberSql(string field) =>
+        $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
 
     /// <summary>Includes a full disk, and one that can't be read for a moment.</summary>
     public override bool IsTransient(Exception exception) =>
-        exception is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full } || base.IsTransient(exception);
+        exception is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full }
+            || base.IsTransient(exception);
 
     public override string Name { get; }
 
@@ -98,20 +101,22 @@ sealed class SqliteDatabase : Database
     }
 
     /// <summary>
-    /// Adds a change to the next commit. The file takes one writer at a time and each commit waits for the disk, so changes share it.
+    /// Adds a change to the next commit. The file takes one writer at a time and each commit waits for the disk, so
+    /// changes share it.
     /// </summary>
     protected override async Task<T> Commit<T>(CallerContext? caller, Func<UnitOfWork, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
-        bool hasHad = caller?.IsOverQuota(Limits.WriteMilliseconds) == true;
-        var turns = hasHad ? overQuota : withinQuota;
-        string accountId = caller?.QuotaKey ?? $"{Guid.NewGuid()}";             // the server's own changes each take their own turn
-        var own = new PendingChange(accountId, turns, async work =>
+        bool isOverQuota = caller?.IsOverQuota(Limits.WriteMilliseconds) == true;
+        var queue = isOverQuota ? overQuota : withinQuota;
+        // The server's own changes each take their own turn.
+        string accountId = caller?.QuotaKey ?? $"{Guid.NewGuid()}";
+        var pending = new PendingChange(accountId, queue, async work =>
         {
             var value = await change(work);
             return () => result.TrySetResult(value);
         }, exception => result.TrySetException(exception));
-        turns.Add(accountId, hasHad && caller!.IsAccountOverQuota(Limits.WriteMilliseconds), own);
+        queue.Add(accountId, isOverQuota && caller!.IsAccountOverQuota(Limits.WriteMilliseconds), pending);
         _ = Write();                        // don't await: it may go on with the changes of others
         return await result.Task;
     }
@@ -125,12 +130,14 @@ sealed class SqliteDatabase : Database
 
     /// <param name="Queue">The queue in which the change waits.</param>
     /// <param name="Run">Makes the change. Returns an action to call after the commit.</param>
-    sealed record PendingChange(string QuotaKey, FairQueue<PendingChange> Queue, Func<UnitOfWork, Task<Action>> Run, Action<Exception> Fail);
+    sealed record PendingChange(string QuotaKey, FairQueue<PendingChange> Queue, Func<UnitOfWork, Task<Action>> Run,
+        Action<Exception> Fail);
 
     /// <summary>Commits some of the waiting changes, at least one. Each waiting caller calls this once.</summary>
     async Task CommitSome()
     {
-        var (all, lasting) = (new List<PendingChange>(), new List<(PendingChange Change, UnitOfWork Work, Action Succeed)>());
+        var all = new List<PendingChange>();
+        var lasting = new List<(PendingChange Change, UnitOfWork Work, Action Succeed)>();
         long start = Stopwatch.GetTimestamp();
         if (!Next()) return;
         try
@@ -139,10 +146,15 @@ sealed class SqliteDatabase : Database
             await using var transaction = await connection.BeginTransactionAsync();
             do
             {
-                var (one, work) = (all[^1], new UnitOfWork(connection, transaction, this));
+                var one = all[^1];
+                var work = new UnitOfWork(connection, transaction, this);
                 await work.Execute("savepoint one");
                 long begun = Stopwatch.GetTimestamp();
-                try { lasting.Add((one, work, await one.Run(work))); }
+                try
+                {
+                    var succeed = await one.Run(work);
+                    lasting.Add((one, work, succeed));
+                }
                 catch (Exception exception)
                 {
                     await work.Execute("rollback to one");
@@ -154,7 +166,8 @@ sealed class SqliteDatabase : Database
             while (Next());
             long ended = Stopwatch.GetTimestamp();
             await transaction.CommitAsync();
-            lastCommitTime = Stopwatch.GetElapsedTime(ended) is var took && took < longest ? took : longest;
+            var commitTime = Stopwatch.GetElapsedTime(ended);
+            lastCommitTime = commitTime < longest ? commitTime : longest;
         }
         catch (Exception exception)
         {
@@ -173,8 +186,13 @@ sealed class SqliteDatabase : Database
         bool Next()
         {
             bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > lastCommitTime;
-            if ((isOver || !withinQuota.TryNext(out _, out var next))
-                && (isOver && all.Exists(one => one.Queue == overQuota) || !overQuota.TryNext(out _, out next))) return false;
+            if (!isOver && withinQuota.TryNext(out _, out var next))
+            {
+                all.Add(next);
+                return true;
+            }
+            if (isOver && all.Exists(one => one.Queue == overQuota)) return false;
+            if (!overQuota.TryNext(out _, out next)) return false;
             all.Add(next);
             return true;
         }
@@ -190,7 +208,9 @@ sealed class SqliteDatabase : Database
 
     public override Task BackUp() => saved.BackUp();
 
-    /// <summary>Waits for running queries and changes, then closes the file. Later ones would open it again, so they fail.</summary>
+    /// <summary>
+    /// Waits for running queries and changes, then closes the file. Later ones would open it again, so they fail.
+    /// </summary>
     public override async ValueTask DisposeAsync()
     {
         await writer.WaitAsync();

@@ -5,7 +5,9 @@ namespace Velmora.Server;
 
 /// <summary>A damaged database file that was replaced.</summary>
 /// <param name="DamagedFile">Where the damaged file is now.</param>
-/// <param name="BackupTime">When the copy was made that is in use now; null: there was none, and the database is empty.</param>
+/// <param name="BackupTime">
+/// When the copy was made that is in use now; null: there was none, and the database is empty.
+/// </param>
 public sealed record Damage(string DamagedFile, DateTime? BackupTime);
 
 /// <summary>A SQLite file, with a backup copy beside it in case it is damaged.</summary>
@@ -26,25 +28,28 @@ sealed class SqliteFile(string file, string address)
         File.Move(file, aside);
         foreach (string rest in (string[])["-wal", "-shm"])
             if (File.Exists(file + rest)) File.Move(file + rest, aside + rest);
-        if (!File.Exists(BackupPath) || !await IsIntact(new SqliteConnectionStringBuilder { DataSource = BackupPath, Pooling = false }.ToString()))
-            return new(aside, null);
-        var from = File.GetLastWriteTime(BackupPath);
+        string backupAddress = new SqliteConnectionStringBuilder { DataSource = BackupPath, Pooling = false }.ToString();
+        if (!File.Exists(BackupPath) || !await IsIntact(backupAddress)) return new(aside, null);
+        var backupTime = File.GetLastWriteTime(BackupPath);
         File.Copy(BackupPath, file);
-        return new(aside, from);
+        return new(aside, backupTime);
     }
 
     /// <summary>Creates the file if there is none.</summary>
     public void Create() => CreatePrivate(file);
 
     /// <summary>
-    /// Creates an empty file that only its owner can read, because the database contains private messages. SQLite fills it, and gives the same
-    /// permissions to the files beside it. If that fails, SQLite says why.
+    /// Creates an empty file that only its owner can read, because the database contains private messages. SQLite fills
+    /// it, and gives the same permissions to the files beside it. If that fails, SQLite says why.
     /// </summary>
     static void CreatePrivate(string file)
     {
         if (OperatingSystem.IsWindows() || File.Exists(file)) return;
         var options = new FileStreamOptions
-            { Mode = FileMode.CreateNew, Access = FileAccess.Write, UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite };
+        {
+            Mode = FileMode.CreateNew, Access = FileAccess.Write,
+            UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite
+        };
         try { new FileStream(file, options).Dispose(); }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException) { }
     }
@@ -63,16 +68,23 @@ sealed class SqliteFile(string file, string address)
     /// <summary>Free bytes that must remain after a copy, because players continue to write.</summary>
     const long MinFreeBytes = 256 << 20;
 
-    /// <summary>Makes a backup copy. If it doesn't fit or fails, the earlier copy stays and no partial one remains.</summary>
+    /// <summary>
+    /// Makes a backup copy. If it doesn't fit or fails, the earlier copy stays and no partial one remains.
+    /// </summary>
     public async Task BackUp()
     {
         // A copy from the future was made while the clock was wrong.
-        if (File.Exists(BackupPath) && (DateTime.UtcNow - File.GetLastWriteTimeUtc(BackupPath)).Duration() < backupInterval) return;
+        if (File.Exists(BackupPath))
+        {
+            var age = DateTime.UtcNow - File.GetLastWriteTimeUtc(BackupPath);
+            if (age.Duration() < backupInterval) return;
+        }
         string next = BackupPath + ".next";
         File.Delete(next);
-        long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length),
-            free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
-        if (free < size + MinFreeBytes) throw new IOException($"it needs {(size + MinFreeBytes) >> 20} MB, but only {free >> 20} MB are free");
+        long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length);
+        long needed = size + MinFreeBytes;
+        long free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
+        if (free < needed) throw new IOException($"it needs {needed >> 20} MB, but only {free >> 20} MB are free");
         CreatePrivate(next);
         await using var connection = new SqliteConnection(address);
         await connection.OpenAsync();
