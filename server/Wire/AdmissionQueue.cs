@@ -1,8 +1,9 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// A queue for clients that haven't signed in yet, or request much. They continue one after the other, each once the server has started everything
-/// that was requested before. So however many they are, players get their responses at once. While the server has little to do, nobody waits here.
+/// A queue for clients that haven't signed in yet, or request much. They continue one after the other, each once the
+/// server has started everything that was requested before. So however many they are, players get their responses at
+/// once. While the server has little to do, nobody waits here.
 /// </summary>
 /// <param name="pace">Maximum clients per second; null: as many as the server can handle.</param>
 sealed class AdmissionQueue(RateLimit? pace = null)
@@ -15,7 +16,8 @@ sealed class AdmissionQueue(RateLimit? pace = null)
     {
         using var turn = await turns.Acquire(key, hasHadMuch: false);
         if (gone.IsCancellationRequested) return;
-        if (pace?.Reserve("") is { Ticks: > 0 } pause) await Task.Delay(pause, CancellationToken.None);
+        var delay = pace?.Reserve("") ?? TimeSpan.Zero;
+        if (delay > TimeSpan.Zero) await Task.Delay(delay, CancellationToken.None);
         await Task.Yield();                                 // continue after everything that is already queued
     }
 }

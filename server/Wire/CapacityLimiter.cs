@@ -1,12 +1,15 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// What the server keeps until clients continue: unfinished requests, responses that they haven't read, connections before sign-in. Matches need that
-/// memory, too. At a limit, the client that uses most of it is disconnected, beginning with what has waited longest.
+/// What the server keeps until clients continue: unfinished requests, responses that they haven't read, connections
+/// before sign-in. Matches need that memory, too. At a limit, the client that uses most of it is disconnected,
+/// beginning with what has waited longest.
 /// </summary>
 sealed class CapacityLimiter(CapacityQuota most)
 {
-    /// <summary>Something that waits for a client. It belongs to the account that was signed in when it began.</summary>
+    /// <summary>
+    /// Something that waits for a client. It belongs to the account that was signed in when it began.
+    /// </summary>
     public sealed class Usage(ClientConnection of)
     {
         public ClientConnection Client => of;
@@ -29,17 +32,22 @@ sealed class CapacityLimiter(CapacityQuota most)
         public long Size { get; private set; }
         public LinkedList<Usage> Entries { get; } = [];
 
-        public static void Change(Dictionary<string, UsageGroup> piles, string whose, Usage load, ref LinkedListNode<Usage>? place, long size)
+        public static void Change(Dictionary<string, UsageGroup> groups, string key, Usage load,
+            ref LinkedListNode<Usage>? node, long size)
         {
-            if (!piles.TryGetValue(whose, out var pile)) piles[whose] = pile = new();
-            pile.Size += size - load.Size;
-            if (size > 0) place ??= pile.Entries.AddLast(load);
-            else if (place != null)
+            if (!groups.TryGetValue(key, out var usages))
             {
-                pile.Entries.Remove(place);
-                place = null;
+                usages = new();
+                groups[key] = usages;
             }
-            if (pile.Entries.Count == 0) piles.Remove(whose);
+            usages.Size += size - load.Size;
+            if (size > 0) node ??= usages.Entries.AddLast(load);
+            else if (node != null)
+            {
+                usages.Entries.Remove(node);
+                node = null;
+            }
+            if (usages.Entries.Count == 0) groups.Remove(key);
         }
     }
 
@@ -55,12 +63,16 @@ sealed class CapacityLimiter(CapacityQuota most)
         lock (changing)
         {
             Change(load, size);
-            while (load.Account is { } account && accounts.GetValueOrDefault(account) is { } his && Exceeds(his.Size, most.PerAccount))
-                Cut(his.Entries.First!.Value);
-            while (houses.GetValueOrDefault(load.Client.IpAddress) is { } house && Exceeds(house.Size, most.PerAddress)) Cut(FindLargestUse(house));
-            while (all > most.All) Cut(FindLargestUse(houses.Values.MaxBy(static house => house.Size)!));
+            while (load.Account is { } account && accounts.GetValueOrDefault(account) is { } usages
+                && Exceeds(usages.Size, most.PerAccount))
+                Cut(usages.Entries.First!.Value);
+            while (houses.GetValueOrDefault(load.Client.IpAddress) is { } usages
+                && Exceeds(usages.Size, most.PerAddress))
+                Cut(FindLargestUse(usages));
+            while (all > most.All) Cut(FindLargestUse(houses.Values.MaxBy(static usages => usages.Size)!));
         }
-        // Closing a connection takes long. New clients don't wait for it: a thousand of them would have held up the whole server.
+        // Closing a connection takes long. New clients don't wait for it: a thousand of them would have held up the
+        // whole server.
         while (over?.TryDequeue(out var one) == true) one.Client.Close();
 
         void Cut(Usage one)
@@ -73,11 +85,15 @@ sealed class CapacityLimiter(CapacityQuota most)
     /// <param name="max">0: no limit.</param>
     static bool Exceeds(long size, long max) => max > 0 && size > max;
 
-    /// <summary>Returns the oldest load of the client that uses most at an IP address, because its neighbours have done nothing wrong.</summary>
-    Usage FindLargestUse(UsageGroup house)
+    /// <summary>
+    /// Returns the oldest load of the client that uses most at an IP address, because its neighbours have done nothing
+    /// wrong.
+    /// </summary>
+    Usage FindLargestUse(UsageGroup usages)
     {
-        var (oldest, size) = (default(Usage), 0L);
-        foreach (var load in house.Entries)
+        Usage? oldest = null;
+        long size = 0;
+        foreach (var load in usages.Entries)
             if (load.ClientTotal!.Size > size) (oldest, size) = (load, load.ClientTotal.Size);
         return oldest!;
     }
@@ -86,8 +102,17 @@ sealed class CapacityLimiter(CapacityQuota most)
     {
         if (load.Account is { } account) UsageGroup.Change(accounts, account, load, ref load.AccountNode, size);
         UsageGroup.Change(houses, load.Client.IpAddress, load, ref load.AddressNode, size);
-        if (load.Size == 0) load.ClientTotal = clientTotals.TryGetValue(load.ClientKey, out var known) ? known : clientTotals[load.ClientKey] = new();
-        if ((load.ClientTotal!.Size += size - load.Size) == 0) clientTotals.Remove(load.ClientKey);
+        if (load.Size == 0)
+        {
+            if (!clientTotals.TryGetValue(load.ClientKey, out var total))
+            {
+                total = new();
+                clientTotals[load.ClientKey] = total;
+            }
+            load.ClientTotal = total;
+        }
+        load.ClientTotal!.Size += size - load.Size;
+        if (load.ClientTotal.Size == 0) clientTotals.Remove(load.ClientKey);
         all += size - load.Size;
         load.Size = size;
     }

@@ -14,8 +14,8 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     /// <summary>Creates the visitor of a new connection.</summary>
     public static ClientConnection Create(ConnectionContext line, HttpContext http)
     {
-        var client = new ClientConnection(line.ConnectionId, http.Request.Host.Value ?? "", ConnectionLimiter.GetAddressKey(http.Connection.RemoteIpAddress),
-            line.Abort)
+        string ipAddress = ConnectionLimiter.GetAddressKey(http.Connection.RemoteIpAddress);
+        var client = new ClientConnection(line.ConnectionId, http.Request.Host.Value ?? "", ipAddress, line.Abort)
         {
             OnAccountChanged = ConnectionLimiter.GetSignInCallback(http)
         };
@@ -65,21 +65,26 @@ sealed class ClientConnection(string connection, string address, string from, Ac
     public string? Challenge { get; set; }
 
     /// <summary>Small at first, because thousands of connections never send a request.</summary>
-    readonly ConcurrentDictionary<Guid, Lazy<Task<Response>>> answers = new(concurrencyLevel: 1, capacity: 1), running = new(concurrencyLevel: 1, capacity: 1);
+    readonly ConcurrentDictionary<Guid, Lazy<Task<Response>>> answers = new(concurrencyLevel: 1, capacity: 1),
+        running = new(concurrencyLevel: 1, capacity: 1);
 
     public async Task<Response> HandleOnce(Guid number, Func<Task<Response>> answer)
     {
         if (answers.Count > MaxStoredResponses) answers.Clear();
         var first = answers.GetOrAdd(number, _ => new(answer));
         try { return await first.Value; }
-        catch (Exception exception) when (exception is not CloudException { IsTransient: false })          // a repeat may succeed
+        catch (Exception exception) when (exception is not CloudException { IsTransient: false })
         {
+            // A repeat may succeed.
             answers.TryRemove(new(number, first));
             throw;
         }
     }
 
-    /// <summary>Handles a request once. A repeat that comes before the response waits for that response, costs nothing and isn't counted.</summary>
+    /// <summary>
+    /// Handles a request once. A repeat that comes before the response waits for that response, costs nothing and isn't
+    /// counted.
+    /// </summary>
     public async Task<Response> ShareResponse(Guid number, Func<Task<Response>> call)
     {
         var first = running.GetOrAdd(number, _ => new(call));

@@ -3,8 +3,8 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>
-/// What the servers of a cluster tell each other about changes that have been stored. The sender gets its own news, too, and a single server gets
-/// only those.
+/// What the servers of a cluster tell each other about changes that have been stored. The sender gets its own news,
+/// too, and a single server gets only those.
 /// </summary>
 sealed class ClusterEvents
 {
@@ -18,8 +18,11 @@ sealed class ClusterEvents
 
     public void ReportMissed() => Missed?.Invoke();
 
-    public void Handle<T>(Action<T> listener) =>
-        listeners[typeof(T).Name] = listeners.GetValueOrDefault(typeof(T).Name) + (body => listener(CloudJson.Read<T>(body)));
+    public void Handle<T>(Action<T> listener)
+    {
+        string name = typeof(T).Name;
+        listeners[name] = listeners.GetValueOrDefault(name) + (body => listener(CloudJson.Read<T>(body)));
+    }
 
     public void Handle(string text)
     {
@@ -28,9 +31,9 @@ sealed class ClusterEvents
     }
 
     /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
-    public Task Publish<T>(UnitOfWork work, T what)
+    public Task Publish<T>(UnitOfWork work, T news)
     {
-        string text = Text(what);
+        string text = Text(news);
         work.AfterCommit(() =>
         {
             _ = Broadcast?.Invoke(text);
@@ -40,10 +43,11 @@ sealed class ClusterEvents
     }
 
     /// <summary>Sends a message to the other machines, at once.</summary>
-    public void SayElsewhere<T>(T what)
+    public void SayElsewhere<T>(T message)
     {
-        if (Broadcast is { } pass) _ = pass(Text(what));
+        if (Broadcast is { } broadcast) _ = broadcast(Text(message));
     }
 
-    static string Text<T>(T what) => JsonSerializer.Serialize(new Notification(typeof(T).Name, CloudJson.Write(what)), CloudJson.Options);
+    static string Text<T>(T message) =>
+        JsonSerializer.Serialize(new Notification(typeof(T).Name, CloudJson.Write(message)), CloudJson.Options);
 }

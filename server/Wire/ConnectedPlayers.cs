@@ -41,11 +41,14 @@ sealed class ConnectedPlayers
     /// <summary>News between the servers.</summary>
     public ClusterEvents Events { get; }
 
-    /// <summary>Raised when an account's last connection is gone. A player who returns at that moment enters afterwards.</summary>
+    /// <summary>
+    /// Raised when an account's last connection is gone. A player who returns at that moment enters afterwards.
+    /// </summary>
     public event Action<string>? LastConnectionClosed;
 
     /// <summary>Returns a player's IP address.</summary>
-    public string GetIpAddress(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.IpAddress ?? account;
+    public string GetIpAddress(string account) =>
+        connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.IpAddress ?? account;
 
     /// <summary>The number of accounts that are connected to this server.</summary>
     public int Count => connections.Count;
@@ -59,13 +62,16 @@ sealed class ConnectedPlayers
     public int CountDevicesOf(string account) => connections.GetValueOrDefault(account)?.Count ?? 0;
 
     /// <summary>Returns how often a notification to these players is sent, as far as this server knows.</summary>
-    public int CountDevices(IEnumerable<string> accounts) => accounts.Sum(account => Math.Max(CountDevicesOf(account), 1));
+    public int CountDevices(IEnumerable<string> accounts) =>
+        accounts.Sum(account => Math.Max(CountDevicesOf(account), 1));
 
     /// <summary>Returns a player's nickname.</summary>
-    public string GetNickname(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Nickname ?? "";
+    public string GetNickname(string account) =>
+        connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Nickname ?? "";
 
     /// <summary>Tells all servers a player's new nickname.</summary>
-    public Task Rename(UnitOfWork work, string account, string name) => Events.Publish(work, new PlayerRenamed(account, name));
+    public Task Rename(UnitOfWork work, string account, string name) =>
+        Events.Publish(work, new PlayerRenamed(account, name));
 
     public void Attach(ClientConnection client, User user, string session, bool hasPlayed = true)
     {
@@ -74,7 +80,9 @@ sealed class ConnectedPlayers
             Detach(client);
             if (client.IsClosed) return;
             string account = user.Id;
-            (client.Account, client.Nickname, client.Session) = (account, user.Nickname, session);
+            client.Account = account;
+            client.Nickname = user.Nickname;
+            client.Session = session;
             connections.GetOrAdd(account, static _ => new(concurrencyLevel: 1, capacity: 1))[client.ConnectionId] = client;
             if (!hasPlayed) NewPlayers.Add(account, client.IpAddress);
         }
@@ -86,7 +94,8 @@ sealed class ConnectedPlayers
         {
             if (client.Account is not { } account) return;
             (client.Account, client.Session) = (null, null);
-            if (!connections.TryGetValue(account, out var all) || !all.TryRemove(client.ConnectionId, out _) || !all.IsEmpty) return;
+            if (!connections.TryGetValue(account, out var all)) return;
+            if (!all.TryRemove(client.ConnectionId, out _) || !all.IsEmpty) return;
             connections.TryRemove(account, out _);
             NewPlayers.Remove(account);
             LastConnectionClosed?.Invoke(account);
@@ -103,22 +112,22 @@ sealed class ConnectedPlayers
     }
 
     /// <summary>Notifies a player when the change has been committed.</summary>
-    public Task Notify<T>(UnitOfWork work, string account, T what) =>
-        Events.Publish(work, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(what))));
+    public Task Notify<T>(UnitOfWork work, string account, T notice) =>
+        Events.Publish(work, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(notice))));
 
     /// <summary>Sends a notification to all devices of a player, at once.</summary>
-    public void Send<T>(string account, T what)
+    public void Send<T>(string account, T notice)
     {
-        var notification = new Notification(typeof(T).Name, CloudJson.Write(what));
+        var notification = new Notification(typeof(T).Name, CloudJson.Write(notice));
         Notify(account, notification);
         Events.SayElsewhere(new PlayerNotification(account, notification));
     }
 
     /// <summary>Sends a notification to those of these players who are connected to this machine.</summary>
-    public void NotifyLocal<T>(string[] accounts, T what)
+    public void NotifyLocal<T>(string[] accounts, T notice)
     {
         if (!accounts.Any(connections.ContainsKey)) return;
-        Notify(accounts, new(typeof(T).Name, CloudJson.Write(what)));
+        Notify(accounts, new(typeof(T).Name, CloudJson.Write(notice)));
     }
 
     public void Notify(string[] accounts, Notification notification)
@@ -130,10 +139,15 @@ sealed class ConnectedPlayers
     {
         if (!connections.TryGetValue(account, out var all)) return;
         foreach (var (connection, client) in all)
-            _ = TrackDelivery(client, Hub!.Clients.Client(connection).SendAsync("Tell", notification), Limits.GetJsonLength(notification.Body));
+        {
+            var sent = Hub!.Clients.Client(connection).SendAsync("Tell", notification);
+            _ = TrackDelivery(client, sent, Limits.GetJsonLength(notification.Body));
+        }
     }
 
-    /// <summary>Completes when the client has the message, or never will. A client that doesn't read it in time is disconnected.</summary>
+    /// <summary>
+    /// Completes when the client has the message, or never will. A client that doesn't read it in time is disconnected.
+    /// </summary>
     public async Task TrackDelivery(ClientConnection to, Task sent, long size)
     {
         if (sent.IsCompletedSuccessfully) return;

@@ -4,7 +4,9 @@ using System.Net.WebSockets;
 
 namespace Velmora.Server;
 
-/// <summary>What the server sends to a client. Each message is sent as soon as it is complete, and its buffer is returned.</summary>
+/// <summary>
+/// What the server sends to a client. Each message is sent as soon as it is complete, and its buffer is returned.
+/// </summary>
 sealed class MessageWriter(WebSocket socket) : PipeWriter
 {
     const int Usual = 4096;
@@ -31,11 +33,17 @@ sealed class MessageWriter(WebSocket socket) : PipeWriter
 
     public override void Advance(int written) => length += written;
 
-    /// <returns>Completes even if the client is gone, because a notification to thousands doesn't stop for one of them.</returns>
+    /// <returns>
+    /// Completes even if the client is gone, because a notification to thousands doesn't stop for one of them.
+    /// </returns>
     public override async ValueTask<FlushResult> FlushAsync(CancellationToken end = default)
     {
         if (message is not { } whole) return new(false, isOver);
-        try { if (!isOver) await socket.SendAsync(whole.AsMemory(0, length), WebSocketMessageType.Text, endOfMessage: true, end); }
+        try
+        {
+            if (!isOver)
+                await socket.SendAsync(whole.AsMemory(0, length), WebSocketMessageType.Text, endOfMessage: true, end);
+        }
         catch (Exception) { isOver = true; }
         (message, length) = (null, 0);
         ArrayPool<byte>.Shared.Return(whole);

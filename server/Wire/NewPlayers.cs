@@ -2,7 +2,9 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>The connected accounts that haven't played a match yet. One IP address can create any number of them.</summary>
+/// <summary>
+/// The connected accounts that haven't played a match yet. One IP address can create any number of them.
+/// </summary>
 sealed class NewPlayers
 {
     readonly ConcurrentDictionary<string, string> addresses = [];
@@ -19,6 +21,10 @@ sealed class NewPlayers
         if (counts.AddOrUpdate(ipAddress, 0, static (_, count) => count - 1) == 0) counts.TryRemove(new(ipAddress, 0));
     }
 
-    /// <summary>Returns how many of these accounts share the account's IP address, itself included; 0: the account isn't one of them.</summary>
-    public int CountAtAddressOf(string account) => addresses.TryGetValue(account, out string? ipAddress) ? counts.GetValueOrDefault(ipAddress) : 0;
+    /// <summary>
+    /// Returns how many of these accounts share the account's IP address, itself included; 0: the account isn't one of
+    /// them.
+    /// </summary>
+    public int CountAtAddressOf(string account) =>
+        addresses.TryGetValue(account, out string? ipAddress) ? counts.GetValueOrDefault(ipAddress) : 0;
 }

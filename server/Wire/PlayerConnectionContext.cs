@@ -13,8 +13,8 @@ using Microsoft.Extensions.Options;
 namespace Velmora.Server;
 
 /// <summary>
-/// The connection between a client and the hub. It has no buffers in between: those for each message and heartbeat were half of the memory that a
-/// busy server had to clean up.
+/// The connection between a client and the hub. It has no buffers in between: those for each message and heartbeat were
+/// half of the memory that a busy server had to clean up.
 /// </summary>
 sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFeature
 {
@@ -26,7 +26,9 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
     PlayerConnectionContext(HttpContext http)
     {
         life = http.Features.GetRequiredFeature<IHttpRequestLifetimeFeature>();
-        (ConnectionId, ConnectionClosed, Transport) = (http.Connection.Id, life.RequestAborted, this);
+        ConnectionId = http.Connection.Id;
+        ConnectionClosed = life.RequestAborted;
+        Transport = this;
         Features.Set<IConnectionHeartbeatFeature>(this);
     }
 
@@ -39,13 +41,16 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
 
     /// <summary>Returns the handler with which every connection begins, before anything is sent.</summary>
     /// <param name="end">Ends all connections.</param>
-    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas, ConnectionDelegate use, CancellationToken end)
+    public static RequestDelegate CreateHandler(CapacityLimiter calls, QuotaTracker quotas, ConnectionDelegate use,
+        CancellationToken end)
     {
-        var (admissionQueue, slow) = (new AdmissionQueue(), new AdmissionQueue(new(Limits.LongAnonymousRequests, TimeProvider.System)));
+        var admissionQueue = new AdmissionQueue();
+        var slow = new AdmissionQueue(new(Limits.LongAnonymousRequests, TimeProvider.System));
         var sockets = new WebSocketMiddleware(static _ => Task.CompletedTask,
             Options.Create(new WebSocketOptions { KeepAliveInterval = TimeSpan.Zero }), NullLoggerFactory.Instance);
         var lines = new ConcurrentDictionary<PlayerConnectionContext, bool>();
-        var heart = new Timer(_ =>                                      // one timer for all: waking up for each took as long as the heartbeats
+        // One timer for all: waking up for each took as long as the heartbeats.
+        var heart = new Timer(_ =>
         {
             foreach (var (line, _) in lines) line.heartbeatCallbacks?.Invoke();
         }, null, beat, beat);
@@ -54,7 +59,8 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
         {
             var line = new PlayerConnectionContext(http);
             var client = ClientConnection.Create(line, http);
-            http.Features.Set<IHttpUpgradeFeature>(new ThrottledStream(http.Features.GetRequiredFeature<IHttpUpgradeFeature>(), client, quotas));
+            var upgrade = http.Features.GetRequiredFeature<IHttpUpgradeFeature>();
+            http.Features.Set<IHttpUpgradeFeature>(new ThrottledStream(upgrade, client, quotas));
             await sockets.Invoke(http);
             if (!http.WebSockets.IsWebSocketRequest)
             {
@@ -62,8 +68,9 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
                 return;
             }
             using var socket = await http.WebSockets.AcceptWebSocketAsync();
-            line.Input = new RequestReader(PipeReader.Create(WebSocketStream.Create(socket, WebSocketMessageType.Text), new(useZeroByteReads: true)),
-                client, calls, admissionQueue, slow, line.ConnectionClosed);
+            var stream = WebSocketStream.Create(socket, WebSocketMessageType.Text);
+            var messages = PipeReader.Create(stream, new(useZeroByteReads: true));
+            line.Input = new RequestReader(messages, client, calls, admissionQueue, slow, line.ConnectionClosed);
             line.Output = new MessageWriter(socket);
             try
             {
@@ -76,8 +83,8 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
                 lines.TryRemove(line, out _);
                 line.Input.Complete();
             }
-            using var patience = new CancellationTokenSource(closeTimeout);
-            try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, patience.Token); }
+            using var timeout = new CancellationTokenSource(closeTimeout);
+            try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, timeout.Token); }
             catch (Exception exception)
                 when (exception is WebSocketException or IOException or OperationCanceledException) { }     // the client is gone already
         };

@@ -7,16 +7,21 @@ sealed class PlayerHub(RequestDispatcher dispatcher, ConnectedPlayers players) :
 {
     ClientConnection Visitor => ClientConnection.Get(Context.Items);
 
-    /// <summary>Handles a request. Completes when the client has the response, so there are never many that nobody reads.</summary>
+    /// <summary>
+    /// Handles a request. Completes when the client has the response, so there are never many that nobody reads.
+    /// </summary>
     public async Task Call(Envelope? envelope)
     {
         if (envelope == null) return;
-        var (client, caller, call) = (Visitor, Clients.Caller, new CapacityLimiter.Usage(Visitor));
+        var client = Visitor;
+        var caller = Clients.Caller;
+        var call = new CapacityLimiter.Usage(client);
         players.PendingCalls.SetSize(call, Limits.GetJsonLength(envelope.Body));
         try
         {
             var response = await dispatcher.Dispatch(client, envelope);
-            await players.TrackDelivery(client, caller.SendAsync("Answer", envelope.Number, response), Limits.GetJsonLength(response.Result));
+            var sent = caller.SendAsync("Answer", envelope.Number, response);
+            await players.TrackDelivery(client, sent, Limits.GetJsonLength(response.Result));
         }
         finally { players.PendingCalls.SetSize(call, 0); }
     }

@@ -1,16 +1,19 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// A rate limit for each caller. Callers who have been quiet for a while are forgotten. It measures elapsed time, whatever the machine's clock is set
-/// to.
+/// A rate limit for each caller. Callers who have been quiet for a while are forgotten. It measures elapsed time,
+/// whatever the machine's clock is set to.
 /// </summary>
 sealed class RateLimit(Rate rate, TimeProvider clock)
 {
-    readonly long each = (long)(TimeSpan.TicksPerSecond / rate.PerSecond), longest = (long)(TimeSpan.TicksPerSecond * rate.MaxWait);
+    readonly long each = (long)(TimeSpan.TicksPerSecond / rate.PerSecond),
+        longest = (long)(TimeSpan.TicksPerSecond * rate.MaxWait);
     readonly Dictionary<string, long> nextTurns = [];
     long forgotten;
 
-    /// <summary>Returns how long the caller must wait, because they came too often before. A refused request doesn't count.</summary>
+    /// <summary>
+    /// Returns how long the caller must wait, because they came too often before. A refused request doesn't count.
+    /// </summary>
     /// <param name="weight">How many requests this one counts for.</param>
     public TimeSpan Reserve(string key, double weight = 1) =>
         Take(key, weight, longest) ?? throw new CloudException(CloudError.RateLimited, "too many requests");
@@ -30,7 +33,8 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
         lock (nextTurns)
         {
             if (forgotten < quiet) Forget(now, quiet);
-            long turn = (nextTurns.TryGetValue(key, out long last) && last > quiet ? last : quiet) + (long)(each * weight);
+            long last = Math.Max(nextTurns.GetValueOrDefault(key, quiet), quiet);
+            long turn = last + (long)(each * weight);
             if (turn - now > longest) return null;
             nextTurns[key] = turn;
             return TimeSpan.FromTicks(Math.Max(turn - now, 0));

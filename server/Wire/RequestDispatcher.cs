@@ -4,13 +4,19 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <summary>The requests that clients can send, and their handlers. Handlers act for the account that is signed in.</summary>
-sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvider clock, ServerMetrics metrics, ILogger log)
+/// <summary>
+/// The requests that clients can send, and their handlers. Handlers act for the account that is signed in.
+/// </summary>
+sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvider clock, ServerMetrics metrics,
+    ILogger log)
 {
     delegate Task<Response> Handler(ClientConnection client, Envelope envelope);
 
     /// <summary>Rejects missing or null required fields: the real client always sends them.</summary>
-    static readonly JsonSerializerOptions strict = new(CloudJson.Options) { RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
+    static readonly JsonSerializerOptions strict = new(CloudJson.Options)
+    {
+        RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true
+    };
 
     readonly Dictionary<string, Handler> handlers = [];
     readonly AdmissionQueue admissionQueue = new();
@@ -19,38 +25,68 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     public Task Ready { get; set; } = Task.CompletedTask;
 
     /// <summary>Adds a request that needs no sign-in. A repeat on the same connection gets the same response.</summary>
-    public void HandleAnonymous<TRequest, TReply>(Func<ClientConnection, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
-        Add<TRequest>((client, envelope) => client.HandleOnce(envelope.Number, async () => CreateResponse(await answer(client, Read<TRequest>(envelope)))));
+    public void HandleAnonymous<TRequest, TReply>(Func<ClientConnection, TRequest, Task<TReply>> answer)
+        where TRequest : IRequest<TReply> =>
+        Add<TRequest>((client, envelope) => client.HandleOnce(envelope.Number, async () =>
+        {
+            var reply = await answer(client, Read<TRequest>(envelope));
+            return CreateResponse(reply);
+        }));
 
-    public void Handle<TRequest, TReply>(Func<string, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
+    public void Handle<TRequest, TReply>(Func<string, TRequest, Task<TReply>> answer)
+        where TRequest : IRequest<TReply> =>
         Handle<TRequest, TReply>((accountId, _, request) => answer(accountId, request));
 
     /// <param name="answer">Also gets the request's number, which repeats share.</param>
-    public void Handle<TRequest, TReply>(Func<string, Guid, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
-        Add<TRequest>(async (client, envelope) => CreateResponse(await answer(RequireAccount(client, envelope), envelope.Number, Read<TRequest>(envelope))));
-
-    /// <summary>
-    /// Adds a request that changes something. The change is stored together with its response, even if that is a refusal. A repeat with the same
-    /// number gets the same response and changes nothing. Temporary refusals aren't stored, because posted changes are repeated until they succeed.
-    /// </summary>
-    public void HandleChange<TRequest, TReply>(Func<string, TRequest, UnitOfWork, Task<TReply>> change) where TRequest : IChange<TReply> =>
+    public void Handle<TRequest, TReply>(Func<string, Guid, TRequest, Task<TReply>> answer)
+        where TRequest : IRequest<TReply> =>
         Add<TRequest>(async (client, envelope) =>
         {
-            double size = Kilobytes(Limits.GetJsonLength(envelope.Body)), written = 0;
-            await Task.Delay(quotas.Reserve(Limits.KilobytesStored, RequireAccount(client, envelope), client.IpAddress, size));
+            string accountId = RequireAccount(client, envelope);
+            var reply = await answer(accountId, envelope.Number, Read<TRequest>(envelope));
+            return CreateResponse(reply);
+        });
+
+    /// <summary>
+    /// Adds a request that changes something. The change is stored together with its response, even if that is a
+    /// refusal. A repeat with the same number gets the same response and changes nothing. Temporary refusals aren't
+    /// stored, because posted changes are repeated until they succeed.
+    /// </summary>
+    public void HandleChange<TRequest, TReply>(Func<string, TRequest, UnitOfWork, Task<TReply>> change)
+        where TRequest : IChange<TReply> =>
+        Add<TRequest>(async (client, envelope) =>
+        {
+            double size = Kilobytes(Limits.GetJsonLength(envelope.Body));
+            var wait = quotas.Reserve(Limits.KilobytesStored, RequireAccount(client, envelope), client.IpAddress, size);
+            await Task.Delay(wait);
             var request = Read<TRequest>(envelope);
-            var kept = Limits.PaymentRequests.Contains(envelope.Name)
-                ? Limits.PaymentResponseLifetime : typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>)) ? PostedChange.MaxAge * 2 : Limits.ResponseLifetime;
-            var key = new { account = RequireAccount(client, envelope), request = envelope.Number.ToString("N"),
-                until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
+            var lifetime = Limits.ResponseLifetime;
+            if (Limits.PaymentRequests.Contains(envelope.Name)) lifetime = Limits.PaymentResponseLifetime;
+            else if (typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>))) lifetime = PostedChange.MaxAge * 2;
+            var key = new
+            {
+                account = RequireAccount(client, envelope),         // the client may have signed out during the delay
+                request = envelope.Number.ToString("N"),
+                until = (clock.GetUtcNow() + lifetime).ToUnixTimeMilliseconds()
+            };
+            double written = 0;
             var given = await database.RunTransaction(async work =>
             {
-                if (await work.Execute("insert into answer (account, request, at) values (@account, @request, @until) on conflict do nothing", key) == 0)
-                    return JsonSerializer.Deserialize<Response>(
-                        (await work.QueryFirst<string>("select reply from answer where account = @account and request = @request", key))!, CloudJson.Options)!;
+                int added = await work.Execute(
+                    "insert into answer (account, request, at) values (@account, @request, @until) on conflict do nothing", key);
+                if (added == 0)
+                {
+                    string? earlier = await work.QueryFirst<string>(
+                        "select reply from answer where account = @account and request = @request", key);
+                    return JsonSerializer.Deserialize<Response>(earlier!, CloudJson.Options)!;
+                }
                 await work.Execute("savepoint change");
                 Response response;
-                try { response = CreateResponse(await change(key.account, request, work)); }
+                try
+                {
+                    var result = await change(key.account, request, work);
+                    response = CreateResponse(result);
+                }
                 catch (CloudException refusal) when (!refusal.IsTransient)
                 {
                     await work.Execute("rollback to savepoint change");
@@ -58,22 +94,29 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
                     response = CreateError(refusal);
                 }
                 string reply = JsonSerializer.Serialize(response, CloudJson.Options);
-                await work.Execute("update answer set reply = @reply where account = @account and request = @request", new { key.account, key.request, reply });
+                await work.Execute("update answer set reply = @reply where account = @account and request = @request",
+                    new { key.account, key.request, reply });
                 written = Kilobytes(work.CharactersWritten + reply.Length);
                 return response;
             });
-            quotas.AddUsage(Limits.KilobytesStored, key.account, client.IpAddress, written);             // a row may contain more than the request
+            // A row may contain more than the request.
+            quotas.AddUsage(Limits.KilobytesStored, key.account, client.IpAddress, written);
             return given;
         });
 
-    /// <summary>Adds a handler. Throws if a field of the request has no maximum size, before anybody can send it.</summary>
+    /// <summary>
+    /// Adds a handler. Throws if a field of the request has no maximum size, before anybody can send it.
+    /// </summary>
     void Add<TRequest>(Handler reply)
     {
         SizeValidator.Register(typeof(TRequest));
         handlers[typeof(TRequest).Name] = reply;
     }
 
-    /// <summary>Handles a request. A response counts each time it is sent, also to a client that has repeated the request before it came.</summary>
+    /// <summary>
+    /// Handles a request. A response counts each time it is sent, also to a client that has repeated the request before
+    /// it came.
+    /// </summary>
     public async Task<Response> Dispatch(ClientConnection client, Envelope envelope)
     {
         var response = await client.ShareResponse(envelope.Number, () => HandleRequest(client, envelope));
@@ -91,10 +134,14 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         {
             await Ready;
             // Unknown requests come from older clients.
-            if (!handlers.TryGetValue(envelope.Name, out var reply)) throw new CloudException(CloudError.Outdated, "unknown request");
-            if (ReserveTime(client, envelope) is { Ticks: > 0 } wait) await Task.Delay(wait);
-            if (!quotas.IsWithinGuaranteedShare(Limits.Calls, client.Account)) await admissionQueue.WaitForTurn(client.Account ?? client.IpAddress);
-            if (isSearch = envelope.Name == nameof(FindRows)) await client.Search.WaitAsync();
+            if (!handlers.TryGetValue(envelope.Name, out var reply))
+                throw new CloudException(CloudError.Outdated, "unknown request");
+            var wait = ReserveTime(client, envelope);
+            if (wait > TimeSpan.Zero) await Task.Delay(wait);
+            if (!quotas.IsWithinGuaranteedShare(Limits.Calls, client.Account))
+                await admissionQueue.WaitForTurn(client.Account ?? client.IpAddress);
+            isSearch = envelope.Name == nameof(FindRows);
+            if (isSearch) await client.Search.WaitAsync();
             start = Stopwatch.GetTimestamp();
             var response = await reply(client, envelope);
             metrics.RecordResponse(Stopwatch.GetElapsedTime(start));
@@ -103,9 +150,10 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         catch (CloudException refusal) { return CreateError(refusal); }
         catch (Exception exception)
         {
-            log.LogError(ServerLog.CausedByPlayers, exception, "{Request} from {Account} failed after {Time:0} ms", envelope.Name,
-                client.Account ?? "an unknown client", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
-            return CreateError(new(database.IsTransient(exception) ? CloudError.TryLater : CloudError.InternalError, "internal server error"));
+            log.LogError(ServerLog.CausedByPlayers, exception, "{Request} from {Account} failed after {Time:0} ms",
+                envelope.Name, client.Account ?? "an unknown client", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+            var code = database.IsTransient(exception) ? CloudError.TryLater : CloudError.InternalError;
+            return CreateError(new(code, "internal server error"));
         }
         finally
         {
@@ -114,20 +162,29 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         }
     }
 
-    /// <summary>Returns how long a request must wait. A long one counts for several at once, because it uses memory until its response.</summary>
+    /// <summary>
+    /// Returns how long a request must wait. A long one counts for several at once, because it uses memory until its
+    /// response.
+    /// </summary>
     TimeSpan ReserveTime(ClientConnection client, Envelope envelope)
     {
-        var (accountId, from) = (client.Account, client.IpAddress);
-        var wait = quotas.Reserve(accountId == null ? Limits.AnonymousCalls : Limits.Calls, client.QuotaKey, from,
-            Math.Max(1, (double)Limits.GetJsonLength(envelope.Body) / Limits.BytesPerCall));
-        return accountId != null && Limits.PerRequest.TryGetValue(envelope.Name, out var slower) ? Longer(wait, quotas.Reserve(slower, accountId, from)) : wait;
+        string? accountId = client.Account;
+        var limit = accountId == null ? Limits.AnonymousCalls : Limits.Calls;
+        double calls = Math.Max(1, (double)Limits.GetJsonLength(envelope.Body) / Limits.BytesPerCall);
+        var wait = quotas.Reserve(limit, client.QuotaKey, client.IpAddress, calls);
+        if (accountId == null || !Limits.PerRequest.TryGetValue(envelope.Name, out var slower)) return wait;
+        return Longer(wait, quotas.Reserve(slower, accountId, client.IpAddress));
     }
 
-    /// <summary>Counts a long response for several requests, and what was sent to others or stored as well, even if the request is refused.</summary>
+    /// <summary>
+    /// Counts a long response for several requests, and what was sent to others or stored as well, even if the request
+    /// is refused.
+    /// </summary>
     void ChargeForSize(ClientConnection client, int size)
     {
         if (size < Limits.BytesPerCall) return;
-        quotas.AddUsage(client.Account == null ? Limits.AnonymousCalls : Limits.Calls, client.QuotaKey, client.IpAddress, (double)size / Limits.BytesPerCall);
+        var limit = client.Account == null ? Limits.AnonymousCalls : Limits.Calls;
+        quotas.AddUsage(limit, client.QuotaKey, client.IpAddress, (double)size / Limits.BytesPerCall);
     }
 
     static double Kilobytes(int characters) => characters / 1024.0;
@@ -141,7 +198,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     static T Read<T>(Envelope envelope)
     {
         // Not every database can store this character.
-        if (envelope.Body.ValueKind != JsonValueKind.Undefined && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0)
+        if (envelope.Body.ValueKind != JsonValueKind.Undefined
+            && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0)
             throw new CloudException(CloudError.BadRequest, "texts can't contain the character 0");
         T request;
         try { request = envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
@@ -151,5 +209,6 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
     }
 
     static Response CreateResponse<T>(T result) => new(CloudJson.Write(result));
-    static Response CreateError(CloudException refusal) => new(CloudJson.Write<object?>(null), refusal.Code, refusal.Message);
+    static Response CreateError(CloudException refusal) =>
+        new(CloudJson.Write<object?>(null), refusal.Code, refusal.Message);
 }

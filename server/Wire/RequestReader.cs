@@ -5,13 +5,13 @@ using System.Net.WebSockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// What a client sends. The beginning of an unfinished request stays here and counts for the client. Before sign-in, clients at the same IP address
-/// take turns.
+/// What a client sends. The beginning of an unfinished request stays here and counts for the client. Before sign-in,
+/// clients at the same IP address take turns.
 /// </summary>
 /// <param name="slow">The turnstile for long requests.</param>
 /// <param name="gone">Cancelled when the client no longer waits.</param>
-sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimiter calls, AdmissionQueue admissionQueue, AdmissionQueue slow,
-    CancellationToken gone) : PipeReader
+sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimiter calls, AdmissionQueue admissionQueue,
+    AdmissionQueue slow, CancellationToken gone) : PipeReader
 {
     ReadOnlySequence<byte> read;
     CapacityLimiter.Usage? begun;
@@ -19,7 +19,8 @@ sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimit
     void Keep(long size)
     {
         if (size == 0 && begun == null) return;
-        calls.SetSize(begun ??= new(from), size);
+        begun ??= new(from);
+        calls.SetSize(begun, size);
         if (size == 0) begun = null;
     }
 
@@ -27,8 +28,15 @@ sealed class RequestReader(PipeReader line, ClientConnection from, CapacityLimit
     {
         ReadResult result;
         try { result = await line.ReadAsync(end); }
-        catch (Exception exception) when (exception is WebSocketException or IOException) { return new(default, isCanceled: false, isCompleted: true); }
-        if (from.Account == null) await (begun is { Size: > Limits.BytesPerCall } ? slow : admissionQueue).WaitForTurn(from.IpAddress, gone);
+        catch (Exception exception) when (exception is WebSocketException or IOException)
+        {
+            return new(default, isCanceled: false, isCompleted: true);
+        }
+        if (from.Account == null)
+        {
+            var queue = begun is { Size: > Limits.BytesPerCall } ? slow : admissionQueue;
+            await queue.WaitForTurn(from.IpAddress, gone);
+        }
         read = result.Buffer;
         return result;
     }

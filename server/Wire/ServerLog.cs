@@ -4,36 +4,46 @@ using System.Text;
 namespace Velmora.Server;
 
 /// <summary>
-/// The operator's log: what went wrong, when, and where in the code. It includes the warnings of all libraries. Players' texts may appear in it and
-/// imitate an entry, so only real entries begin at the start of a line.
+/// The operator's log: what went wrong, when, and where in the code. It includes the warnings of all libraries.
+/// Players' texts may appear in it and imitate an entry, so only real entries begin at the start of a line.
 /// </summary>
-/// <param name="isKnown">Whether an exception comes from something that has failed and is logged already, see <see cref="DependencyMonitor"/>.</param>
+/// <param name="isKnown">
+/// Whether an exception comes from something that has failed and is logged already, see
+/// <see cref="DependencyMonitor"/>.
+/// </param>
 /// <param name="end">Cancelled when the server ends. What it breaks off then isn't an error.</param>
-sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider clock, Func<Exception, bool> isKnown, CancellationToken end) : ILoggerProvider
+sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider clock, Func<Exception, bool> isKnown,
+    CancellationToken end) : ILoggerProvider
 {
     /// <summary>
-    /// Kinds of entries with a limit of their own. Players can cause the first as often as they like, and operators must see the second.
+    /// Kinds of entries with a limit of their own. Players can cause the first as often as they like, and operators
+    /// must see the second.
     /// </summary>
     public static readonly EventId CausedByPlayers = new(1, nameof(CausedByPlayers)), Outages = new(2, nameof(Outages));
 
     const int LongestLine = 1000, MostLines = 60;
 
     /// <summary>
-    /// Libraries whose entries are dropped. Hosts log exceptions that their callers handle. Orleans recommends another garbage collector at each
-    /// start, and its watchdogs take the time before it for a pause. If servers can't reach each other or have stood still, <see cref="Silo"/> logs
-    /// it once, and Orleans for each call and each clock.
+    /// Libraries whose entries are dropped. Hosts log exceptions that their callers handle. Orleans recommends another
+    /// garbage collector at each start, and its watchdogs take the time before it for a pause. If servers can't reach
+    /// each other or have stood still, <see cref="Silo"/> logs it once, and Orleans for each call and each clock.
     /// </summary>
     static readonly (string Part, LogLevel Least)[] droppedCategories =
     [
-        ("Microsoft.Extensions.Hosting", LogLevel.None), ("Orleans.Runtime.Silo", LogLevel.None), ("Orleans.Runtime.Watchdog", LogLevel.Error),
-        ("Orleans.Runtime.CallbackData", LogLevel.None), ("Orleans.Runtime.MembershipService", LogLevel.None), ("Orleans.Runtime.AsyncTimer", LogLevel.None),
-        ("Orleans.Runtime.Messaging", LogLevel.Error), ("Orleans.Messaging", LogLevel.Error)
+        ("Microsoft.Extensions.Hosting", LogLevel.None),
+        ("Orleans.Runtime.Silo", LogLevel.None),
+        ("Orleans.Runtime.Watchdog", LogLevel.Error),
+        ("Orleans.Runtime.CallbackData", LogLevel.None),
+        ("Orleans.Runtime.MembershipService", LogLevel.None),
+        ("Orleans.Runtime.AsyncTimer", LogLevel.None),
+        ("Orleans.Runtime.Messaging", LogLevel.Error),
+        ("Orleans.Messaging", LogLevel.Error)
     ];
 
     readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
 
-    public static ILoggerFactory Open(Action<string> write, ServerMetrics metrics, TimeProvider clock, Func<Exception, bool>? isKnown = null,
-        CancellationToken end = default)
+    public static ILoggerFactory Open(Action<string> write, ServerMetrics metrics, TimeProvider clock,
+        Func<Exception, bool>? isKnown = null, CancellationToken end = default)
     {
         var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
         foreach (var (part, least) in droppedCategories) filter.Rules.Add(new(null, part, least, null));
@@ -42,20 +52,25 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
 
     public ILogger CreateLogger(string category) => new CategoryLogger(this, category);
 
-    void Write(LogLevel level, EventId id, string part, string what, Exception? exception)
+    void Write(LogLevel level, EventId id, string part, string message, Exception? exception)
     {
         if (end.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException) return;
         bool isOwn = part.StartsWith(nameof(Velmora), StringComparison.Ordinal);
-        if (!isOwn && exception?.GetBaseException() is OrleansException) return;                 // another server doesn't respond: see Silo
+        // Another server doesn't respond: see Silo.
+        if (!isOwn && exception?.GetBaseException() is OrleansException) return;
         metrics.RecordError();
-        if (exception != null && isKnown(exception) || !entries.TryAcquire(isOwn ? id.Name ?? "" : CausedByPlayers.Name!)) return;
+        if (exception != null && isKnown(exception)) return;
+        string kind = isOwn ? id.Name ?? "" : CausedByPlayers.Name!;
+        if (!entries.TryAcquire(kind)) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
-        entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(part).Append(": ").Append(Line(what));
+        entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(part).Append(": ")
+            .Append(Line(message));
         if (exception != null)
         {
             // The same exception at the same line needs no second stack trace.
             var root = exception.GetBaseException();
-            var lines = stacks.TryAcquire(root.GetType() + root.StackTrace) ? exception.ToString().Split('\n').Take(MostLines)
+            bool isNew = stacks.TryAcquire(root.GetType() + root.StackTrace);
+            var lines = isNew ? exception.ToString().Split('\n').Take(MostLines)
                 : [$"{exception.GetType()}: {exception.Message}"];
             foreach (string line in lines) entry.Append("\n    ").Append(Line(line));
         }
@@ -64,7 +79,8 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
 
     static string Line(string text) => string.Create(Math.Min(text.Length, LongestLine), text, static (line, text) =>
     {
-        for (int i = 0; i < line.Length; i++) line[i] = char.IsControl(text[i]) || text[i] is '\u2028' or '\u2029' ? ' ' : text[i];
+        for (int i = 0; i < line.Length; i++)
+            line[i] = char.IsControl(text[i]) || text[i] is '\u2028' or '\u2029' ? ' ' : text[i];
     });
 
     public void Dispose() { }
@@ -76,7 +92,8 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
 
         public IDisposable? BeginScope<T>(T state) where T : notnull => null;
 
-        public void Log<T>(LogLevel level, EventId id, T state, Exception? exception, Func<T, Exception?, string> say) =>
-            log.Write(level, id, name, say(state, exception), exception);
+        public void Log<T>(LogLevel level, EventId id, T state, Exception? exception,
+            Func<T, Exception?, string> format) =>
+            log.Write(level, id, name, format(state, exception), exception);
     }
 }

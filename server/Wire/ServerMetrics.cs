@@ -7,15 +7,15 @@ namespace Velmora.Server;
 /// <param name="half">Half of the responses took no longer than this.</param>
 /// <param name="most">99 % of the responses took no longer than this.</param>
 /// <param name="late">99 % of the match ticks were no later than this.</param>
-sealed record ServerStatus(string address, int players, int rooms, int matches, bool isCutOff, long answers, double half, double most, double late, long faults)
-    : IRow
+sealed record ServerStatus(string address, int players, int rooms, int matches, bool isCutOff,
+    long answers, double half, double most, double late, long faults) : IRow
 {
     public static string Class => "_Server";
 }
 
 /// <summary>
-/// Measurements of this server for its operator. The usual tools read them from .NET's meter, and <c>velmora-server status</c> from the rows of all
-/// servers.
+/// Measurements of this server for its operator. The usual tools read them from .NET's meter, and <c>velmora-server
+/// status</c> from the rows of all servers.
 /// </summary>
 sealed class ServerMetrics(TimeProvider clock) : IDisposable
 {
@@ -33,7 +33,10 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// <param name="isCutOff">Whether the server can't join the others.</param>
     public void AddSources(Func<int> players, Func<int> rooms, Func<int> matches, Func<bool> isCutOff)
     {
-        (this.players, this.rooms, this.matches, this.isCutOff) = (players, rooms, matches, isCutOff);
+        this.players = players;
+        this.rooms = rooms;
+        this.matches = matches;
+        this.isCutOff = isCutOff;
         meter.CreateObservableGauge("velmora.players", players, description: "connected accounts");
         meter.CreateObservableGauge("velmora.rooms", rooms, description: "rooms on this server");
         meter.CreateObservableGauge("velmora.matches", matches, description: "matches on this server");
@@ -60,7 +63,10 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         failed?.Add(1);
     }
 
-    /// <summary>Records the server's state regularly. If the server fails, its row stays until another one starts at the same address.</summary>
+    /// <summary>
+    /// Records the server's state regularly. If the server fails, its row stays until another one starts at the same
+    /// address.
+    /// </summary>
     public async Task Run(Database database, RowStore store, string address, ILogger log, CancellationToken end)
     {
         await PeriodicTask.Run(async () =>
@@ -71,42 +77,53 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
             long since = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
             await database.RunTransaction(async work =>
             {
-                foreach (var one in await work.QueryAll<StoredRow>(
-                    $"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address", new { address }))
-                    if (one.Updated < since || !present.Contains(one.Id)) await RowStore.Remove<ServerStatus>(work, one.Id);
-                return await store.Add(work, "", now, database.Machine)
-                    ?? await store.Replace(work, (await store.Lock<ServerStatus>(work, database.Machine))!, now);
+                var earlier = await work.QueryAll<StoredRow>(
+                    $"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address", new { address });
+                foreach (var row in earlier)
+                    if (row.Updated < since || !present.Contains(row.Id))
+                        await RowStore.Remove<ServerStatus>(work, row.Id);
+                var added = await store.Add(work, "", now, database.Machine);
+                if (added != null) return added;
+                var existing = await store.Lock<ServerStatus>(work, database.Machine);
+                return await store.Replace(work, existing!, now);
             });
         }, ReportInterval, "Recording the server's state", clock, log, end);
         try { await database.RunTransaction(work => RowStore.Remove<ServerStatus>(work, database.Machine)); }
         catch (System.Data.Common.DbException) { }              // the row stays, as after a failure
     }
 
-    /// <summary>Returns a line for each server, also for those that have stopped reporting without shutting down.</summary>
+    /// <summary>
+    /// Returns a line for each server, also for those that have stopped reporting without shutting down.
+    /// </summary>
     public static async Task<string> Read(UnitOfWork work, DateTimeOffset now)
     {
         var all = await work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<ServerStatus>()} order by data->>'{nameof(ServerStatus.address)}'");
         if (all.Length == 0) return "no server is using this database";
-        var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineAfter).ToArray();
+        var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - OfflineAfter)
+            .ToArray();
         var lines = silent.Select(static row => $"{row.Read<ServerStatus>().address} hasn't reported since "
             + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: it has failed, hangs or can't reach the database");
-        return string.Join('\n', (silent.Length == all.Length ? [] : (string[])[Table(all.Except(silent))]).Concat(lines));
+        string[] tables = silent.Length == all.Length ? [] : [Table(all.Except(silent))];
+        return string.Join('\n', tables.Concat(lines));
     }
 
     static string Table(IEnumerable<StoredRow> rows)
     {
-        string[] titles = ["server", "players", "rooms", "matches", "responses", "half within", "99 % within", "tick delay", "log entries"];
+        string[] titles = ["server", "players", "rooms", "matches", "responses", "half within", "99 % within",
+            "tick delay", "log entries"];
         ServerStatus[] all = [.. rows.Select(static row => row.Read<ServerStatus>())];
         var lines = all.Select(static now => (string[])
         [
-            now.address, $"{now.players}", now.isCutOff ? "none" : $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half),
-            Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
+            now.address, $"{now.players}", now.isCutOff ? "none" : $"{now.rooms}", $"{now.matches}", $"{now.answers}",
+            Milliseconds(now.half), Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
         ]).Prepend(titles).ToArray();
-        return string.Join('\n',
-            lines.Select(line => string.Concat(
-                line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
-            + "\nresponses, delays and log entries of the last minute"
-            + (all.Any(static now => now.isCutOff) ? "\nrooms: none until that server has joined the others, which it keeps trying" : "");
+        int nameWidth = lines.Max(static line => line[0].Length);
+        var aligned = lines.Select(line => string.Concat(
+            line.Select((cell, i) => i == 0 ? cell.PadRight(nameWidth) : cell.PadLeft(titles[i].Length + 2))));
+        string text = string.Join('\n', aligned) + "\nresponses, delays and log entries of the last minute";
+        if (all.Any(static now => now.isCutOff))
+            text += "\nrooms: none until that server has joined the others, which it keeps trying";
+        return text;
     }
 
     static string Milliseconds(double time) => FormattableString.Invariant($"{time:0.0} ms");
@@ -125,7 +142,8 @@ sealed class MinuteHistogram(TimeProvider clock)
 
     public void Add(double value)
     {
-        lock (slices) Now()[Math.Clamp((int)(Math.Log(value / SmallestValue) / Math.Log(BucketFactor)), 0, BucketCount - 1)]++;
+        int bucket = Math.Clamp((int)(Math.Log(value / SmallestValue) / Math.Log(BucketFactor)), 0, BucketCount - 1);
+        lock (slices) Now()[bucket]++;
     }
 
     public long Count
@@ -146,9 +164,13 @@ sealed class MinuteHistogram(TimeProvider clock)
         lock (slices)
         {
             Now();
-            long all = slices.Sum(static slice => slice.Sum()), seen = 0;
-            for (int size = 0; size < BucketCount && all > 0; size++)
-                if ((seen += slices.Sum(slice => slice[size])) >= part * all) return SmallestValue * Math.Pow(BucketFactor, size + 1);
+            long all = slices.Sum(static slice => slice.Sum());
+            long seen = 0;
+            for (int bucket = 0; bucket < BucketCount && all > 0; bucket++)
+            {
+                seen += slices.Sum(slice => slice[bucket]);
+                if (seen >= part * all) return SmallestValue * Math.Pow(BucketFactor, bucket + 1);
+            }
             return 0;
         }
     }
@@ -156,7 +178,8 @@ sealed class MinuteHistogram(TimeProvider clock)
     long[] Now()
     {
         long now = (long)clock.GetElapsedTime(0).TotalSeconds / Seconds;
-        for (newest = Math.Max(newest, now - Slices); newest < now; newest++) Array.Clear(slices[(newest + 1) % Slices]);
+        for (newest = Math.Max(newest, now - Slices); newest < now; newest++)
+            Array.Clear(slices[(newest + 1) % Slices]);
         return slices[now % Slices];
     }
 }

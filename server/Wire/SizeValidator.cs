@@ -6,7 +6,9 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Server;
 
-/// <summary>The check of requests against the maximum sizes of their fields, see <see cref="MaxSizeAttribute"/>.</summary>
+/// <summary>
+/// The check of requests against the maximum sizes of their fields, see <see cref="MaxSizeAttribute"/>.
+/// </summary>
 static class SizeValidator
 {
     /// <summary>Throws if a value is too large.</summary>
@@ -24,40 +26,49 @@ static class SizeValidator
     static Rule GetRule(Type type) => rules.GetOrAdd(type, static type =>
     {
         // A missing field of a struct wouldn't be noticed, and would be null.
-        if (type is { IsValueType: true, Namespace: not nameof(System) } && type.GetConstructors().Any(static made => made.GetParameters().Length > 0))
+        if (type is { IsValueType: true, Namespace: not nameof(System) }
+            && type.GetConstructors().Any(static made => made.GetParameters().Length > 0))
             throw new InvalidOperationException($"{type.Name} is a struct. Requests may only contain classes");
         var names = type.GetConstructors().SelectMany(static made => made.GetParameters()).ToLookup(static p => p.Name);
-        var fields = type.GetProperties(BindingFlags.Public | BindingFlags.Instance)
+        var properties = type.GetProperties(BindingFlags.Public | BindingFlags.Instance)
             .Where(p => !p.IsDefined(typeof(JsonIgnoreAttribute)) && (p.CanWrite || names.Contains(p.Name)))
-            .Select(p => (Read: (Func<object, object?>)p.GetValue, Rule: GetRule(p.PropertyType, FindMaxSize([p, .. names[p.Name]]), $"{type.Name}.{p.Name}")))
-            .Concat(type.GetFields(BindingFlags.Public | BindingFlags.Instance)
-                .Select(f => (Read: (Func<object, object?>)f.GetValue, Rule: GetRule(f.FieldType, FindMaxSize([f]), $"{type.Name}.{f.Name}"))))
-            .Where(static field => field.Rule != unlimited).ToArray();
-        return fields.Length == 0 ? unlimited : value =>
+            .Select(p => (Read: (Func<object, object?>)p.GetValue,
+                Rule: GetRule(p.PropertyType, FindMaxSize([p, .. names[p.Name]]), $"{type.Name}.{p.Name}")));
+        var fields = type.GetFields(BindingFlags.Public | BindingFlags.Instance)
+            .Select(f => (Read: (Func<object, object?>)f.GetValue,
+                Rule: GetRule(f.FieldType, FindMaxSize([f]), $"{type.Name}.{f.Name}")));
+        var limited = properties.Concat(fields).Where(static member => member.Rule != unlimited).ToArray();
+        return limited.Length == 0 ? unlimited : value =>
         {
             if (value == null) return;
-            foreach (var (read, rule) in fields) rule(read(value));
+            foreach (var (read, rule) in limited) rule(read(value));
         };
     });
 
     static MaxSizeAttribute? FindMaxSize(ICustomAttributeProvider[] declared) =>
-        declared.SelectMany(static one => one.GetCustomAttributes(typeof(MaxSizeAttribute), false)).Cast<MaxSizeAttribute>().FirstOrDefault();
+        declared.SelectMany(static one => one.GetCustomAttributes(typeof(MaxSizeAttribute), false))
+            .Cast<MaxSizeAttribute>().FirstOrDefault();
 
     static Rule GetRule(Type type, MaxSizeAttribute? most, string where)
     {
         type = Nullable.GetUnderlyingType(type) ?? type;
         if (type == typeof(bool) || type == typeof(Guid) || type.IsEnum) return unlimited;
         bool isList = type != typeof(string) && type != typeof(Properties) && type.IsAssignableTo(typeof(IEnumerable));
-        if (!isList && !type.IsPrimitive && type != typeof(string) && type != typeof(Properties) && type != typeof(JsonElement)) return GetRule(type);
-        if (most is not { Value: >= 0 }) throw new InvalidOperationException($"{where} has no maximum size. Add [Most(…)]");
+        bool hasSize = type.IsPrimitive || type == typeof(string) || type == typeof(Properties)
+            || type == typeof(JsonElement);
+        if (!isList && !hasSize) return GetRule(type);
+        if (most is not { Value: >= 0 })
+            throw new InvalidOperationException($"{where} has no maximum size. Add [Most(…)]");
         if (!isList || type == typeof(byte[])) return value => Refuse(SizeOf(value) > most.Value, where, most.Value);
         var each = GetRule(type.GetElementType() ?? type.GetGenericArguments()[^1], new(most.Each), where + "[]");
         return value =>
         {
             if (value is not ICollection list) return;
             Refuse(list.Count > most.Value, where, most.Value);
-            foreach (string key in (value as IDictionary)?.Keys.OfType<string>() ?? []) Refuse(key.Length > MaxSize.Id, where, MaxSize.Id);
-            if (value is not IDictionary && list.Cast<object?>().Contains(null)) throw new CloudException(CloudError.BadRequest, $"{where} has an empty entry");
+            foreach (string key in (value as IDictionary)?.Keys.OfType<string>() ?? [])
+                Refuse(key.Length > MaxSize.Id, where, MaxSize.Id);
+            if (value is not IDictionary && list.Cast<object?>().Contains(null))
+                throw new CloudException(CloudError.BadRequest, $"{where} has an empty entry");
             foreach (object? one in (value as IDictionary)?.Values ?? list) each(one);
         };
     }

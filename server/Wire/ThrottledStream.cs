@@ -3,12 +3,15 @@ using Microsoft.AspNetCore.Http.Features;
 namespace Velmora.Server;
 
 /// <summary>
-/// All data of a client's connection, including heartbeats and empty messages. Clients that send more than the game ever does are read more
-/// slowly.
+/// All data of a client's connection, including heartbeats and empty messages. Clients that send more than the game
+/// ever does are read more slowly.
 /// </summary>
-sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, QuotaTracker quotas) : Stream, IHttpUpgradeFeature
+sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, QuotaTracker quotas)
+    : Stream, IHttpUpgradeFeature
 {
-    /// <summary>KB that each read counts for at least. Many empty messages arrive together, and each may need a response.</summary>
+    /// <summary>
+    /// KB that each read counts for at least. Many empty messages arrive together, and each may need a response.
+    /// </summary>
     const double MinReadKilobytes = 1;
 
     Stream line = Null;
@@ -30,16 +33,20 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
     public override async ValueTask<int> ReadAsync(Memory<byte> part, CancellationToken end = default)
     {
         if (part.IsEmpty) return await line.ReadAsync(part, end);                       // waits for data
-        if (quotas.GetDelay(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
+        var delay = quotas.GetDelay(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress);
+        if (delay > TimeSpan.Zero) await Task.Delay(delay, end);
         var reading = line.ReadAsync(part, end);
         bool goesOn = reading.IsCompleted;
         int read = await reading;
-        quotas.AddUsage(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress, Math.Max(MinReadKilobytes, read / 1024.0));
-        if (goesOn) await Task.Yield();                                                 // other clients have sent something, too
+        quotas.AddUsage(Limits.KilobytesReceived, from.QuotaKey, from.IpAddress,
+            Math.Max(MinReadKilobytes, read / 1024.0));
+        // Other clients have sent something, too.
+        if (goesOn) await Task.Yield();
         return read;
     }
 
-    public override ValueTask WriteAsync(ReadOnlyMemory<byte> part, CancellationToken end = default) => line.WriteAsync(part, end);
+    public override ValueTask WriteAsync(ReadOnlyMemory<byte> part, CancellationToken end = default) =>
+        line.WriteAsync(part, end);
     public override Task FlushAsync(CancellationToken end) => line.FlushAsync(end);
     public override int Read(byte[] part, int start, int count) => throw new NotSupportedException();
     public override void Write(byte[] part, int start, int count) => throw new NotSupportedException();
