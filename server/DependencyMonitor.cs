@@ -3,13 +3,16 @@ using System.Diagnostics;
 namespace Velmora.Server;
 
 /// <summary>
-/// Something that the server depends on, such as its database, a disk, the other servers or the right time. However often it fails, the log has one
-/// entry when it stops working, with what helps, and one when it works again.
+/// Something that the server depends on, such as its database, a disk, the other servers or the right time. However
+/// often it fails, the log has one entry when it stops working, with what helps, and one when it works again.
 /// </summary>
 /// <param name="what">Its name in the log, with its address.</param>
 sealed class DependencyMonitor(string what, ILogger log)
 {
-    /// <summary>A limit on the entries about something that fails and works again all the time, such as a disk that is almost full.</summary>
+    /// <summary>
+    /// A limit on the entries about something that fails and works again all the time, such as a disk that is almost
+    /// full.
+    /// </summary>
     readonly RateLimit news = new(Limits.OutageLogEntries, TimeProvider.System);
 
     readonly Lock turn = new();
@@ -37,7 +40,13 @@ sealed class DependencyMonitor(string what, ILogger log)
     {
         if (Volatile.Read(ref failedAt) == 0) return;
         long since;
-        lock (turn) (since, failedAt) = (isLogged ? failedAt : 0, 0);
-        if (since != 0) log.LogWarning(ServerLog.Outages, "{What} works again after {Time:0} s", what, Stopwatch.GetElapsedTime(since).TotalSeconds);
+        lock (turn)
+        {
+            since = isLogged ? failedAt : 0;
+            failedAt = 0;
+        }
+        if (since == 0) return;
+        double seconds = Stopwatch.GetElapsedTime(since).TotalSeconds;
+        log.LogWarning(ServerLog.Outages, "{What} works again after {Time:0} s", what, seconds);
     }
 }

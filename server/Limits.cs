@@ -11,8 +11,9 @@ readonly record struct Rate(double PerSecond, int Burst, double MaxWait = 5)
 }
 
 /// <summary>
-/// Limits on what players may request and store, so that nobody can take the server away from the others. The game stays far below them. The table
-/// in README.md is generated from here. <see cref="RowPolicy"/> limits the rows of each class, and a match's relay what a seat may add to it.
+/// Limits on what players may request and store, so that nobody can take the server away from the others. The game
+/// stays far below them. The table in README.md is generated from here. <see cref="RowPolicy"/> limits the rows of each
+/// class, and a match's relay what a seat may add to it.
 /// </summary>
 static class Limits
 {
@@ -20,12 +21,15 @@ static class Limits
 
     public static readonly RateQuota Calls = new("requests, 8 KB each with their responses and notifications", new(30, 300), new(1000, 10_000));
 
-    /// <summary>Each connection has a part of its own, which is enough to sign in, whatever others send from the same IP address.</summary>
+    /// <summary>
+    /// Each connection has a part of its own, which is enough to sign in, whatever others send from the same IP
+    /// address.
+    /// </summary>
     public static readonly RateQuota AnonymousCalls = new("requests before sign-in, per connection and not per account", new(10, 50), new(100, 3000));
 
     /// <summary>
-    /// Callers over these quotas go after the others, see <see cref="FairSemaphore"/>. The quota for changes is lower, because they hold up others: a SQLite
-    /// file stores one after the other.
+    /// Callers over these quotas go after the others, see <see cref="FairSemaphore"/>. The quota for changes is lower,
+    /// because they hold up others: a SQLite file stores one after the other.
     /// </summary>
     public static readonly RateQuota ReadMilliseconds = new("milliseconds of database queries", new(100, 3000), new(1000, 20_000)),
         WriteMilliseconds = new("milliseconds of database changes", new(20, 100), new(100, 300));
@@ -37,23 +41,29 @@ static class Limits
     public static readonly RateQuota KilobytesReceived = new("KB sent to the server", new(300, 4 << 10), new(2000, 16 << 10));
 
     /// <summary>
-    /// After an update or a pause of the server, all clients reconnect at once. The server can't tell them from an attacker who opens one connection
-    /// after the other, so there must be enough for both. With <see cref="AnonymousConnections"/> each has time to sign in before newer ones push it out.
+    /// After an update or a pause of the server, all clients reconnect at once. The server can't tell them from an
+    /// attacker who opens one connection after the other, so there must be enough for both. With
+    /// <see cref="AnonymousConnections"/> each has time to sign in before newer ones push it out.
     /// </summary>
     public static readonly RateQuota NewConnections = new("connections opened", null, new(300, 2000, MaxWait: 0));
 
-    /// <summary>Further new accounts wait for their turn, see <see cref="NewAccountQueue"/>: a class of forty for two minutes.</summary>
+    /// <summary>
+    /// Further new accounts wait for their turn, see <see cref="NewAccountQueue"/>: a class of forty for two minutes.
+    /// </summary>
     public static readonly RateQuota NewAccounts = new("new accounts", null, new(20 / Rate.Minute, 300, MaxWait: 0));
     public static readonly RateQuota SignIns = new("sign-ins, per connection and not per account", new(5, 50), new(10, 2000));
 
     /// <summary>An empty room waits for its players for up to ten minutes. Each quick match begins in a room.</summary>
     public static readonly RateQuota NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400), GuaranteedShare: .5);
 
-    /// <summary>A match is expensive, even if nobody plays it. Players may still try one hero after the other.</summary>
+    /// <summary>
+    /// A match is expensive, even if nobody plays it. Players may still try one hero after the other.
+    /// </summary>
     public static readonly RateQuota NewMatches = new("matches started", new(2 / Rate.Minute, 10), new(1, 200), GuaranteedShare: .5);
 
     /// <summary>
-    /// A key has only six digits. Players who know it get in at the first attempt, whatever their neighbours have tried.
+    /// A key has only six digits. Players who know it get in at the first attempt, whatever their neighbours have
+    /// tried.
     /// </summary>
     public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50), new(6 / Rate.Minute, 50),
         GuaranteedShare: .002);
@@ -84,22 +94,29 @@ static class Limits
     // ---- how much at a time
 
     /// <summary>
-    /// A server with too many connections fails. At the limit, the account with the most at the busiest IP address loses its oldest one.
+    /// A server with too many connections fails. At the limit, the account with the most at the busiest IP address
+    /// loses its oldest one.
     /// </summary>
     public static readonly CapacityQuota Connections = new("open connections", 10, 0, 10_000);
 
-    /// <summary>Lower than <see cref="MaxSilentConnections"/>: above that the server accepts no connection at all.</summary>
+    /// <summary>
+    /// Lower than <see cref="MaxSilentConnections"/>: above that the server accepts no connection at all.
+    /// </summary>
     public static readonly CapacityQuota AnonymousConnections = new("open connections before sign-in", 0, 1000, 4000);
 
     /// <summary>A device whose session was displaced by newer ones signs in again automatically.</summary>
     public static readonly CapacityQuota Sessions = new("signed-in devices", 20);
 
-    /// <summary>The server closes connections of clients that don't complete their requests, or don't read the responses.</summary>
+    /// <summary>
+    /// The server closes connections of clients that don't complete their requests, or don't read the responses.
+    /// </summary>
     public static readonly CapacityQuota PendingCallBytes = new("size of unanswered requests", 2 << 20, 8 << 20, 64 << 20),
         PendingDeliveryBytes = new("size of undelivered responses and notifications", 4 << 20, 32 << 20, 256 << 20);
     public static readonly TimeSpan DeliveryTimeout = TimeSpan.FromSeconds(30);
 
-    /// <summary>A match that its players have left counts until bots have played it to the end, which takes some seconds.</summary>
+    /// <summary>
+    /// A match that its players have left counts until bots have played it to the end, which takes some seconds.
+    /// </summary>
     public static readonly CapacityQuota RunningMatches = new("running matches that players have started", 10, 200);
 
     public static readonly CapacityQuota Seats = new("rooms with a seat for the player", 5);
@@ -118,13 +135,18 @@ static class Limits
     /// <summary>Bytes of a request and its response. Longer ones count for several.</summary>
     public const int BytesPerCall = 8 << 10;
 
-    /// <summary>Messages in a public room, and deliveries of such messages by a server, for all rooms together.</summary>
+    /// <summary>
+    /// Messages in a public room, and deliveries of such messages by a server, for all rooms together.
+    /// </summary>
     public static readonly Rate MessagesPerRoom = new(30, 300), PublicDeliveries = new(20_000, 100_000);
 
     /// <summary>Messages of each player that are delivered even if the room is over its limit.</summary>
     public static readonly Rate GuaranteedMessages = new(3 / Rate.Minute, 3);
 
-    /// <summary>Messages from strangers of which a player is notified, because they may be in a match. The others are in the list.</summary>
+    /// <summary>
+    /// Messages from strangers of which a player is notified, because they may be in a match. The others are in the
+    /// list.
+    /// </summary>
     public static readonly Rate StrangerNotifications = new(1, 20);
 
     /// <summary>Errors usually affect everybody, again and again, so the first log entries are enough.</summary>
@@ -136,22 +158,28 @@ static class Limits
     /// <summary>Stack traces of the same error in the log.</summary>
     public static readonly Rate LogStacks = new(1 / 60.0, 1);
 
-    /// <summary>How long the response to a change is kept for repeats. A player who has paid may ask much later.</summary>
+    /// <summary>
+    /// How long the response to a change is kept for repeats. A player who has paid may ask much later.
+    /// </summary>
     public static readonly TimeSpan ResponseLifetime = TimeSpan.FromHours(1), PaymentResponseLifetime = TimeSpan.FromDays(30);
 
     public static readonly HashSet<string> PaymentRequests = [nameof(BuyInTestShop), nameof(PayOrderInTestShop)];
 
     // ---- sizes
 
-    /// <summary>Maximum bytes of a request: twice the longest row. Each connection may keep this much of an unfinished one.</summary>
+    /// <summary>
+    /// Maximum bytes of a request: twice the longest row. Each connection may keep this much of an unfinished one.
+    /// </summary>
     public const int MaxRequestBytes = 128 << 10;
 
-    /// <summary>Maximum bytes of a request before sign-in. The longest one contains the proof of a platform account.</summary>
+    /// <summary>
+    /// Maximum bytes of a request before sign-in. The longest one contains the proof of a platform account.
+    /// </summary>
     public const int MaxAnonymousRequestBytes = 48 << 10;
 
     /// <summary>
-    /// How often a server continues to read long requests before sign-in. Hardly anybody needs them, and cleaning up the memory of thousands would
-    /// delay all matches. IP addresses take turns.
+    /// How often a server continues to read long requests before sign-in. Hardly anybody needs them, and cleaning up
+    /// the memory of thousands would delay all matches. IP addresses take turns.
     /// </summary>
     public static readonly Rate LongAnonymousRequests = new(200, 50);
 
@@ -198,7 +226,12 @@ static class Limits
         return "| | per account | per IP address | per server |\n|---|---|---|---|"
             + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 
-        static string Number(long max) => max >= 1 << 20 ? $"{max >> 20} MB" : max > 0 ? $"{max}" : "";
+        static string Number(long max) => max switch
+        {
+            >= 1 << 20 => $"{max >> 20} MB",
+            > 0 => $"{max}",
+            _ => ""
+        };
     }
 
     /// <summary>Returns a rate as the table shows it.</summary>
@@ -206,13 +239,21 @@ static class Limits
     {
         return rate is { } known ? $"{Often(known.PerSecond)}, {known.Burst} at once" : "";
 
-        static string Often(double perSecond) => perSecond >= 1 ? $"{perSecond:0.##} a second"
-            : perSecond * Rate.Minute >= 1 ? $"{perSecond * Rate.Minute:0.##} a minute" : $"{perSecond * Rate.Hour:0.##} an hour";
+        static string Often(double perSecond)
+        {
+            if (perSecond >= 1) return $"{perSecond:0.##} a second";
+            if (perSecond * Rate.Minute >= 1) return $"{perSecond * Rate.Minute:0.##} a minute";
+            return $"{perSecond * Rate.Hour:0.##} an hour";
+        }
     }
 
-    public static int GetJsonLength(JsonElement json) => json.ValueKind == JsonValueKind.Undefined ? 0 : JsonMarshal.GetRawUtf8Value(json).Length;
+    public static int GetJsonLength(JsonElement json) =>
+        json.ValueKind == JsonValueKind.Undefined ? 0 : JsonMarshal.GetRawUtf8Value(json).Length;
 
-    /// <summary>Checks a text that others see: neither empty nor too long, and without characters that break lines or can't be stored.</summary>
+    /// <summary>
+    /// Checks a text that others see: neither empty nor too long, and without characters that break lines or can't be
+    /// stored.
+    /// </summary>
     public static string CheckText(string text, int longest, string what) =>
         text.Length <= longest && !string.IsNullOrWhiteSpace(text) && !text.Any(char.IsControl) ? text
         : throw new CloudException(CloudError.BadRequest, $"{what} must have 1 to {longest} characters");

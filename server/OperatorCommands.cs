@@ -2,7 +2,9 @@ using System.Globalization;
 
 namespace Velmora.Server;
 
-/// <summary>The commands with which operators give rewards and roles. They change the database directly, even while servers run.</summary>
+/// <summary>
+/// The commands with which operators give rewards and roles. They change the database directly, even while servers run.
+/// </summary>
 sealed class OperatorCommands
 {
     const string Everybody = "everybody";
@@ -14,12 +16,15 @@ sealed class OperatorCommands
     static readonly TimeSpan latestTimeZone = TimeSpan.FromHours(12);
 
     /// <summary>The roles of players, with the row and the field that list them.</summary>
-    static readonly Dictionary<string, (string Class, Func<Edition, string> Id, string Field, Func<StoredRow, List<string>> Read)> lists = new()
+    static readonly Dictionary<string,
+        (string Class, Func<Edition, string> Id, string Field, Func<StoredRow, List<string>> Read)> lists = new()
     {
-        ["helper"] = (ChatModerators.Class, static edition => edition.ChatManagers, nameof(ChatModerators.administrators),
-            static row => row.As<ChatModerators>().administrators),
-        ["tester"] = (Testers.Class, static edition => edition.TestUsers, nameof(Testers.testUsers), static row => row.As<Testers>().testUsers),
-        ["streamer"] = (Testers.Class, static edition => edition.TestUsers, nameof(Testers.anchors), static row => row.As<Testers>().anchors)
+        ["helper"] = (ChatModerators.Class, static edition => edition.ChatManagers,
+            nameof(ChatModerators.administrators), static row => row.As<ChatModerators>().administrators),
+        ["tester"] = (Testers.Class, static edition => edition.TestUsers, nameof(Testers.testUsers),
+            static row => row.As<Testers>().testUsers),
+        ["streamer"] = (Testers.Class, static edition => edition.TestUsers, nameof(Testers.anchors),
+            static row => row.As<Testers>().anchors)
     };
 
     public const string Usage = """
@@ -42,12 +47,17 @@ sealed class OperatorCommands
     readonly IdGenerator ids = new(TimeProvider.System);
     readonly UnitOfWork work;
 
-    OperatorCommands(Database database, UnitOfWork work) => (this.work, store) = (work, new(database, ids, TimeProvider.System));
+    OperatorCommands(Database database, UnitOfWork work)
+    {
+        this.work = work;
+        store = new(database, ids, TimeProvider.System);
+    }
 
     /// <summary>Runs a command and returns what it has done.</summary>
     public static async Task<string> Run(string[] words, string address)
     {
-        if (!address.Contains('=') && !File.Exists(address)) throw new FileNotFoundException("there is no database " + address);
+        if (!address.Contains('=') && !File.Exists(address))
+            throw new FileNotFoundException("there is no database " + address);
         await using var database = Database.Create(address);
         return await database.RunOrExplain(() => database.RunTransaction(work => new OperatorCommands(database, work).Execute(words)));
     }
@@ -55,16 +65,17 @@ sealed class OperatorCommands
     Task<string> Execute(string[] words) => words switch
     {
         ["status"] => ServerMetrics.Read(work, DateTimeOffset.UtcNow),
-        ["give", var player, var what, var title, .. { Length: <= 1 } text] => Give(player, what, title, text.FirstOrDefault("")),
+        ["give", var player, var reward, var title, .. { Length: <= 1 } text] =>
+            Give(player, reward, title, text.FirstOrDefault("")),
         [var list, var player] when lists.ContainsKey(list) => Write(list, player, isIn: true),
         [var list, var player, "no"] when lists.ContainsKey(list) => Write(list, player, isIn: false),
         ["code", var code, var coins, .. { Length: <= 2 } limits] => Write(code, coins, limits),
         _ => throw new FormatException(Usage)
     };
 
-    async Task<string> Give(string player, string what, string title, string text)
+    async Task<string> Give(string player, string reward, string title, string text)
     {
-        var (kind, content) = Gift(what);
+        var (kind, content) = Gift(reward);
         if (player == Everybody)
         {
             await store.Add(work, "", new RewardForAllPlayers { title = title, describe = text, rewardType = kind, rewardContent = content });
@@ -76,54 +87,68 @@ sealed class OperatorCommands
     }
 
     /// <summary>
-    /// Returns a reward: 0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. The game couldn't hand out anything that it doesn't know.
+    /// Returns a reward: 0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. The game couldn't hand out anything that
+    /// it doesn't know.
     /// </summary>
-    static (int Kind, string Content) Gift(string what)
+    static (int Kind, string Content) Gift(string reward)
     {
-        if (what == "0") return (0, what);
-        if (Money(what) is { } money) return (money.AreVouchers ? 4 : 1, $"{money.Count}");
-        string key = new HeroAndSkinNames(new(Sim.DataFolder.Find())).Find(what);
+        if (reward == "0") return (0, reward);
+        if (Money(reward) is { } money) return (money.AreVouchers ? 4 : 1, $"{money.Count}");
+        string key = new HeroAndSkinNames(new(Sim.DataFolder.Find())).Find(reward);
         return (Rules.Reward.HeroOrSkin(key).Kind == RewardKind.Hero ? 2 : 3, key);
     }
 
-    static (int Count, bool AreVouchers)? Money(string what)
+    static (int Count, bool AreVouchers)? Money(string amount)
     {
-        bool areVouchers = what.EndsWith(Vouchers, StringComparison.Ordinal);
-        return int.TryParse(areVouchers ? what[..^Vouchers.Length] : what, NumberStyles.None, CultureInfo.InvariantCulture, out int count)
-            ? (count, areVouchers) : null;
+        bool areVouchers = amount.EndsWith(Vouchers, StringComparison.Ordinal);
+        string number = areVouchers ? amount[..^Vouchers.Length] : amount;
+        if (!int.TryParse(number, NumberStyles.None, CultureInfo.InvariantCulture, out int count)) return null;
+        return (count, areVouchers);
     }
 
     async Task<string> Write(string list, string player, bool isIn)
     {
         var (className, id, field, read) = lists[list];
         var (accountId, name) = await Find(player);
-        var row = await store.Lock(work, className, id(Edition.Read(Sim.DataFolder.Find())), "") ?? throw NotReady;
-        await store.Write(work, row, new Fields { [field] = read(row).Where(other => other != accountId).Concat(isIn ? [accountId] : []) });
+        string rowId = id(Edition.Read(Sim.DataFolder.Find()));
+        var row = await store.Lock(work, className, rowId, "") ?? throw NotReady;
+        var others = read(row).Where(other => other != accountId);
+        await store.Write(work, row, new Fields { [field] = others.Concat(isIn ? [accountId] : []) });
         return $"{name} is {(isIn ? "a" : "no longer a")} {list} when they next start the game";
     }
 
-    async Task<string> Write(string code, string what, string[] limits)
+    async Task<string> Write(string code, string amount, string[] limits)
     {
         int Number(string text) =>
-            int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number : throw new FormatException($"{text} isn't a number");
+            int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number
+                : throw new FormatException($"{text} isn't a number");
         DateTime Day(string text) =>
-            DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day) ? day
+            DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day)
+                ? day
                 : throw new FormatException($"{text} isn't a date such as 2027-01-31");
-        var (count, areVouchers) = Money(what) ?? throw new FormatException($"{what} isn't a number of coins or {Vouchers}");
+        var (count, areVouchers) = Money(amount)
+            ?? throw new FormatException($"{amount} isn't a number of coins or {Vouchers}");
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)],
             limits.Length > 1 ? Day(limits[1]).AddDays(1) + latestTimeZone : null,
             limits.Length > 0 ? Number(limits[0]) : null);
-        if (await store.Add(work, "", gift, code) == null) await store.Replace(work, (await store.Lock<GiftCode>(work, code))!, gift);
+        var added = await store.Add(work, "", gift, code);
+        if (added == null)
+        {
+            var row = await store.Lock<GiftCode>(work, code);
+            await store.Replace(work, row!, gift);
+        }
         return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }
 
     /// <summary>Finds a player by ID or name. Several players may have the same name.</summary>
     async Task<(string Id, string Name)> Find(string player)
     {
-        var found = await work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<PlayerProfile>()} and {Accounts.HasShortIdSql}", new { code = player });
-        if (found.Length == 0) found = await work.QueryAll<StoredRow>($"{StoredRow.SelectFrom<PlayerProfile>()} and {Accounts.HasNicknameSql}",
-            new { name = player });
-        var users = found.Select(Accounts.ToUser).Where(user => user.ShortId == player || user.Nickname == player).ToArray();
+        string profiles = StoredRow.SelectFrom<PlayerProfile>();
+        var found = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasShortIdSql}", new { code = player });
+        if (found.Length == 0)
+            found = await work.QueryAll<StoredRow>($"{profiles} and {Accounts.HasNicknameSql}", new { name = player });
+        var users = found.Select(Accounts.ToUser).Where(user => user.ShortId == player || user.Nickname == player)
+            .ToArray();
         return users switch
         {
             [var user] => (user.Id, user.Nickname),

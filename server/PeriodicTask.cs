@@ -2,11 +2,14 @@ using System.Data.Common;
 
 namespace Velmora.Server;
 
-/// <summary>A background job that runs at the start and then regularly. Errors are logged, and the job runs again.</summary>
+/// <summary>
+/// A background job that runs at the start and then regularly. Errors are logged, and the job runs again.
+/// </summary>
 static class PeriodicTask
 {
     /// <param name="what">What the job does, as the log calls it, see <see cref="DependencyMonitor"/>.</param>
-    public static async Task Run(Func<Task> work, TimeSpan pause, string what, TimeProvider clock, ILogger log, CancellationToken end)
+    public static async Task Run(Func<Task> work, TimeSpan pause, string what, TimeProvider clock, ILogger log,
+        CancellationToken end)
     {
         var monitor = new DependencyMonitor(what, log);
         while (!end.IsCancellationRequested)
@@ -17,8 +20,16 @@ static class PeriodicTask
                 monitor.ReportAvailable();
             }
             catch (Exception) when (end.IsCancellationRequested) { }
-            catch (DbException exception) { log.LogWarning(exception, "{What} failed", what); }               // if the database is down, only that is logged
-            catch (Exception exception) { monitor.ReportMissing(exception.Message, exception is IOException or HttpRequestException ? null : exception); }
+            catch (DbException exception)
+            {
+                // If the database is down, only that is logged.
+                log.LogWarning(exception, "{What} failed", what);
+            }
+            catch (Exception exception)
+            {
+                bool isPlain = exception is IOException or HttpRequestException;
+                monitor.ReportMissing(exception.Message, isPlain ? null : exception);
+            }
             await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }
     }

@@ -17,7 +17,8 @@ try
     using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
     using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
     var start = VelmoraServer.Start(options);
-    if (await Task.WhenAny(start, end.Task) != start) return 0;         // stopped while it was starting, which may take forever
+    // Stopped while it was starting, which may take forever.
+    if (await Task.WhenAny(start, end.Task) != start) return 0;
     var server = await start;
     TaskScheduler.UnobservedTaskException += (_, lost) =>
     {
@@ -38,9 +39,9 @@ catch (HelpException help)
     Console.WriteLine(help.Message);
     return 0;
 }
-catch (Exception mistake) when (mistake is UsageException or FormatException or DataException or IOException or UnauthorizedAccessException
-    or System.Data.Common.DbException)
+catch (Exception exception) when (exception is UsageException or FormatException or DataException or IOException
+    or UnauthorizedAccessException or System.Data.Common.DbException)
 {
-    Console.Error.WriteLine(mistake.Message);
+    Console.Error.WriteLine(exception.Message);
     return 2;
 }

@@ -10,8 +10,8 @@ public sealed record ServerOptions
     public required string Database { get; init; }
 
     /// <summary>
-    /// The folder in which running matches are saved, so that they outlive this server. Null: beside the SQLite file, or where the server was
-    /// started.
+    /// The folder in which running matches are saved, so that they outlive this server. Null: beside the SQLite file,
+    /// or where the server was started.
     /// </summary>
     public string? Matches { get; init; }
 
@@ -21,13 +21,16 @@ public sealed record ServerOptions
     public bool AcceptsRemoteClients { get; init; }
 
     /// <summary>
-    /// The host names that players use for this server, separated by commas. Other servers with the same database send players to the first one.
+    /// The host names that players use for this server, separated by commas. Other servers with the same database send
+    /// players to the first one.
     /// </summary>
     public string Host { get; init; } = Dns.GetHostName();
 
     internal string PublicHost => Host.Split(',')[0];
 
-    /// <summary>Replaces platforms and payment by stand-ins, and lets players start any match among themselves.</summary>
+    /// <summary>
+    /// Replaces platforms and payment by stand-ins, and lets players start any match among themselves.
+    /// </summary>
     public bool HasStandIns { get; init; }
 
     /// <summary>Replaces the edition in the data.</summary>
@@ -39,33 +42,43 @@ public sealed record ServerOptions
     /// <summary>Returns the same data if the program has already loaded them, as the game has.</summary>
     public Func<Task<Sim.Content>>? Content { get; init; }
 
-    /// <summary>The version of the program that plays matches. Only servers with the same one can continue a match.</summary>
+    /// <summary>
+    /// The version of the program that plays matches. Only servers with the same one can continue a match.
+    /// </summary>
     internal string Program { get; init; } = Sim.Content.CodeFingerprint;
 
     /// <summary>
-    /// Whether a single server prepares for rooms only when somebody needs one, because that takes as long as the rest of its start.
+    /// Whether a single server prepares for rooms only when somebody needs one, because that takes as long as the rest
+    /// of its start.
     /// </summary>
     public bool StartsRoomsOnDemand { get; init; }
 
     /// <summary>Called as soon as players can connect. They get responses when the tables are ready.</summary>
     public Action<Uri>? OnListening { get; init; }
 
-    /// <summary>Called with the name of each match that has ended, and the checksum of its last frame. On any thread.</summary>
+    /// <summary>
+    /// Called with the name of each match that has ended, and the checksum of its last frame. On any thread.
+    /// </summary>
     public Action<string, ulong>? OnMatchSimulated { get; init; }
 
     /// <summary>
-    /// Replaces the result of a match before it is recorded. For load tests, in which bots play for players who are only there to be counted.
+    /// Replaces the result of a match before it is recorded. For load tests, in which bots play for players who are
+    /// only there to be counted.
     /// </summary>
     public Func<MatchResult, MatchResult>? TransformResult { get; init; }
 
     /// <summary>
-    /// How many earlier matches matchmaking assumes for everybody. New players only meet bots, and tests may want them to meet others.
+    /// How many earlier matches matchmaking assumes for everybody. New players only meet bots, and tests may want them
+    /// to meet others.
     /// </summary>
     public int AssumedMatchesPlayed { get; init; }
 
     public TimeProvider Clock { get; init; } = TimeProvider.System;
 
-    /// <summary>Seconds of a match per second. Tests that let a month pass in minutes can't wait for players to choose their heroes.</summary>
+    /// <summary>
+    /// Seconds of a match per second. Tests that let a month pass in minutes can't wait for players to choose their
+    /// heroes.
+    /// </summary>
     public double MatchSpeed { get; init; } = 1;
 
     /// <summary>Multiplies what players may do per second, because programs are faster than people.</summary>
@@ -74,21 +87,26 @@ public sealed record ServerOptions
     /// <summary>The clock for the ticks of matches; null: <see cref="Clock"/>.</summary>
     public TimeProvider? MatchClock { get; init; }
 
-    /// <summary>Maximum cores that simulate matches to determine their results. Half of them do so for matches that all players have left.</summary>
+    /// <summary>
+    /// Maximum cores that simulate matches to determine their results. Half of them do so for matches that all players
+    /// have left.
+    /// </summary>
     public int SimulationCores { get; init; } = Environment.ProcessorCount / 2;
 
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
     /// <summary>
-    /// Reads the command line; the words are for the <see cref="OperatorCommands"/>. Options that aren't given come from the environment, or from the file
-    /// with this machine's settings.
+    /// Reads the command line; the words are for the <see cref="OperatorCommands"/>. Options that aren't given come
+    /// from the environment, or from the file with this machine's settings.
     /// </summary>
     public static (ServerOptions Options, string[] Words) Read(string[] args)
     {
         var options = new CommandLineOptions(args, ServerSettings.Read());
-        string? host = options.Text("host", "host name by which players reach this machine, such as cats.example (default: its own name)");
+        string? host = options.Text("host",
+            "host name by which players reach this machine, such as cats.example (default: its own name)");
         int port = options.Number("port", ServerAddress.Port, 0, 65535, "TCP and UDP port for players");
-        string database = options.Text("database", "SQLite file, or connection string for PostgreSQL (default: velmora.db)")
+        string database = options.Text("database",
+            "SQLite file, or connection string for PostgreSQL (default: velmora.db)")
             ?? ServerSettings.GetDefaultPath("velmora.db");
         var read = new ServerOptions
         {
@@ -99,7 +117,10 @@ public sealed record ServerOptions
         if (host != null) read = read with { Host = host };
         string[] words = options.RemainingArguments();
         try { options.RejectUnknown(); }
-        catch (HelpException help) { throw new HelpException($"velmora-server\n{help.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}"); }
+        catch (HelpException help)
+        {
+            throw new HelpException($"velmora-server\n{help.Message}\n{ServerSettings.Usage}\n{OperatorCommands.Usage}");
+        }
         return (read, words);
     }
 }

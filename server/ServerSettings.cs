@@ -2,7 +2,9 @@ using Velmora.Running;
 
 namespace Velmora.Server;
 
-/// <summary>The operator's settings file, which no update replaces. systemd reads it, too, so it may belong to root alone.</summary>
+/// <summary>
+/// The operator's settings file, which no update replaces. systemd reads it, too, so it may belong to root alone.
+/// </summary>
 static class ServerSettings
 {
     const string File = "server.conf", Prefix = "VELMORA_";
@@ -16,7 +18,8 @@ static class ServerSettings
     /// <summary>The environment goes first, because it contains what systemd has read from the file.</summary>
     public static Func<string, string?> Read()
     {
-        var set = names.ToDictionary(static name => name, static name => Environment.GetEnvironmentVariable(Prefix + name.ToUpperInvariant()));
+        var set = names.ToDictionary(static name => name,
+            static name => Environment.GetEnvironmentVariable(Prefix + name.ToUpperInvariant()));
         if (set["port"]?.Contains("://") == true) set["port"] = null;            // a URL that container platforms set
         if (UserFolder.FindSettings(File) is { } file)
             try { Read(file, set); }
@@ -33,20 +36,24 @@ static class ServerSettings
             if (line.Length == 0 || line[0] is '#' or ';') continue;
             string name = line.Split('=')[0].Trim().ToLowerInvariant().Replace(Prefix.ToLowerInvariant(), "");
             if (!line.Contains('=') || !names.Contains(name))
-                throw new UsageException($"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {string.Join(", ",
-                    names.Select(static name => $"{Prefix}{name.ToUpperInvariant()}=…"))}");
+            {
+                string known = string.Join(", ", names.Select(static name => $"{Prefix}{name.ToUpperInvariant()}=…"));
+                throw new UsageException($"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {known}");
+            }
             string value = line[(line.IndexOf('=') + 1)..].Trim();
-            set[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;              // a password may end with a quote of its own
+            // A password may end with a quote of its own.
+            set[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;
         }
     }
 
     /// <summary>
-    /// Returns the path of a file whose place isn't set: the folder in which the server was started. If that is the program's own folder, which
-    /// updates replace, new files go to the settings folder instead.
+    /// Returns the path of a file whose place isn't set: the folder in which the server was started. If that is the
+    /// program's own folder, which updates replace, new files go to the settings folder instead.
     /// </summary>
     public static string GetDefaultPath(string name)
     {
-        bool isProgram = Path.TrimEndingDirectorySeparator(AppContext.BaseDirectory) == Path.TrimEndingDirectorySeparator(Environment.CurrentDirectory);
+        string program = Path.TrimEndingDirectorySeparator(AppContext.BaseDirectory);
+        bool isProgram = program == Path.TrimEndingDirectorySeparator(Environment.CurrentDirectory);
         return isProgram && !Path.Exists(name) ? UserFolder.Combine("server", name) : name;
     }
 }

@@ -3,7 +3,8 @@ using Microsoft.Extensions.Hosting;
 namespace Velmora.Server;
 
 /// <summary>
-/// A host lifetime that ignores signals. The program handles them: in the client they close the window. Each of our hosts needs it.
+/// A host lifetime that ignores signals. The program handles them: in the client they close the window. Each of our
+/// hosts needs it.
 /// </summary>
 sealed class SignalFreeLifetime : IHostLifetime
 {

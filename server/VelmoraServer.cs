@@ -18,16 +18,21 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>The path to which clients connect.</summary>
     const string HubPath = "/players";
 
-    static readonly TimeSpan startTimeout = TimeSpan.FromSeconds(5), glance = TimeSpan.FromSeconds(1), minute = TimeSpan.FromMinutes(1),
-        tolerated = TimeSpan.FromSeconds(10);
+    static readonly TimeSpan startTimeout = TimeSpan.FromSeconds(5), glance = TimeSpan.FromSeconds(1),
+        minute = TimeSpan.FromMinutes(1), tolerated = TimeSpan.FromSeconds(10);
 
     readonly Database database;
     readonly RowStore store;
     readonly Settlements settlements;
     readonly Func<Task> close;
 
-    VelmoraServer(Database database, RowStore store, Settlements settlements, Func<Task> close) =>
-        (this.database, this.store, this.settlements, this.close) = (database, store, settlements, close);
+    VelmoraServer(Database database, RowStore store, Settlements settlements, Func<Task> close)
+    {
+        this.database = database;
+        this.store = store;
+        this.settlements = settlements;
+        this.close = close;
+    }
 
     /// <summary>The address for players on this machine.</summary>
     public required Uri Address { get; init; }
@@ -35,16 +40,21 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>The operator's log.</summary>
     public required ILogger Log { get; init; }
 
-    /// <summary>Tells the operator where the players' data are. An update or another machine may have changed that.</summary>
+    /// <summary>
+    /// Tells the operator where the players' data are. An update or another machine may have changed that.
+    /// </summary>
     public required string DatabaseDescription { get; init; }
 
     /// <summary>What has replaced a damaged database; null: nothing was damaged.</summary>
     public Damage? Damage => database.Damage;
 
-    /// <summary>Starts a server. Database, web host and services start at the same time, because the game waits for them.</summary>
+    /// <summary>
+    /// Starts a server. Database, web host and services start at the same time, because the game waits for them.
+    /// </summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
-        var (metrics, over) = (new ServerMetrics(options.Clock), new CancellationTokenSource());
+        var metrics = new ServerMetrics(options.Clock);
+        var over = new CancellationTokenSource();
         var database = Database.Create(options.Database);
         DependencyMonitor? storage = null;
         var logs = ServerLog.Open(options.Log, metrics, options.Clock, IsMissing, over.Token);
@@ -55,7 +65,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var quotas = new QuotaTracker(options.Clock, options.RateLimitFactor) { NewPlayers = players.NewPlayers };
         var dispatcher = new RequestDispatcher(database, quotas, options.Clock, metrics, log);
         var building = Task.Run(() => BuildWebHost(options, dispatcher, players, quotas, logs));
-        var relays = new RelayPorts(options.Port, options.MatchClock ?? options.Clock, options.MatchSpeed, metrics, log);
+        var matchClock = options.MatchClock ?? options.Clock;
+        var relays = new RelayPorts(options.Port, matchClock, options.MatchSpeed, metrics, log);
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var ids = new IdGenerator(options.Clock);
@@ -64,12 +75,16 @@ public sealed class VelmoraServer : IAsyncDisposable
             Send = (player, rows) =>
             {
                 if (database.IsShared || players.IsConnected(player))
-                    players.Send(player, new RowsNotice(player, [.. rows.Select(static row => RowPolicy.ForOwner(row.AsRowData))]));
+                {
+                    RowData[] visible = [.. rows.Select(static row => RowPolicy.ForOwner(row.AsRowData))];
+                    players.Send(player, new RowsNotice(player, visible));
+                }
             }
         };
         var startRows = new SeedRows(store, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
         bool isNew = false;
-        var tables = Task.Run(() => database.RunOrExplain(() => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay)));
+        var tables = Task.Run(() => database.RunOrExplain(
+            () => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay)));
         dispatcher.Ready = tables;
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
@@ -82,11 +97,14 @@ public sealed class VelmoraServer : IAsyncDisposable
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         if (database.IsShared) players.Events.Broadcast = silo.Broadcast;
         silo.Rejoined += players.Events.ReportMissed;
-        var rooms = new RoomService(silo, players, presences, blocks, new(database, edition.TestUsers, options), quotas, content, options.Clock);
-        var saved = new SavedMatches(
-            options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
+        var rooms = new RoomService(silo, players, presences, blocks, new(database, edition.TestUsers, options), quotas,
+            content, options.Clock);
+        string defaultMatches = database.IsShared ? $"velmora-{options.Port}.matches"
+            : Path.ChangeExtension(options.Database, "matches");
+        var saved = new SavedMatches(options.Matches ?? defaultMatches, log);
         var (payments, settlements, locator, codes) =
-            CreateServices(options, database, store, ids, dispatcher, quotas, players, presences, blocks, relays, saved, silo, rooms, edition, content, log);
+            CreateServices(options, database, store, ids, dispatcher, quotas, players, presences, blocks, relays, saved,
+                silo, rooms, edition, content, log);
         rooms.RegisterHandlers(dispatcher);
         var web = await building;
         if (options.HasStandIns)
@@ -96,26 +114,29 @@ public sealed class VelmoraServer : IAsyncDisposable
         }
         await joined;              // the first player needs notifications from other servers
         await web.StartAsync();
-        int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First()
-            .Replace("0.0.0.0", "127.0.0.1")).Port;
+        var addresses = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses;
+        int port = new Uri(addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
         options.OnListening?.Invoke(address);
-        if (!database.IsShared && !options.StartsRoomsOnDemand) _ = silo.Join();              // in the background: the player will soon need a room
+        // In the background: the player will soon need a room.
+        if (!database.IsShared && !options.StartsRoomsOnDemand) _ = silo.Join();
         await tables;
         if (!database.IsShared) presences.MarkLostPlayersOffline();
         if (database.Damage is { } damage)
-            log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}", damage.DamagedFile,
-                damage.BackupTime is { } from ? $"a copy from {from:g}" : "a new one");
+            log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}",
+                damage.DamagedFile, damage.BackupTime is { } from ? $"a copy from {from:g}" : "a new one");
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
             new DailyTaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
-        metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.Matches, () => silo.IsDisconnected);
+        metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.Matches,
+            () => silo.IsDisconnected);
         if (options.AcceptsRemoteClients)
             chores = Task.WhenAll(chores, metrics.Run(database, store, $"{options.PublicHost}:{port}", log, end),
                 PeriodicTask.Run(CompareClocks, minute, "Reading the database's time", options.Clock, log, end));
         return new(database, store, settlements, Close)
         {
-            Address = address, Log = log, DatabaseDescription = database.Name + (isNew ? " is new and empty" : " contains the players' data")
+            Address = address, Log = log, DatabaseDescription = database.Name
+                + (isNew ? " is new and empty" : " contains the players' data")
         };
 
         async Task<bool> Fill()
@@ -144,7 +165,10 @@ public sealed class VelmoraServer : IAsyncDisposable
             var before = options.Clock.GetUtcNow().UtcDateTime;
             if (await database.GetUtcTime() is not { } there) return;
             var after = options.Clock.GetUtcNow().UtcDateTime;
-            var ahead = there < before ? before - there : there > after ? after - there : TimeSpan.Zero;          // the query may take long
+            // The query may take long, so any time between the two is right.
+            var ahead = TimeSpan.Zero;
+            if (there < before) ahead = before - there;
+            else if (there > after) ahead = after - there;
             if (ahead.Duration() < tolerated) time.ReportAvailable();
             else
                 time.ReportMissing($"this machine's clock is {ahead.Duration().TotalSeconds:0} s "
@@ -158,7 +182,8 @@ public sealed class VelmoraServer : IAsyncDisposable
             if (database.ExplainOutage(exception) is not { } reason) return false;
             if (!storage!.ReportMissing(reason)) return true;
             _ = Await();
-            return exception.GetBaseException() is not TimeoutException;            // log timeouts as well: perhaps only this query is slow
+            // Log timeouts as well: perhaps only this query is slow.
+            return exception.GetBaseException() is not TimeoutException;
         }
 
         async Task Await()
@@ -180,7 +205,8 @@ public sealed class VelmoraServer : IAsyncDisposable
             await silo.Join();
         }
 
-        // Saved matches go first, however old they are, because nobody else asks for them and the cleanup deletes old ones.
+        // Saved matches go first, however old they are, because nobody else asks for them and the cleanup deletes old
+        // ones.
         async Task Tidy()
         {
             await locator.Resume(end);
@@ -202,41 +228,50 @@ public sealed class VelmoraServer : IAsyncDisposable
         }
     }
 
-    static WebApplication BuildWebHost(ServerOptions options, RequestDispatcher dispatcher, ConnectedPlayers players, QuotaTracker quotas, ILoggerFactory logs)
+    static WebApplication BuildWebHost(ServerOptions options, RequestDispatcher dispatcher, ConnectedPlayers players,
+        QuotaTracker quotas, ILoggerFactory logs)
     {
         var builder = WebApplication.CreateEmptyBuilder(new());
         var lines = new ConnectionLimiter(quotas);
-        builder.WebHost.UseKestrelCore().UseSockets(static s => s.MaxReadBufferSize = Limits.ReadBufferBytes).ConfigureKestrel(k =>
+        builder.WebHost.UseKestrelCore().UseSockets(static s => s.MaxReadBufferSize = Limits.ReadBufferBytes)
+            .ConfigureKestrel(k =>
         {
-            (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) =
-                (Limits.MaxSilentConnections, Limits.Connections.All + Limits.AnonymousConnections.All);
-            k.Listen(options.AcceptsRemoteClients ? IPAddress.Any : IPAddress.Loopback, options.Port, port => port.Use(lines.TrackConnections));
+            k.Limits.MaxConcurrentConnections = Limits.MaxSilentConnections;
+            k.Limits.MaxConcurrentUpgradedConnections = Limits.Connections.All + Limits.AnonymousConnections.All;
+            k.Listen(options.AcceptsRemoteClients ? IPAddress.Any : IPAddress.Loopback, options.Port,
+                port => port.Use(lines.TrackConnections));
         });
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(static o =>
-                (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient, o.KeepAliveInterval) =
-                    (Limits.MaxRequestBytes, 10, HeartbeatProtocol.Interval))
-            .AddJsonProtocol(o => CloudJson.Configure(o.PayloadSerializerOptions));
-        builder.Services.AddSingleton(dispatcher).AddSingleton(players).AddSingleton<IHostLifetime, SignalFreeLifetime>().AddSingleton(logs);
+        {
+            o.MaximumReceiveMessageSize = Limits.MaxRequestBytes;
+            o.MaximumParallelInvocationsPerClient = 10;
+            o.KeepAliveInterval = HeartbeatProtocol.Interval;
+        }).AddJsonProtocol(o => CloudJson.Configure(o.PayloadSerializerOptions));
+        builder.Services.AddSingleton(dispatcher).AddSingleton(players)
+            .AddSingleton<IHostLifetime, SignalFreeLifetime>().AddSingleton(logs);
         var web = builder.Build();
-        web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // only trusted from programs on this machine
+        // Only trusted from programs on this machine.
+        web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });
         web.Use(static (line, next) =>
         {
             line.Response.Headers.Connection = "close";                 // clients send everything else over a WebSocket
             return next(line);
         });
-        web.UseWhen(static line => line.Request.Path.StartsWithSegments(HubPath), door => door.Use(lines.AcceptWebSocket));
+        web.UseWhen(static line => line.Request.Path.StartsWithSegments(HubPath),
+            door => door.Use(lines.AcceptWebSocket));
         web.UseRouting();
         var hub = new ConnectionBuilder(web.Services).UseHub<PlayerHub>().Build();
-        web.Map(HubPath, PlayerConnectionContext.CreateHandler(players.PendingCalls, quotas, hub, web.Lifetime.ApplicationStopping));
+        web.Map(HubPath, PlayerConnectionContext.CreateHandler(players.PendingCalls, quotas, hub,
+            web.Lifetime.ApplicationStopping));
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
         return web;
     }
 
-    static (Payments, Settlements, MatchLocator, GiftCodes) CreateServices(ServerOptions options, Database database, RowStore store, IdGenerator ids,
-        RequestDispatcher dispatcher, QuotaTracker quotas,
-        ConnectedPlayers players, Presences presences, Blocks blocks, RelayPorts relays, SavedMatches saved, Silo silo, RoomService rooms, Edition edition,
-        Lazy<Task<Sim.Content>> content, ILogger log)
+    static (Payments, Settlements, MatchLocator, GiftCodes) CreateServices(ServerOptions options, Database database,
+        RowStore store, IdGenerator ids, RequestDispatcher dispatcher, QuotaTracker quotas, ConnectedPlayers players,
+        Presences presences, Blocks blocks, RelayPorts relays, SavedMatches saved, Silo silo, RoomService rooms,
+        Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         new Friendships(database, store, players, presences, blocks, platforms).RegisterHandlers(dispatcher);
@@ -252,8 +287,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         credit.RegisterHandlers(dispatcher);
         var settlements = new Settlements(database, store, silo, playerActions, players, credit, log);
         settlements.RegisterHandlers(dispatcher);
-        new PlayerLoader(database, store, playerActions, settlements, options.Clock, edition).RegisterHandlers(dispatcher);
-        var codes = new GiftCodes(database, store, playerActions, new(quotas, players), options.Clock, edition.GiftCodes, log);
+        new PlayerLoader(database, store, playerActions, settlements, options.Clock, edition)
+            .RegisterHandlers(dispatcher);
+        var codes = new GiftCodes(database, store, playerActions, new(quotas, players), options.Clock,
+            edition.GiftCodes, log);
         codes.RegisterHandlers(dispatcher);
         new MailRewards(store, playerActions).RegisterHandlers(dispatcher);
         new Renaming(database, store, playerActions, players, names).RegisterHandlers(dispatcher);
@@ -262,24 +299,35 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(store, receipts, ids, options.HasStandIns);
         payments.RegisterHandlers(dispatcher);
         new VersionService(edition, content).RegisterHandlers(dispatcher);
-        var (rules, playerFactory) = (new MatchRulesStore(store, content, options.Program), new MatchPlayerFactory(database, content, log));
+        var rules = new MatchRulesStore(store, content, options.Program);
+        var playerFactory = new MatchPlayerFactory(database, content, log);
         var limiter = new MatchLimiter(players);
-        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, limiter, quotas, options, log);
-        var locator = new MatchLocator(database, store, silo, players.Events, relays, saved, rules, matchHost, options, log);
+        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, limiter,
+            quotas, options, log);
+        var locator = new MatchLocator(database, store, silo, players.Events, relays, saved, rules, matchHost,
+            options, log);
         locator.SubscribeToEvents();
-        new MatchService(database, store, rooms, content, rules, playerFactory, locator, limiter, quotas, options).RegisterHandlers(dispatcher);
+        new MatchService(database, store, rooms, content, rules, playerFactory, locator, limiter, quotas, options)
+            .RegisterHandlers(dispatcher);
         return (payments, settlements, locator, codes);
     }
 
     /// <summary>
-    /// Writes fields of a player's row regardless of all rules, for samples and tests. Players can't request it, only the program that has started
-    /// this server.
+    /// Writes fields of a player's row regardless of all rules, for samples and tests. Players can't request it, only
+    /// the program that has started this server.
     /// </summary>
     /// <returns>The row's ID. If the class has many rows per player, it is always a new one.</returns>
     public Task<string> OverwriteRow(string account, string className, Fields fields) => database.RunTransactionWithRetry(async work =>
-        (await store.SaveFields(work, className, account, await store.Lock(work, className, null, account), fields)).Id);
+    {
+        var earlier = await store.Lock(work, className, null, account);
+        var saved = await store.SaveFields(work, className, account, earlier, fields);
+        return saved.Id;
+    });
 
-    /// <summary>Changes a row of which a player has only one: <c>OverwriteRow&lt;HeirloomInventory&gt;(player, gear => gear.keyCount = 30)</c></summary>
+    /// <summary>
+    /// Changes a row of which a player has only one: <c>OverwriteRow&lt;HeirloomInventory&gt;(player, gear =>
+    /// gear.keyCount = 30)</c>
+    /// </summary>
     public Task<string> OverwriteRow<T>(string account, Action<T> change) where T : class, IRow, new() =>
         database.RunTransactionWithRetry(async work => (await store.Update(work, account, change)).Id);
 
