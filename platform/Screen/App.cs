@@ -93,7 +93,8 @@ public sealed class App : IDisposable
     };
 
     /// <summary>Returns the address of a web page, or null if the text isn't one.</summary>
-    public static Uri? WebPage(string address) => Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
+    public static Uri? WebPage(string address) =>
+        Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
 
     /// <summary>Copies a text to the clipboard.</summary>
     public Action<string> Copy { get; set; } = static _ => { };

@@ -38,13 +38,14 @@ public sealed partial class Painter
     /// <summary>Draws the visible cells of a picture. Adjacent ones are drawn together.</summary>
     public void Cells(Picture picture, Box box, CellMask mask, float scale, Color colour)
     {
-        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), wide = MathF.Round(box.Right * PixelsPerUnit) - x,
-        high = MathF.Round(box.Bottom * PixelsPerUnit) - y;
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
+        float wide = MathF.Round(box.Right * PixelsPerUnit) - x, high = MathF.Round(box.Bottom * PixelsPerUnit) - y;
         var uv = picture.Uv;
         Vector2 origin = mask.Origin * scale * PixelsPerUnit, cell = mask.Cell * scale * PixelsPerUnit;
         for (int row = 0; row < mask.Rows; row++)
         {
-            float top = Math.Clamp(origin.Y + row * cell.Y, 0, high), bottom = Math.Clamp(origin.Y + (row + 1) * cell.Y, 0, high);
+            float top = Math.Clamp(origin.Y + row * cell.Y, 0, high);
+            float bottom = Math.Clamp(origin.Y + (row + 1) * cell.Y, 0, high);
             var seen = mask.Row(row);
             for (int from = 0; bottom > top && from < seen.Length;)
             {
@@ -53,11 +54,14 @@ public sealed partial class Painter
                 from += start;
                 int length = seen[from..].IndexOf(false);
                 int to = length < 0 ? seen.Length : from + length;
-                float left = Math.Clamp(origin.X + from * cell.X, 0, wide), right = Math.Clamp(origin.X + to * cell.X, 0, wide);
+                float left = Math.Clamp(origin.X + from * cell.X, 0, wide);
+                float right = Math.Clamp(origin.X + to * cell.X, 0, wide);
                 if (right > left)
-                    Quad(picture.Texture, x + left, y + top, x + right, y + bottom,
-                        new(float.Lerp(uv.X, uv.Z, left / wide), float.Lerp(uv.Y, uv.W, top / high), float.Lerp(uv.X, uv.Z, right / wide),
-                            float.Lerp(uv.Y, uv.W, bottom / high)), colour, colour);
+                {
+                    var part = new Vector4(float.Lerp(uv.X, uv.Z, left / wide), float.Lerp(uv.Y, uv.W, top / high),
+                        float.Lerp(uv.X, uv.Z, right / wide), float.Lerp(uv.Y, uv.W, bottom / high));
+                    Quad(picture.Texture, x + left, y + top, x + right, y + bottom, part, colour, colour);
+                }
                 from = to;
             }
         }

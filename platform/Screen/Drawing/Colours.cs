@@ -7,7 +7,8 @@ public static class Colours
     /// <summary>Parses #RRGGBB or #RRGGBBAA. The result has premultiplied alpha, as drawing needs it.</summary>
     public static Color Parse(string text)
     {
-        if (text.Length is not (7 or 9) || text[0] != '#' || !uint.TryParse(text.AsSpan(1), NumberStyles.HexNumber, CultureInfo.InvariantCulture, out uint v))
+        if (text.Length is not (7 or 9) || text[0] != '#'
+            || !uint.TryParse(text.AsSpan(1), NumberStyles.HexNumber, CultureInfo.InvariantCulture, out uint v))
             throw new FormatException($"\"{text}\" isn't a colour: write #RRGGBB or #RRGGBBAA");
         if (text.Length == 7) v = v << 8 | 255;
         return Color.FromNonPremultiplied((int)(v >> 24), (int)(v >> 16 & 255), (int)(v >> 8 & 255), (int)(v & 255));

@@ -75,7 +75,8 @@ public sealed partial class Painter
     public void DrawFigure(int number, Vector2 at, Color tint, Box part, float size)
     {
         if (groups[1 - turn] is not { } sheet) return;
-        Vector2 cells = new(Across, MostGroups / Across), first = new(number % Across, number / Across), end = part.Position + part.Size;
+        Vector2 cells = new(Across, MostGroups / Across), first = new(number % Across, number / Across);
+        var end = part.Position + part.Size;
         var corner = new Vector2(MathF.Round(at.X * PixelsPerUnit), MathF.Round(at.Y * PixelsPerUnit));
         var (from, to) = (corner + part.Position * cell * size, corner + end * cell * size);
         var (uv, uvEnd) = ((first + part.Position) / cells, (first + end) / cells);
@@ -87,8 +88,8 @@ public sealed partial class Painter
     public void DrawFigure(int number, Vector2 at, float alpha, float head, float neck)
     {
         if (groups[1 - turn] is not { } sheet) return;
-        float x = MathF.Round(at.X * PixelsPerUnit), y = MathF.Round(at.Y * PixelsPerUnit), column = number % Across, row = number / Across,
-        rows = MostGroups / Across;
+        float x = MathF.Round(at.X * PixelsPerUnit), y = MathF.Round(at.Y * PixelsPerUnit);
+        float column = number % Across, row = number / Across, rows = MostGroups / Across;
         if (head <= alpha)
         {
             Part(0, cell, alpha, alpha);
@@ -100,6 +101,7 @@ public sealed partial class Painter
         Part(end + soft, cell, alpha, alpha);
 
         void Part(float from, float to, float top, float low) => Quad(sheet, x, y + from, x + cell, y + to,
-            new(column / Across, (row + from / cell) / rows, (column + 1) / Across, (row + to / cell) / rows), Color.White * top, Color.White * low);
+            new(column / Across, (row + from / cell) / rows, (column + 1) / Across, (row + to / cell) / rows),
+            Color.White * top, Color.White * low);
     }
 }

@@ -10,7 +10,8 @@ public sealed partial class Painter
         for (int shift = 0; shift < (rune < Narrow ? 4 : 1); shift++)
         {
             if (style.Outline != null) Glyphs.Get(style.Face, rune, size, style.Width * PixelsPerUnit, shift);
-            Glyphs.Get(style.Face, rune, size, style.Outline != null && IsThin(rune) ? Text.Glyphs.Strong : Body(style.Colour), shift);
+            float body = style.Outline != null && IsThin(rune) ? Text.Glyphs.Strong : Body(style.Colour);
+            Glyphs.Get(style.Face, rune, size, body, shift);
         }
     }
 
@@ -32,7 +33,13 @@ public sealed partial class Painter
         bool still = Math.Abs(motion - 1) < .001f;
         float x = MathF.Floor(at.X), part = at.X - x;
         int shift = still && rune < Narrow ? (int)(part * 4) : 0;
-        var glyph = glyphs.Get(face, rune, pixels, outline > 0 ? outline * PixelsPerUnit : outline < 0 ? outline : Body(colour), shift);
+        float line = outline switch
+        {
+            > 0 => outline * PixelsPerUnit,
+            < 0 => outline,
+            _ => Body(colour)
+        };
+        var glyph = glyphs.Get(face, rune, pixels, line, shift);
         if (glyph.Picture is not { } picture) return;
         if (still)
         {

@@ -41,12 +41,13 @@ public sealed partial class Painter : IDisposable
     {
         this.device = device;
         LookCache = book;
-        var atlas = Atlas = book.Atlas;
-        Glyphs = new(atlas);
-        Parts = new(atlas);
+        Atlas = book.Atlas;
+        Glyphs = new(Atlas);
+        Parts = new(Atlas);
         effect = new(device);
+        ReadOnlySpan<int> triangles = [0, 1, 2, 2, 1, 3];
         for (int i = 0; i < Most; i++)
-            for (int j = 0; j < 6; j++) order[i * 6 + j] = (short)(i * 4 + (j switch { 0 => 0, 1 => 1, 2 => 2, 3 => 2, 4 => 1, _ => 3 }));
+            for (int j = 0; j < 6; j++) order[i * 6 + j] = (short)(i * 4 + triangles[j]);
     }
 
     public Atlas Atlas { get; }
@@ -94,7 +95,8 @@ public sealed partial class Painter : IDisposable
             device.ScissorRectangle = new((int)call.Cut.X, (int)call.Cut.Y, (int)call.Cut.Width, (int)call.Cut.Height);
             effect.CurrentTechnique.Passes[0].Apply();
             device.Textures[0] = call.Texture;
-            device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList, corners, call.From * 4, call.Count * 4, order, 0, call.Count * 2);
+            device.DrawUserIndexedPrimitives(PrimitiveType.TriangleList,
+                corners, call.From * 4, call.Count * 4, order, 0, call.Count * 2);
         }
         Drop();
     }
@@ -117,7 +119,8 @@ public sealed partial class Painter : IDisposable
     {
         clips.Push(clip);
         float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
-        clip = clip.Intersect(new(x, y, MathF.Round(box.Right * PixelsPerUnit) - x, MathF.Round(box.Bottom * PixelsPerUnit) - y));
+        float right = MathF.Round(box.Right * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
+        clip = clip.Intersect(new(x, y, right - x, bottom - y));
     }
 
     public void PopClip() => clip = clips.Pop();
@@ -127,8 +130,8 @@ public sealed partial class Painter : IDisposable
     {
         const float rounding = 1;
         clips.Push(clip);
-        if (box.X * PixelsPerUnit > clip.X - rounding && box.Y * PixelsPerUnit > clip.Y - rounding && box.Right * PixelsPerUnit < clip.Right + rounding
-            && box.Bottom * PixelsPerUnit < clip.Bottom + rounding)
+        if (box.X * PixelsPerUnit > clip.X - rounding && box.Y * PixelsPerUnit > clip.Y - rounding
+            && box.Right * PixelsPerUnit < clip.Right + rounding && box.Bottom * PixelsPerUnit < clip.Bottom + rounding)
             clip = window;
     }
 
@@ -164,7 +167,9 @@ public sealed partial class Painter : IDisposable
 
     void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
     {
-        v.Position = isPlain ? new(x, y, 0) : new(lens.Middle * PixelsPerUnit + (new Vector2(x, y) - lens.Middle * PixelsPerUnit) * lens.Scale, 0);
+        v.Position = isPlain
+            ? new(x, y, 0)
+            : new(lens.Middle * PixelsPerUnit + (new Vector2(x, y) - lens.Middle * PixelsPerUnit) * lens.Scale, 0);
         v.TextureCoordinate = new(u, w);
         v.Color = isPlain ? colour : lens.ApplyTo(colour);
     }
@@ -176,12 +181,14 @@ public sealed partial class Painter : IDisposable
         if (lens.IsStraight && !isInside)
         {
             // Upright quads are clipped here, because each clip on the graphics card needs another draw call.
-            float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y), end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
+            float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y);
+            float end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
             if (left >= end || upper >= lower) return;
             float wide = right - x, high = bottom - y;
-            uv = new(float.Lerp(uv.X, uv.Z, (left - x) / wide), float.Lerp(uv.Y, uv.W, (upper - y) / high), float.Lerp(uv.X, uv.Z, (end - x) / wide),
-                float.Lerp(uv.Y, uv.W, (lower - y) / high));
-            if (top != low) (top, low) = (Color.Lerp(top, low, (upper - y) / high), Color.Lerp(top, low, (lower - y) / high));
+            uv = new(float.Lerp(uv.X, uv.Z, (left - x) / wide), float.Lerp(uv.Y, uv.W, (upper - y) / high),
+                float.Lerp(uv.X, uv.Z, (end - x) / wide), float.Lerp(uv.Y, uv.W, (lower - y) / high));
+            if (top != low)
+                (top, low) = (Color.Lerp(top, low, (upper - y) / high), Color.Lerp(top, low, (lower - y) / high));
             x = left;
             y = upper;
             right = end;
@@ -199,12 +206,14 @@ public sealed partial class Painter : IDisposable
     /// <summary>Draws a picture. The matrix maps the unit square (0..1, 0..1) to canvas units.</summary>
     public void DrawPicture(Picture picture, in Matrix3x2 to, Color colour)
     {
-        float x = to.M31 * PixelsPerUnit, y = to.M32 * PixelsPerUnit, ax = to.M11 * PixelsPerUnit, ay = to.M12 * PixelsPerUnit, bx = to.M21 * PixelsPerUnit,
-        by = to.M22 * PixelsPerUnit;
+        float x = to.M31 * PixelsPerUnit, y = to.M32 * PixelsPerUnit;
+        float ax = to.M11 * PixelsPerUnit, ay = to.M12 * PixelsPerUnit;
+        float bx = to.M21 * PixelsPerUnit, by = to.M22 * PixelsPerUnit;
         float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
-        if (left > clip.Right || top > clip.Bottom || left + Math.Abs(ax) + Math.Abs(bx) < clip.X || top + Math.Abs(ay) + Math.Abs(by) < clip.Y) return;
-        Cut(lens.IsStraight && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right
-            && top + Math.Abs(ay) + Math.Abs(by) <= clip.Bottom);
+        float right = left + Math.Abs(ax) + Math.Abs(bx), bottom = top + Math.Abs(ay) + Math.Abs(by);
+        if (left > clip.Right || top > clip.Bottom || right < clip.X || bottom < clip.Y) return;
+        bool isInside = left >= clip.X && top >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
+        Cut(lens.IsStraight && isInside);
         var v = Next(picture.Texture);
         var uv = picture.Uv;
         Put(ref v[0], x, y, uv.X, uv.Y, colour);
@@ -216,8 +225,8 @@ public sealed partial class Painter : IDisposable
     /// <summary>Draws a picture into a box. The edges are rounded to whole pixels, so that it stays sharp.</summary>
     public void DrawPicture(Picture picture, Box box, Color colour, bool flip = false)
     {
-        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), right = MathF.Round(box.Right * PixelsPerUnit),
-        bottom = MathF.Round(box.Bottom * PixelsPerUnit);
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
+        float right = MathF.Round(box.Right * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
         var uv = picture.Uv;
         if (flip) (uv.X, uv.Z) = (uv.Z, uv.X);
         Quad(picture.Texture, x, y, right, bottom, uv, colour, colour);

@@ -66,7 +66,8 @@ public sealed class Prerenderer
         if (node is PuppetNode figure) PrepareLook(figure.Player.Puppet, figure.Bounds.Height / PuppetNode.Tall);
         else Enqueue(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
         // The number will change, so all digits are needed.
-        if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9')) Text("0123456789", number.Style);
+        if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9'))
+            Text("0123456789", number.Style);
         foreach (var child in node.Children) Add(child);
     }
 
@@ -79,7 +80,8 @@ public sealed class Prerenderer
         atlas.PlaceFinished(Budget);
         if (waiting.Count == 0) return;
         atlas.IsAhead = true;
-        for (long start = Stopwatch.GetTimestamp(); waiting.Count > 0 && atlas.Coming < Most && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget;)
+        long start = Stopwatch.GetTimestamp();
+        while (waiting.Count > 0 && atlas.Coming < Most && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget)
             waiting.Dequeue()(painter);
         atlas.IsAhead = false;
     }

@@ -17,17 +17,19 @@ public sealed partial class Painter
     {
         float shrink = Math.Min(1, Math.Min(box.Width / (slice.X + slice.Z), box.Height / (slice.Y + slice.W)));
         Vector4 cut = slice * density, edge = slice * shrink * PixelsPerUnit;
-        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), right = MathF.Round(box.Right * PixelsPerUnit),
-        bottom = MathF.Round(box.Bottom * PixelsPerUnit);
-        Span<float> xs = [x, x + MathF.Round(edge.X), right - MathF.Round(edge.Z), right],
-            ys = [y, y + MathF.Round(edge.Y), bottom - MathF.Round(edge.W), bottom];
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
+        float right = MathF.Round(box.Right * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
+        Span<float> xs = [x, x + MathF.Round(edge.X), right - MathF.Round(edge.Z), right];
+        Span<float> ys = [y, y + MathF.Round(edge.Y), bottom - MathF.Round(edge.W), bottom];
         var uv = picture.Uv;
         float u = (uv.Z - uv.X) / picture.Size.X, v = (uv.W - uv.Y) / picture.Size.Y;
-        Span<float> us = [uv.X, uv.X + cut.X * u, uv.Z - cut.Z * u, uv.Z], vs = [uv.Y, uv.Y + cut.Y * v, uv.W - cut.W * v, uv.W];
+        Span<float> us = [uv.X, uv.X + cut.X * u, uv.Z - cut.Z * u, uv.Z];
+        Span<float> vs = [uv.Y, uv.Y + cut.Y * v, uv.W - cut.W * v, uv.W];
         for (int row = 0; row < 3; row++)
             for (int col = 0; col < 3; col++)
                 if (xs[col + 1] > xs[col] && ys[row + 1] > ys[row])
-                    Quad(picture.Texture, xs[col], ys[row], xs[col + 1], ys[row + 1], new(us[col], vs[row], us[col + 1], vs[row + 1]), colour, colour);
+                    Quad(picture.Texture, xs[col], ys[row], xs[col + 1], ys[row + 1],
+                        new(us[col], vs[row], us[col + 1], vs[row + 1]), colour, colour);
     }
 
     /// <summary>Draws a sector of a picture, between two angles in turns clockwise from the top.</summary>
@@ -64,7 +66,8 @@ public sealed partial class Painter
         float from = share < 0 ? 1 + share : 0, to = share < 0 ? 1 : share;
         float left = MathF.Round(box.X * PixelsPerUnit), wide = MathF.Round(box.Right * PixelsPerUnit) - left;
         var uv = picture.Uv;
-        Quad(picture.Texture, left + wide * from, MathF.Round(box.Y * PixelsPerUnit), left + wide * to, MathF.Round(box.Bottom * PixelsPerUnit),
+        float top = MathF.Round(box.Y * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
+        Quad(picture.Texture, left + wide * from, top, left + wide * to, bottom,
             new(float.Lerp(uv.X, uv.Z, from), uv.Y, float.Lerp(uv.X, uv.Z, to), uv.W), colour, colour);
     }
 
@@ -87,8 +90,9 @@ public sealed partial class Painter
         DrawPicture(Frame(side / 2), hole, colour);
         if (thick <= 0) return;
         var edge = hole.Size * (thick / Math.Max(sharp, 1));
-        DrawPicture(Ring((int)MathF.Round(side + thick * 2 * PixelsPerUnit), (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit))),
-            hole.Shrink(-edge.X, -edge.Y, -edge.X, -edge.Y), rim);
+        int ringSide = (int)MathF.Round(side + thick * 2 * PixelsPerUnit);
+        int ringWidth = (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit));
+        DrawPicture(Ring(ringSide, ringWidth), hole.Shrink(-edge.X, -edge.Y, -edge.X, -edge.Y), rim);
     }
 
     public void Fill(Box box, Color colour, float radius = 0) => Fill(box, [colour], radius);
@@ -96,8 +100,8 @@ public sealed partial class Painter
     /// <summary>Fills a box with round corners. The colours run from top to bottom.</summary>
     public void Fill(Box box, ReadOnlySpan<Color> colours, float radius = 0)
     {
-        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit), right = MathF.Round(box.Right * PixelsPerUnit),
-        bottom = MathF.Round(box.Bottom * PixelsPerUnit);
+        float x = MathF.Round(box.X * PixelsPerUnit), y = MathF.Round(box.Y * PixelsPerUnit);
+        float right = MathF.Round(box.Right * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
         if (right <= x || bottom <= y) return;
         float r = MathF.Min(MathF.Round(radius * PixelsPerUnit), MathF.Floor(Math.Min(right - x, bottom - y) / 2));
         var disc = Disc((int)r);
@@ -108,7 +112,10 @@ public sealed partial class Painter
         ys[rows++] = y;
         if (r > 0) ys[rows++] = y + r;
         for (int i = 1; i < colours.Length - 1; i++)
-            if (y + high * i / (colours.Length - 1) is var stop && stop > ys[rows - 1] && stop < bottom - r) ys[rows++] = stop;
+        {
+            float stop = y + high * i / (colours.Length - 1);
+            if (stop > ys[rows - 1] && stop < bottom - r) ys[rows++] = stop;
+        }
         if (r > 0) ys[rows++] = bottom - r;
         ys[rows] = bottom;
         for (int i = 0; i < rows; i++)
@@ -140,8 +147,12 @@ public sealed partial class Painter
     public void DrawClock(Box box, float share, Color colour, float thick = 0)
     {
         int side = (int)MathF.Round(box.Width * PixelsPerUnit);
-        DrawSector(thick > 0 ? Ring(side, (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit))) : Disc(side / 2), box, thick > 0 ? 0 : 1 - share,
-            thick > 0 ? share : 1, colour);
+        if (thick > 0)
+        {
+            int ringWidth = (int)MathF.Max(1, MathF.Round(thick * PixelsPerUnit));
+            DrawSector(Ring(side, ringWidth), box, 0, share, colour);
+        }
+        else DrawSector(Disc(side / 2), box, 1 - share, 1, colour);
     }
 
     // Lookup and drawing are separate methods, because a method that contains a closure allocates it on every call.
@@ -149,10 +160,12 @@ public sealed partial class Painter
     /// <summary>Returns a white disc, or a white box for radius 0.</summary>
     Picture Disc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = DrawDisc(radius);
 
-    Picture Ring(int side, int thick) => rings.TryGetValue((side, thick), out var ring) ? ring : rings[(side, thick)] = DrawRing(side, thick);
+    Picture Ring(int side, int thick) =>
+        rings.TryGetValue((side, thick), out var ring) ? ring : rings[(side, thick)] = DrawRing(side, thick);
 
     /// <summary>Returns a white square with a round hole.</summary>
-    Picture Frame(int radius) => rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = DrawFrame(radius);
+    Picture Frame(int radius) =>
+        rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = DrawFrame(radius);
 
     Picture DrawDisc(int radius) => Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
     {
@@ -163,7 +176,13 @@ public sealed partial class Painter
 
     Picture DrawRing(int side, int thick) => Atlas.Draw(side, side, canvas =>
     {
-        using var white = new SKPaint { IsAntialias = true, Color = SKColors.White, Style = SKPaintStyle.Stroke, StrokeWidth = thick };
+        using var white = new SKPaint
+        {
+            IsAntialias = true,
+            Color = SKColors.White,
+            Style = SKPaintStyle.Stroke,
+            StrokeWidth = thick
+        };
         canvas.DrawCircle(side / 2f, side / 2f, (side - thick) / 2f, white);
     });
 

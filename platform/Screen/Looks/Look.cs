@@ -33,17 +33,37 @@ public sealed class Look
             "fill" => LookKind.Fill, "pie" => LookKind.Clock, "hole" => LookKind.Hole, _ => LookKind.Still
         };
         var words = Value.Split(' ', StringSplitOptions.RemoveEmptyEntries);
-        if (Kind is LookKind.Clock or LookKind.Hole) Numbers = [.. words.Where(w => w[0] != '#').Select(w => float.Parse(w, CultureInfo.InvariantCulture))];
-        if (Kind is LookKind.Clock or LookKind.Hole or LookKind.Fill) Colors = [.. words.Where(w => w[0] == '#').Select(Colours.Parse)];
+        if (Kind is LookKind.Clock or LookKind.Hole)
+            Numbers = [.. words.Where(w => w[0] != '#').Select(w => float.Parse(w, CultureInfo.InvariantCulture))];
+        if (Kind is LookKind.Clock or LookKind.Hole or LookKind.Fill)
+            Colors = [.. words.Where(w => w[0] == '#').Select(Colours.Parse)];
         if (Kind == LookKind.Clock && Colors.Length == 0) Colors = [shade];
         if (Kind != LookKind.Piece) return;
-        bool button = Value.StartsWith("btn_", StringComparison.Ordinal), play = Value.StartsWith("btn_play", StringComparison.Ordinal);
-        TextSide = play ? 40 : button ? 20 : Value == "title" ? 66 : Value.StartsWith("tab_", StringComparison.Ordinal) ? 16 : Value == "field" ? 26
-            : Value is "chip" or "tag" ? 14 : 0;
-        TextLift = play ? -8 : Value.EndsWith("_pressed", StringComparison.Ordinal) ? 3 : button ? 5 : Value == "title" ? 8 : 0;
-        if (!button || Value.EndsWith("_pressed", StringComparison.Ordinal)) return;
+        bool isButton = Value.StartsWith("btn_", StringComparison.Ordinal);
+        bool isPlayButton = Value.StartsWith("btn_play", StringComparison.Ordinal);
+        bool isPressed = Value.EndsWith("_pressed", StringComparison.Ordinal);
+        TextSide = Value switch
+        {
+            _ when isPlayButton => 40,
+            _ when isButton => 20,
+            _ when Value.StartsWith("tab_", StringComparison.Ordinal) => 16,
+            "title" => 66,
+            "field" => 26,
+            "chip" or "tag" => 14,
+            _ => 0
+        };
+        TextLift = Value switch
+        {
+            _ when isPlayButton => -8,
+            _ when isPressed => 3,
+            _ when isButton => 5,
+            "title" => 8,
+            _ => 0
+        };
+        if (!isButton || isPressed) return;
         Pressed = Value + "_pressed";
-        Disabled = play ? "btn_play_disabled" : Value.StartsWith("btn_round", StringComparison.Ordinal) ? "" : "btn_disabled";
+        if (isPlayButton) Disabled = "btn_play_disabled";
+        else if (!Value.StartsWith("btn_round", StringComparison.Ordinal)) Disabled = "btn_disabled";
     }
 
     /// <summary>Whether it is a button, a ribbon or a tag, whose text is a label.</summary>

@@ -25,7 +25,11 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
     {
         var found = new Dictionary<string, ArtworkPart>();
         foreach (var sheet in Sheets)
-            if (files.Exists(sheet)) foreach (var part in files.ReadParts(sheet).Parts) if (part.Rect != null) found[part.Id] = part;
+        {
+            if (!files.Exists(sheet)) continue;
+            foreach (var part in files.ReadParts(sheet).Parts)
+                if (part.Rect != null) found[part.Id] = part;
+        }
         return found;
     }
 
@@ -36,11 +40,16 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
         var key = (look.Text, width, height, detail);
         if (drawn.TryGetValue(key, out var picture)) return picture;
         if (look.Kind == LookKind.Piece)
-            return FindPart(look.Value) is { } piece ? drawn[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels)) : null;
+        {
+            if (FindPart(look.Value) is not { } piece) return null;
+            return drawn[key] = atlas.Draw(width, height, canvas => Draw(canvas, piece, width, height, pixels));
+        }
         if (!stills.CanDraw(look)) return null;
         if (detail.Blur > 0) return drawn[key] = DrawSoft(look, width, height, pixels, detail);
-        Box all = new(0, 0, width / pixels, height / pixels), reach = stills.GetDrawnArea(look, all, detail);
-        return drawn[key] = atlas.Draw((int)MathF.Ceiling(reach.Width * pixels), (int)MathF.Ceiling(reach.Height * pixels), canvas =>
+        var all = new Box(0, 0, width / pixels, height / pixels);
+        var reach = stills.GetDrawnArea(look, all, detail);
+        int wide = (int)MathF.Ceiling(reach.Width * pixels), high = (int)MathF.Ceiling(reach.Height * pixels);
+        return drawn[key] = atlas.Draw(wide, high, canvas =>
         {
             canvas.Scale(pixels);
             canvas.Translate(-reach.X, -reach.Y);
@@ -66,7 +75,8 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
     {
         var size = piece.Rect!.Value.Size * pixels;
         var key = (piece.Id, -(int)MathF.Round(size.X), -(int)MathF.Round(size.Y), LookDetail.None);
-        return drawn.TryGetValue(key, out var picture) ? picture : drawn[key] = DrawWhole(piece, -key.Item2, -key.Item3);
+        if (drawn.TryGetValue(key, out var picture)) return picture;
+        return drawn[key] = DrawWhole(piece, -key.Item2, -key.Item3);
     }
 
     // A separate method, because one that contains a closure allocates it on every call.
@@ -76,18 +86,23 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
     public static void Draw(SKCanvas canvas, ArtworkPart piece, float width, float height, float pixels)
     {
         var rect = piece.Rect!.Value;
-        if (piece.Slice is not { } s || Math.Abs(width - rect.Width * pixels) < 1 && Math.Abs(height - rect.Height * pixels) < 1)
+        if (piece.Slice is not { } s
+            || Math.Abs(width - rect.Width * pixels) < 1 && Math.Abs(height - rect.Height * pixels) < 1)
         {
             Cell(canvas, piece.Picture, rect, new(0, 0, width, height));
             return;
         }
         float k = Math.Min(pixels, Math.Min(width / (s.X + s.Z), height / (s.Y + s.W)));
-        Span<float> fromX = [rect.X, rect.X + s.X, rect.Right - s.Z, rect.Right], fromY = [rect.Y, rect.Y + s.Y, rect.Bottom - s.W, rect.Bottom];
-        Span<float> toX = [0, s.X * k, width - s.Z * k, width], toY = [0, s.Y * k, height - s.W * k, height];
+        Span<float> fromX = [rect.X, rect.X + s.X, rect.Right - s.Z, rect.Right];
+        Span<float> fromY = [rect.Y, rect.Y + s.Y, rect.Bottom - s.W, rect.Bottom];
+        Span<float> toX = [0, s.X * k, width - s.Z * k, width];
+        Span<float> toY = [0, s.Y * k, height - s.W * k, height];
         for (int row = 0; row < 3; row++)
             for (int col = 0; col < 3; col++)
-                Cell(canvas, piece.Picture, new(fromX[col], fromY[row], fromX[col + 1] - fromX[col], fromY[row + 1] - fromY[row]),
-                    new(toX[col], toY[row], toX[col + 1], toY[row + 1]));
+            {
+                var from = new Box(fromX[col], fromY[row], fromX[col + 1] - fromX[col], fromY[row + 1] - fromY[row]);
+                Cell(canvas, piece.Picture, from, new(toX[col], toY[row], toX[col + 1], toY[row + 1]));
+            }
     }
 
     static void Cell(SKCanvas canvas, SKPicture picture, Box from, SKRect to)

@@ -38,7 +38,8 @@ public sealed class Animator : Component
     public void Play(string state)
     {
         if (!states.TryGetValue(state, out current)) return;
-        (Current, at) = (state, 0);
+        Current = state;
+        at = 0;
         current.Step(0);
     }
 

@@ -24,7 +24,11 @@ public sealed class Tweens
     public Tween Enter(Node node, float seconds, float wait = 0)
     {
         node.Alpha = 0;
-        return Run(node, seconds, t => (node.Alpha, node.Scale) = (Math.Min(t, 1), .7f + .3f * t), Ease.OutBack, wait);
+        return Run(node, seconds, t =>
+        {
+            node.Alpha = Math.Min(t, 1);
+            node.Scale = .7f + .3f * t;
+        }, Ease.OutBack, wait);
     }
 
     public void Kill(object owner)
@@ -40,7 +44,10 @@ public sealed class Tweens
         for (int i = 0; i < running.Count; i++)
         {
             try { running[i].Advance(time); }
-            catch (Exception exception) when (ErrorReporter.TryReport($"a tween of {running[i].Owner}", exception)) { running[i].Kill(); }
+            catch (Exception exception) when (ErrorReporter.TryReport($"a tween of {running[i].Owner}", exception))
+            {
+                running[i].Kill();
+            }
             if (running[i].IsRunning) running[kept++] = running[i];
         }
         running.RemoveRange(kept, running.Count - kept);

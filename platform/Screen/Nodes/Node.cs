@@ -206,8 +206,9 @@ public class Node
     public T Find<T>(string id) where T : Node
     {
         var found = FindOrNull(id);
-        return found == null ? CreatePlaceholder<T>(id)
-            : found as T ?? throw new InvalidCastException($"the widget \"{id}\" in {Description} is no {typeof(T).Name}");
+        if (found == null) return CreatePlaceholder<T>(id);
+        return found as T
+            ?? throw new InvalidCastException($"the widget \"{id}\" in {Description} is no {typeof(T).Name}");
     }
 
     T CreatePlaceholder<T>(string id) where T : Node
@@ -215,7 +216,8 @@ public class Node
         var fault = new KeyNotFoundException($"{Description} has no widget \"{id}\"");
         if (!ErrorReporter.TryReport(Description, fault)) throw fault;
         var unseen = Activator.CreateInstance<T>();
-        (unseen.Ids, unseen.ClipsToBounds) = ([id], true);               // it has no size, so nothing of it is visible
+        unseen.Ids = [id];
+        unseen.ClipsToBounds = true;                    // it has no size, so nothing of it is visible
         return this is ScrollList ? unseen : Add(unseen);
     }
 
@@ -247,15 +249,17 @@ public class Node
 
     protected virtual void LayOutChildren(Vector2 size)
     {
-        for (int i = 0; i < children.Count; i++) if (children[i].Visible) LayOutChild(children[i], size, DesignSize == Vector2.Zero ? size : DesignSize);
+        for (int i = 0; i < children.Count; i++)
+            if (children[i].Visible) LayOutChild(children[i], size, DesignSize == Vector2.Zero ? size : DesignSize);
     }
 
     protected void LayOutChild(Node child, Vector2 area, Vector2 drawn)
     {
         var size = child.Size + (area - drawn) * child.Grow;
-        float own = child.Scale * child.Zoom;
-        var at = area * child.Anchor + child.Position - size * child.Pivot * own;
-        child.UpdateLayout(Bounds.Position + at * TotalScale, size, TotalScale * own, TotalZoom * child.Zoom, TotalAlpha * child.Alpha);
+        float scale = child.Scale * child.Zoom;
+        var corner = area * child.Anchor + child.Position - size * child.Pivot * scale;
+        child.UpdateLayout(Bounds.Position + corner * TotalScale, size,
+            TotalScale * scale, TotalZoom * child.Zoom, TotalAlpha * child.Alpha);
     }
 
     /// <summary>The size that the last layout gave the node, in its own units.</summary>

@@ -37,5 +37,6 @@ public sealed class PuppetNode : Node
         return figure;
     }
 
-    protected override void Draw(Painter painter) => Player.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / Tall, alpha: TotalAlpha);
+    protected override void Draw(Painter painter) =>
+        Player.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / Tall, alpha: TotalAlpha);
 }

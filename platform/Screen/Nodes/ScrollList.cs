@@ -47,10 +47,19 @@ public sealed class ScrollList : Node
     bool IsSideways => Step.Y == 0 && Step.X > 0;
     bool AreCards => Columns > 1 && Step.Y * 2 > Step.X;
     int InLine => IsSideways ? 1 : inLine ?? Columns;
-    float Pitch => IsSideways ? Step.X : Step.Y > 0 ? Step.Y * larger : Size.Y;
+    float Pitch
+    {
+        get
+        {
+            if (IsSideways) return Step.X;
+            return Step.Y > 0 ? Step.Y * larger : Size.Y;
+        }
+    }
 
     // There is no gap after the last entry.
-    float Length => IsSideways && Children.Count > 0 ? (Count - 1) * Pitch + Children[0].Size.X : (Count + InLine - 1) / InLine * Pitch;
+    float Length => IsSideways && Children.Count > 0
+        ? (Count - 1) * Pitch + Children[0].Size.X
+        : (Count + InLine - 1) / InLine * Pitch;
     float Longest => Math.Max(0, Length - Along(Bounds.Size) / TotalScale);
 
     /// <summary>
@@ -61,7 +70,9 @@ public sealed class ScrollList : Node
     {
         int max = Columns;
         while (max > 1 && Columns * Size.Y <= height * (max - 1) && HeightOf(max - 1) <= height) max--;
-        (inLine, larger, top) = (max, (float)Columns / max, Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(max)) / 2));
+        inLine = max;
+        larger = (float)Columns / max;
+        top = Math.Max(0, Math.Min(height - Size.Y, height - HeightOf(max)) / 2);
 
         float HeightOf(int across) => (Count + across - 1) / across * Step.Y * Columns / across;
     }
@@ -132,11 +143,17 @@ public sealed class ScrollList : Node
     protected override void LayOutChildren(Vector2 size)
     {
         if (AreCards) Spread(size.Y);
-        else (inLine, larger, top) = (null, 1, 0);
+        else
+        {
+            inLine = null;
+            larger = 1;
+            top = 0;
+        }
         offset = Math.Clamp(offset, 0, Longest);
         TakesTouches = Longest > 0;                                // a list that doesn't scroll leaves touches to others
         LetGo();
-        int first = (int)(offset / Pitch) * InLine, want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
+        int first = (int)(offset / Pitch) * InLine;
+        int want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
         while (Children.Count < want)
         {
             Add(MakeRow());
@@ -146,19 +163,24 @@ public sealed class ScrollList : Node
         {
             int row = first + (i - first % n + n) % n;
             var child = Children[i];
-            if (!(child.Visible = row < Count))
+            bool hasEntry = row < Count;
+            child.Visible = hasEntry;
+            if (!hasEntry)
             {
                 shown[i] = -1;
                 continue;
             }
             if (shown[i] != row || isStale)
             {
-                if (held.Count > 0) foreach (var (widget, _) in taps) Tapped(child, widget).Busy = held.Contains((row, widget));
+                if (held.Count > 0)
+                    foreach (var (widget, _) in taps) Tapped(child, widget).Busy = held.Contains((row, widget));
                 shown[i] = row;
                 try { Bind(child, row); }
                 catch (Exception exception) when (ErrorReporter.TryReport($"row {row} of {Description}", exception)) { }
             }
-            child.Position = IsSideways ? new(row * Pitch - offset, 0) : new(row % InLine * Step.X * larger, top + row / InLine * Pitch - offset);
+            child.Position = IsSideways
+                ? new(row * Pitch - offset, 0)
+                : new(row % InLine * Step.X * larger, top + row / InLine * Pitch - offset);
             if (AreCards) child.Zoom = larger;
             child.Anchor = child.Pivot = Vector2.Zero;
             LayOutChild(child, size, size);
@@ -171,9 +193,9 @@ public sealed class ScrollList : Node
     {
         if (ahead != 0)
         {
-            float way = Math.Abs(ahead) < 1 ? ahead : ahead * (1 - MathF.Exp(-Rolling * time));
-            Offset += way;
-            ahead -= way;
+            float distance = Math.Abs(ahead) < 1 ? ahead : ahead * (1 - MathF.Exp(-Rolling * time));
+            Offset += distance;
+            ahead -= distance;
         }
         if (finger >= 0)
         {
@@ -190,9 +212,11 @@ public sealed class ScrollList : Node
     /// <summary>
     /// Scrolls by steps of the mouse wheel, or fractions of them from a touchpad. Each step is equally far, however high the rows are.
     /// </summary>
-    public void ScrollByWheel(float steps) => ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;
+    public void ScrollByWheel(float steps) =>
+        ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;
 
-    protected internal override bool TakesOver(in Touch touch) => Longest > 0 && Math.Abs(Along(touch.Position - touch.Start)) > DragStart * TotalScale;
+    protected internal override bool TakesOver(in Touch touch) =>
+        Longest > 0 && Math.Abs(Along(touch.Position - touch.Start)) > DragStart * TotalScale;
 
     protected internal override void OnTouch(in Touch touch)
     {

@@ -7,7 +7,9 @@ public sealed class Slider
 
     public Slider(Widget bar, Widget fill, Widget knob, float value = 1)
     {
-        (this.bar, this.fill, this.knob) = (bar, fill, knob);
+        this.bar = bar;
+        this.fill = fill;
+        this.knob = knob;
         bar.TakesTouches = true;
         knob.TakesTouches = fill.TakesTouches = false;
         bar.Touched += touch =>
@@ -15,7 +17,12 @@ public sealed class Slider
             if (touch.Phase is TouchPhase.Down or TouchPhase.Move && bar.IsActive)
                 Set(((touch.Position.X - bar.Bounds.X) / bar.TotalScale - knob.Size.X / 2) / Way);
         };
-        foreach (var w in (ReadOnlySpan<Widget>)[fill, knob]) (w.Anchor, w.Pivot, w.Position) = (new(0, w.Anchor.Y), new(0, w.Pivot.Y), new(0, w.Position.Y));
+        foreach (var widget in (ReadOnlySpan<Widget>)[fill, knob])
+        {
+            widget.Anchor = new(0, widget.Anchor.Y);
+            widget.Pivot = new(0, widget.Pivot.Y);
+            widget.Position = new(0, widget.Position.Y);
+        }
         Set(value, silent: true);
     }
 

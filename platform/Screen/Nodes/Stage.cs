@@ -52,7 +52,8 @@ public sealed class Stage
         var over = hasMouse && held.Count == 0 ? Root.HitTest(Mouse) as Widget : null;
         if (over == hovered) return;
         if (hovered != null) hovered.IsHovered = false;
-        if ((hovered = over) != null) over!.IsHovered = true;
+        hovered = over;
+        if (over != null) over.IsHovered = true;
     }
 
     public void SetFocus(IFocus? next)
@@ -93,13 +94,18 @@ public sealed class Stage
             held.Remove(id);
             return;
         }
-        if (!h.Node.IsShown) touch = touch with { Phase = phase = TouchPhase.Cancel };      // the node was hidden under the finger
+        if (!h.Node.IsShown)                                // the node was hidden under the finger
+        {
+            phase = TouchPhase.Cancel;
+            touch = touch with { Phase = phase };
+        }
         if (phase == TouchPhase.Move)
             for (var p = h.Node.Parent; p != null; p = p.Parent)
                 if (p.TakesOver(touch))
                 {
                     Send(h.Node, touch with { Phase = TouchPhase.Cancel });
-                    held[id] = h = (p, h.Start);
+                    h = (p, h.Start);
+                    held[id] = h;
                     Send(p, touch with { Phase = TouchPhase.Down });
                     break;
                 }

@@ -14,7 +14,8 @@ public sealed class Tabs
         this.buttons = buttons;
         Chosen = first;
         var other = buttons[first == 0 && buttons.Count > 1 ? 1 : 0];
-        (chosen, free) = ((buttons[first].Look, buttons[first].Style), (other.Look, other.Style));
+        chosen = (buttons[first].Look, buttons[first].Style);
+        free = (other.Look, other.Style);
         for (int i = 0; i < buttons.Count; i++)
         {
             int index = i;

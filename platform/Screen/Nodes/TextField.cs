@@ -31,8 +31,22 @@ public sealed class TextField : IFocus
         style = hintStyle with { Colour = widget.Look == "field" ? ink : hintStyle.Colour };
         (left, right) = widget.Padding is { } p ? (p.X, p.Z) : (26, 26);
         widget.Clicked += () => widget.Scene?.App.Stage.SetFocus(this);
-        chosen = widget.Add(new Widget { Look = "fill/#F29A1F", Alpha = .35f, Anchor = new(0, .5f), Pivot = new(0, .5f), Visible = false });
-        caret = widget.Add(new Widget { Look = "fill/#F29A1F", Anchor = new(0, .5f), Pivot = new(.5f), Size = new(3, style.Size * 1.1f), Visible = false });
+        chosen = widget.Add(new Widget
+        {
+            Look = "fill/#F29A1F",
+            Alpha = .35f,
+            Anchor = new(0, .5f),
+            Pivot = new(0, .5f),
+            Visible = false
+        });
+        caret = widget.Add(new Widget
+        {
+            Look = "fill/#F29A1F",
+            Anchor = new(0, .5f),
+            Pivot = new(.5f),
+            Size = new(3, style.Size * 1.1f),
+            Visible = false
+        });
         Show();
     }
 
@@ -63,7 +77,8 @@ public sealed class TextField : IFocus
     public void OnTextTyped(string text)
     {
         if (isChosen) Set("");
-        (isChosen, isTyped) = (false, true);
+        isChosen = false;
+        isTyped = true;
         Insert(text);
         Show();
         Changed?.Invoke(Text);
@@ -73,8 +88,9 @@ public sealed class TextField : IFocus
     {
         foreach (var rune in text.EnumerateRunes())
         {
-            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > MaxLength || Text.Insert(at, rune.ToString()) is var longer && !Fits(longer))
-                continue;
+            if (Rune.IsControl(rune) || Text.Length + rune.Utf16SequenceLength > MaxLength) continue;
+            string longer = Text.Insert(at, rune.ToString());
+            if (!Fits(longer)) continue;
             Text = longer;
             at += rune.Utf16SequenceLength;
         }
@@ -82,8 +98,8 @@ public sealed class TextField : IFocus
 
     public void KeyDown(Key key)
     {
-        int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1),
-            after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at]) ? 2 : Math.Min(Text.Length - at, 1);
+        int before = at > 1 && char.IsLowSurrogate(Text[at - 1]) ? 2 : Math.Min(at, 1);
+        int after = at + 1 < Text.Length && char.IsHighSurrogate(Text[at]) ? 2 : Math.Min(Text.Length - at, 1);
         bool wasChosen = isChosen;
         isChosen = false;
         switch (key)
@@ -93,7 +109,11 @@ public sealed class TextField : IFocus
             case Key.Right: at += after; break;
             case Key.Home: at = 0; break;
             case Key.End: at = Text.Length; break;
-            case Key.Back when before > 0: Text = Text.Remove(at -= before, before); Changed?.Invoke(Text); break;
+            case Key.Back when before > 0:
+                at -= before;
+                Text = Text.Remove(at, before);
+                Changed?.Invoke(Text);
+                break;
             case Key.Delete when after > 0: Text = Text.Remove(at, after); Changed?.Invoke(Text); break;
             case Key.Enter: Leave(); Submitted?.Invoke(Text); return;
             case Key.Escape: Leave(); return;
@@ -124,9 +144,11 @@ public sealed class TextField : IFocus
         bool empty = Text.Length == 0 && !caret.Visible;
         (widget.Text, widget.Style) = empty ? (hint, hintStyle) : (RichText.Escape(Text[from..to]), style);
         chosen.Visible = isChosen && Text.Length > 0;
-        (chosen.Position, chosen.Size) = (new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 : left, 0),
-            new(Width(from, to), style.Size * 1.2f));
-        caret.Position = new(widget.Align == 'c' ? widget.Size.X / 2 - Width(from, to) / 2 + Measure(from, at).End : left + Measure(from, at).End, 0);
+        float width = Width(from, to);
+        float start = widget.Align == 'c' ? widget.Size.X / 2 - width / 2 : left;
+        chosen.Position = new(start, 0);
+        chosen.Size = new(width, style.Size * 1.2f);
+        caret.Position = new(start + Measure(from, at).End, 0);
     }
 
     float Width(int start, int end) => Measure(start, end).Size.X;

@@ -8,7 +8,9 @@ public sealed class Toggle
 
     public Toggle(Widget touch, Widget shown, bool isOn = false, string on = "toggle_on", string off = "toggle_off")
     {
-        (this.shown, this.on, this.off) = (shown, on, off);
+        this.shown = shown;
+        this.on = on;
+        this.off = off;
         touch.Clicked += () => Set(!IsOn);
         Set(isOn, silent: true);
     }

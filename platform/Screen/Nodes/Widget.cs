@@ -71,7 +71,11 @@ public class Widget : Node
     /// <summary>Raised when a finger that went down on the widget lifts over it. Adding a handler makes the widget take touches.</summary>
     public event Action? Clicked
     {
-        add => (clicked, TakesTouches) = (clicked + value, true);
+        add
+        {
+            clicked += value;
+            TakesTouches = true;
+        }
         remove => clicked -= value;
     }
 
@@ -125,7 +129,11 @@ public class Widget : Node
             return;
         }
         var before = painter.Effect;
-        if (IsPressed) painter.Effect = new(Bounds.Middle, new(PressedScale), painter.LookCache.FindPart(look.Pressed) == null ? Held : 1);
+        if (IsPressed)
+        {
+            float brightness = painter.LookCache.FindPart(look.Pressed) == null ? Held : 1;
+            painter.Effect = new(Bounds.Middle, new(PressedScale), brightness);
+        }
         else painter.Effect = new(Bounds.Middle, new(Raised), Shine: Shine);
         painter.PushLooseClip(Bounds);
         base.DrawAll(painter);
@@ -165,13 +173,15 @@ public class Widget : Node
         {
             var room = TextRoom(LocalSize);
             Vector2 size = block.Size * TotalScale, free = room.Size * TotalScale - size;
-            return new(Bounds.X + room.X * TotalScale + free.X * (Align == 'l' ? 0 : Align == 'r' ? 1 : .5f),
-                Bounds.Y + room.Y * TotalScale + (IsTextAtTop ? 0 : free.Y / 2), size.X, size.Y);
+            float x = Align switch { 'l' => 0, 'r' => free.X, _ => free.X / 2 };
+            float y = IsTextAtTop ? 0 : free.Y / 2;
+            return new(Bounds.X + room.X * TotalScale + x, Bounds.Y + room.Y * TotalScale + y, size.X, size.Y);
         }
     }
 
     /// <summary>Returns the target of the link at a point of the window, or null.</summary>
-    public string? LinkAt(Vector2 at) => block.LinkAt((at - Bounds.Position) / TotalScale - TextRoom(LocalSize).Position, Align, IsTextAtTop);
+    public string? LinkAt(Vector2 at) =>
+        block.LinkAt((at - Bounds.Position) / TotalScale - TextRoom(LocalSize).Position, Align, IsTextAtTop);
 
     /// <summary>Returns the size that the widget needs for its text, up to the given one.</summary>
     public Vector2 SizeFor(Vector2 maxSize)
@@ -193,7 +203,9 @@ public class Widget : Node
     // Buttons have looks of their own for being pressed or disabled.
     Look Shown(Painter painter)
     {
-        var other = !Enabled || Busy ? look.Disabled : Down ? look.Pressed : "";
+        string other = "";
+        if (!Enabled || Busy) other = look.Disabled;
+        else if (Down) other = look.Pressed;
         return other != "" && painter.LookCache.FindPart(other) != null ? Looks.Look.Of(other) : look;
     }
 
@@ -206,14 +218,18 @@ public class Widget : Node
                 if (Fill == 0) return;
                 Span<Color> shades = stackalloc Color[look.Colors.Length];
                 for (int i = 0; i < shades.Length; i++) shades[i] = look.Colors[i].Times(tint);
-                var part = Bounds with { X = Fill < 0 ? Bounds.Right + Bounds.Width * Fill : Bounds.X, Width = Bounds.Width * Math.Abs(Fill) };
+                float left = Fill < 0 ? Bounds.Right + Bounds.Width * Fill : Bounds.X;
+                var part = Bounds with { X = left, Width = Bounds.Width * Math.Abs(Fill) };
                 painter.Fill(part, shades, (Detail.Round ?? 0) * TotalScale);
                 return;
             case LookKind.Clock: painter.DrawClock(Bounds, Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale); return;
             case LookKind.Ticks:
                 var notch = new Color(28, 15, 44) * (alpha * .6f);
                 for (int i = 1; i < Detail.Of; i++)
-                    painter.Fill(new(Bounds.X + Bounds.Width * i / Detail.Of - 1, Bounds.Y, 2, i % 5 == 0 ? Bounds.Height : Bounds.Height * .6f), notch);
+                {
+                    float height = i % 5 == 0 ? Bounds.Height : Bounds.Height * .6f;
+                    painter.Fill(new(Bounds.X + Bounds.Width * i / Detail.Of - 1, Bounds.Y, 2, height), notch);
+                }
                 return;
             case LookKind.Pips:
                 for (int i = 0; i < Detail.Of; i++)
@@ -231,7 +247,8 @@ public class Widget : Node
     void DrawPiece(Painter painter, Look piece, Box box, Color tint)
     {
         int side = (int)MathF.Round(box.Height * painter.PixelsPerUnit);
-        if (painter.LookCache.Get(piece, side, side, painter.PixelsPerUnit, LookDetail.None) is { } pip) painter.DrawPicture(pip, box, tint);
+        if (painter.LookCache.Get(piece, side, side, painter.PixelsPerUnit, LookDetail.None) is { } pip)
+            painter.DrawPicture(pip, box, tint);
     }
 
     /// <summary>Finds the picture of a look in the right size, if anything has changed.</summary>
@@ -243,11 +260,16 @@ public class Widget : Node
         bool flat = Fill != 1 || DrawsSector || Rotation != 0 || Flip || Mask != null;
         var want = (shown, width, height, painter.LookCache.Edition, Detail, flat);
         if (want == drawn) return;
-        (drawn, piece, picture) = (want, null, null);
+        drawn = want;
+        piece = null;
+        picture = null;
         if (width < 1 || height < 1) return;
-        if (shown.Kind == LookKind.Piece && !flat && width * height >= 4096 && painter.LookCache.FindPart(shown.Value) is { Slice: not null } nine)
+        if (shown.Kind == LookKind.Piece && !flat && width * height >= 4096
+            && painter.LookCache.FindPart(shown.Value) is { Slice: not null } nine)
             piece = nine;
-        picture = piece != null ? painter.LookCache.Whole(piece, pixels) : painter.LookCache.Get(shown, width, height, pixels, Detail);
+        picture = piece != null
+            ? painter.LookCache.Whole(piece, pixels)
+            : painter.LookCache.Get(shown, width, height, pixels, Detail);
     }
 
     void DrawPicture(Painter painter, Look shown, Color tint)
@@ -261,12 +283,18 @@ public class Widget : Node
             return;
         }
         var reach = picture.DrawnArea;
-        var place = new Box(Bounds.X + Bounds.Width * (Flip ? 1 - reach.Right : reach.X), Bounds.Y + Bounds.Height * reach.Y, Bounds.Width * reach.Width,
-            Bounds.Height * reach.Height);
+        float left = Flip ? 1 - reach.Right : reach.X;
+        var place = new Box(Bounds.X + Bounds.Width * left, Bounds.Y + Bounds.Height * reach.Y,
+            Bounds.Width * reach.Width, Bounds.Height * reach.Height);
         if (Mask != null) painter.Cells(picture, place, Mask, TotalScale, tint);
         else if (Rotation != 0)
-            painter.DrawPicture(picture, Matrix3x2.CreateTranslation(-.5f, -.5f) * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)
-                * Matrix3x2.CreateTranslation(place.Middle) * Matrix3x2.CreateRotation(Rotation * MathF.PI / 180, Bounds.Middle), tint);
+        {
+            var transform = Matrix3x2.CreateTranslation(-.5f, -.5f)
+                * Matrix3x2.CreateScale(place.Width * (Flip ? -1 : 1), place.Height)
+                * Matrix3x2.CreateTranslation(place.Middle)
+                * Matrix3x2.CreateRotation(Rotation * MathF.PI / 180, Bounds.Middle);
+            painter.DrawPicture(picture, transform, tint);
+        }
         else if (DrawsSector) painter.DrawSector(picture, place, 0, Fill, tint);
         else if (Fill != 1) painter.DrawPartial(picture, place, Fill, tint);
         else painter.DrawPicture(picture, place, tint, Flip);

@@ -32,12 +32,14 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     public Artwork ReadWhole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
 
     /// <summary>Reads a file with each top-level group as a separate part. <paramref name="ofFoe"/> selects the colours of the opponents.</summary>
-    public Artwork ReadParts(string name, bool ofFoe = false) => read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
+    public Artwork ReadParts(string name, bool ofFoe = false) =>
+        read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
 
     /// <summary>Parses every drawing that isn't kept yet, so that the first start is as fast as any other.</summary>
     public void PrepareAll()
     {
-        var shared = Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories).Select(file => Path.GetRelativePath(art, file)[..^4].Replace('\\', '/'));
+        var shared = Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories)
+            .Select(file => Path.GetRelativePath(art, file)[..^4].Replace('\\', '/'));
         Parallel.ForEach([.. shared, .. ofHeroes.Keys, .. skins.Names], half, name =>
         {
             var text = InSkin(name, File.ReadAllText(PathOf(name, ".svg")));
@@ -62,8 +64,11 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
             foreach (var file in Directory.GetFiles(folder, "*.svg", SearchOption.AllDirectories))
             {
                 string hero = Path.GetFileName(folder), name = Path.GetFileNameWithoutExtension(file);
-                found[Path.GetDirectoryName(file) != folder
-                    ? "fx/" + name : name.StartsWith("icon") ? "icons/" + hero + name[4..] : "puppets/" + hero + name[4..]] = file[..^4];
+                string drawing;
+                if (Path.GetDirectoryName(file) != folder) drawing = "fx/" + name;
+                else if (name.StartsWith("icon")) drawing = "icons/" + hero + name[4..];
+                else drawing = "puppets/" + hero + name[4..];
+                found[drawing] = file[..^4];
             }
         return found;
     }
@@ -87,14 +92,15 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     {
         var picture = Parse(text, name);
         var box = picture.CullRect;
-        return new() { Size = new(box.Width, box.Height), Parts = [new() { Id = "", Picture = picture, Bounds = new(0, 0, box.Width, box.Height) }] };
+        var part = new ArtworkPart { Id = "", Picture = picture, Bounds = new(0, 0, box.Width, box.Height) };
+        return new() { Size = new(box.Width, box.Height), Parts = [part] };
     }
 
     static Artwork ReadParts(string text, string name)
     {
         var root = XDocument.Parse(text).Root!;
-        var shared = string.Concat(
-            root.Elements().Where(e => e.Name == svg + "defs" || e.Name == svg + "style").Select(e => e.ToString(SaveOptions.DisableFormatting)));
+        var shared = string.Concat(root.Elements().Where(e => e.Name == svg + "defs" || e.Name == svg + "style")
+            .Select(e => e.ToString(SaveOptions.DisableFormatting)));
         string width = (string)root.Attribute("width")!, height = (string)root.Attribute("height")!;
         var groups = root.Elements(svg + "g").Where(g => g.Attribute("id") != null).ToArray();
         var parts = new ArtworkPart[groups.Length];
@@ -103,22 +109,29 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
             var g = groups[i];
             bool hidden = (string?)g.Attribute("display") == "none";
             g.Attribute("display")?.Remove();
-            var alone = $"<svg xmlns=\"{svg}\" viewBox=\"{root.Attribute("viewBox")!.Value}\" width=\"{width}\" height=\"{height}\">"
+            var alone = $"<svg xmlns=\"{svg}\" viewBox=\"{root.Attribute("viewBox")!.Value}\" "
+                + $"width=\"{width}\" height=\"{height}\">"
                 + $"{shared}{g.ToString(SaveOptions.DisableFormatting)}</svg>";
             var rect = Numbers(g, "data-rect");
             var slice = Numbers(g, "data-slice");
             var picture = Parse(alone, name);
             parts[i] = new()
             {
-                Id = (string)g.Attribute("id")!, Picture = picture, Hidden = hidden, Bounds = rect == null ? Covered(picture) : default,
+                Id = (string)g.Attribute("id")!,
+                Picture = picture,
+                Hidden = hidden,
+                Bounds = rect == null ? Covered(picture) : default,
                 Rect = rect == null ? null : new(rect[0], rect[1], rect[2], rect[3]),
                 Slice = slice == null ? null : new(slice[0], slice[1], slice[2], slice[3]),
-                Pivot = Point(g, "data-pivot"), Flat = (string?)g.Attribute("data-plane") == "ground"
+                Pivot = Point(g, "data-pivot"),
+                Flat = (string?)g.Attribute("data-plane") == "ground"
             };
         });
         return new()
         {
-            Size = new(Number(width), Number(height)), Ground = Point(root, "data-ground"), Parts = parts,
+            Size = new(Number(width), Number(height)),
+            Ground = Point(root, "data-ground"),
+            Parts = parts,
             Notes = root.Descendants(svg + "metadata").FirstOrDefault()?.Value ?? ""
         };
     }
@@ -143,7 +156,8 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         var pixels = new uint[width * height];
         fixed (uint* p = pixels)
         {
-            using var surface = SKSurface.Create(new SKImageInfo(width, height, SKColorType.Rgba8888, SKAlphaType.Premul), (nint)p, width * 4);
+            var format = new SKImageInfo(width, height, SKColorType.Rgba8888, SKAlphaType.Premul);
+            using var surface = SKSurface.Create(format, (nint)p, width * 4);
             surface.Canvas.Scale(.5f);
             surface.Canvas.DrawPicture(picture);
             surface.Canvas.Flush();

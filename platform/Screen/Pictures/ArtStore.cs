@@ -26,7 +26,11 @@ sealed class ArtStore(string? folder)
     public Artwork? Load(string key)
     {
         var file = Path.Combine(shipped, key);
-        if (!File.Exists(file) && !File.Exists(file = Path.Combine(folder, key))) return null;
+        if (!File.Exists(file))
+        {
+            file = Path.Combine(folder, key);
+            if (!File.Exists(file)) return null;
+        }
         try
         {
             using var r = new BinaryReader(new MemoryStream(File.ReadAllBytes(file)));
@@ -45,8 +49,17 @@ sealed class ArtStore(string? folder)
                 Vector2? pivot = (marks & 16) != 0 ? Point() : null;
                 using var data = SKData.CreateCopy(r.ReadBytes(r.ReadInt32()));
                 if (SKPicture.Deserialize(data) is not { } picture) return null;
-                parts[i] = new() { Id = id, Picture = picture, Bounds = bounds, Hidden = (marks & 1) != 0,
-                    Flat = (marks & 2) != 0, Rect = rect, Slice = slice, Pivot = pivot };
+                parts[i] = new()
+                {
+                    Id = id,
+                    Picture = picture,
+                    Bounds = bounds,
+                    Hidden = (marks & 1) != 0,
+                    Flat = (marks & 2) != 0,
+                    Rect = rect,
+                    Slice = slice,
+                    Pivot = pivot
+                };
             }
             return new() { Size = size, Ground = ground, Notes = notes, Parts = parts };
         }
@@ -67,7 +80,12 @@ sealed class ArtStore(string? folder)
             foreach (var p in artwork.Parts)
             {
                 w.Write(p.Id);
-                w.Write((byte)((p.Hidden ? 1 : 0) | (p.Flat ? 2 : 0) | (p.Rect != null ? 4 : 0) | (p.Slice != null ? 8 : 0) | (p.Pivot != null ? 16 : 0)));
+                int marks = (p.Hidden ? 1 : 0)
+                    | (p.Flat ? 2 : 0)
+                    | (p.Rect != null ? 4 : 0)
+                    | (p.Slice != null ? 8 : 0)
+                    | (p.Pivot != null ? 16 : 0);
+                w.Write((byte)marks);
                 Point(p.Bounds.Position);
                 Point(p.Bounds.Size);
                 if (p.Rect is { } r)

@@ -77,7 +77,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         pixels[..(wide * high)].Clear();
         fixed (uint* p = pixels)
         {
-            using var surface = SKSurface.Create(new SKImageInfo(wide, high, SKColorType.Bgra8888, SKAlphaType.Premul), (nint)p, wide * 4);
+            var format = new SKImageInfo(wide, high, SKColorType.Bgra8888, SKAlphaType.Premul);
+            using var surface = SKSurface.Create(format, (nint)p, wide * 4);
             draw(surface.Canvas);
             surface.Canvas.Flush();
         }
@@ -86,12 +87,16 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>Places finished pictures that were drawn ahead of time, for at most the given number of seconds.</summary>
     internal void PlaceFinished(double seconds)
     {
-        for (long start = Stopwatch.GetTimestamp(); coming.TryPeek(out var next)
-            && next.PaintJob is not { IsPainted: false } && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds; coming.Dequeue())
+        long start = Stopwatch.GetTimestamp();
+        while (coming.TryPeek(out var next) && next.PaintJob is not { IsPainted: false }
+            && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds)
         {
-            if (next.PaintJob == null) continue;
-            Place(next);
-            Fill(next);
+            if (next.PaintJob != null)
+            {
+                Place(next);
+                Fill(next);
+            }
+            coming.Dequeue();
         }
         Reserve();
     }
@@ -133,8 +138,10 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     void Place(Picture picture)
     {
         int wide = (int)picture.Size.X + 2, high = (int)picture.Size.Y + 2;
-        var page = Room(picture.IsPaintedInBackground || wide > Side / 2 || high > Side / 2, wide, high, out var corner);
-        picture.Put(page.Texture, new Vector4(corner.X + 1, corner.Y + 1, corner.X + wide - 1, corner.Y + high - 1) / page.Size, corner);
+        bool isApart = picture.IsPaintedInBackground || wide > Side / 2 || high > Side / 2;
+        var page = Room(isApart, wide, high, out var corner);
+        var area = new Vector4(corner.X + 1, corner.Y + 1, corner.X + wide - 1, corner.Y + high - 1);
+        picture.Put(page.Texture, area / page.Size, corner);
         calm = 0;
     }
 
@@ -147,7 +154,10 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
                     if (pages[i].Reserve(wide, high, isTight, out corner)) return pages[i];
         bool hasSpare = spare.TryPeek(out var next) && next.Size.X >= Math.Max(wide, high);
         isApart |= !hasSpare && Math.Max(wide, high) > SmallSide / 2;
-        var page = isApart ? new(device, wide, high) : hasSpare ? spare.Pop() : new(device, SmallSide, SmallSide);
+        AtlasPage page;
+        if (isApart) page = new(device, wide, high);
+        else if (hasSpare) page = spare.Pop();
+        else page = new(device, SmallSide, SmallSide);
         (isApart ? large : pages).Add(page);
         page.Reserve(wide, high, false, out corner);
         return page;
@@ -156,7 +166,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>Prepares an empty page for the next screen in a quiet moment.</summary>
     void Reserve()
     {
-        if (++calm > Calm && spare.Count == 0) spare.Push(new(device, Side, Side));
+        calm++;
+        if (calm > Calm && spare.Count == 0) spare.Push(new(device, Side, Side));
     }
 
     /// <summary>Forgets all pictures. Large pages are used again.</summary>

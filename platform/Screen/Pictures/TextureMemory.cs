@@ -67,7 +67,8 @@ static unsafe class TextureMemory
     public static void ConfigureAllocator()
     {
         const int trimFrom = -1, mapFrom = -3, large = 1 << 20;
-        if (OperatingSystem.IsLinux() && NativeLibrary.TryLoad("libc.so.6", out nint library) && NativeLibrary.TryGetExport(library, "mallopt", out nint set))
+        if (OperatingSystem.IsLinux() && NativeLibrary.TryLoad("libc.so.6", out nint library)
+            && NativeLibrary.TryGetExport(library, "mallopt", out nint set))
         {
             ((delegate* unmanaged<int, int, int>)set)(mapFrom, large);
             ((delegate* unmanaged<int, int, int>)set)(trimFrom, 64 * large);

@@ -59,11 +59,13 @@ public sealed class AnimationClip
         var clips = new Dictionary<string, AnimationClip>();
         foreach (var c in file.GetProperty("clips").EnumerateObject())
         {
-            var clip = clips[c.Name] = new()
+            var clip = new AnimationClip
             {
-                Fps = fps, Frames = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
+                Fps = fps,
+                Frames = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
                 Loops = c.Value.TryGetProperty("loop", out var loop) && loop.GetBoolean()
             };
+            clips[c.Name] = clip;
             foreach (var track in c.Value.GetProperty("tracks").EnumerateObject())
             {
                 if (track.Name == "face")
@@ -81,9 +83,16 @@ public sealed class AnimationClip
 
     static Curve Read(JsonElement keys, AnimatedProperty property)
     {
-        var (name, both) = property switch { AnimatedProperty.X => ("x", ""), AnimatedProperty.Y => ("y", ""), AnimatedProperty.Rotation => ("r", ""),
+        var (name, both) = property switch
+        {
+            AnimatedProperty.X => ("x", ""),
+            AnimatedProperty.Y => ("y", ""),
+            AnimatedProperty.Rotation => ("r", ""),
             AnimatedProperty.ScaleX => ("sx", "s"),
-            AnimatedProperty.ScaleY => ("sy", "s"), AnimatedProperty.Alpha => ("a", ""), _ => ("z", "") };
+            AnimatedProperty.ScaleY => ("sy", "s"),
+            AnimatedProperty.Alpha => ("a", ""),
+            _ => ("z", "")
+        };
         List<float> frames = [], values = [];
         List<Ease> eases = [];
         foreach (var key in keys.EnumerateArray())
@@ -91,9 +100,16 @@ public sealed class AnimationClip
             if (!key.TryGetProperty(name, out var value) && (both == "" || !key.TryGetProperty(both, out value))) continue;
             frames.Add(Frame(key));
             values.Add(value.GetSingle());
-            eases.Add(key.TryGetProperty("e", out var e)
-                ? e.GetString() switch { "lin" => Ease.Linear, "in" => Ease.In, "out" => Ease.Out, "back" =>
-                    Ease.OutBack, "hold" => Ease.Hold, _ => Ease.InOut } : Ease.InOut);
+            string? ease = key.TryGetProperty("e", out var e) ? e.GetString() : null;
+            eases.Add(ease switch
+            {
+                "lin" => Ease.Linear,
+                "in" => Ease.In,
+                "out" => Ease.Out,
+                "back" => Ease.OutBack,
+                "hold" => Ease.Hold,
+                _ => Ease.InOut
+            });
         }
         return frames.Count == 0 ? default : new([.. frames], [.. values], [.. eases]);
     }

@@ -28,7 +28,8 @@ public sealed class PartPictures(Atlas atlas)
 
     internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)
     {
-        var (box, density) = (placed.Part.Bounds, MathF.Pow(1.25f, Step(pixels)));
+        var box = placed.Part.Bounds;
+        float density = MathF.Pow(1.25f, Step(pixels));
         var picture = placed.Part.Picture;
         int width = (int)MathF.Ceiling(box.Width * density), height = (int)MathF.Ceiling(box.Height * density);
         return pictures[placed.Index] = atlas.Draw(width, height, canvas =>
@@ -42,7 +43,8 @@ public sealed class PartPictures(Atlas atlas)
     internal void Prepare(Puppet puppet, int part, float pixels)
     {
         var pictures = Get(puppet, pixels);
-        if (pictures[part] == null && !puppet.Parts[part].Bounds.IsEmpty) Draw(pictures, new() { Part = puppet.Parts[part], Index = part }, pixels);
+        if (pictures[part] == null && !puppet.Parts[part].Bounds.IsEmpty)
+            Draw(pictures, new() { Part = puppet.Parts[part], Index = part }, pixels);
     }
 
     // Small parts are drawn at twice their size, large ones a little larger than
@@ -50,7 +52,8 @@ public sealed class PartPictures(Atlas atlas)
     int Step(float pixels)
     {
         pixels *= Zoom;
-        return (int)MathF.Ceiling(MathF.Log(pixels * (pixels < .5f ? 2 : pixels < 1 ? 1.5f : 1.1f), 1.25f) - .01f);
+        float enlargement = pixels switch { < .5f => 2, < 1 => 1.5f, _ => 1.1f };
+        return (int)MathF.Ceiling(MathF.Log(pixels * enlargement, 1.25f) - .01f);
     }
 
     internal void Clear() => drawn.Clear();

@@ -65,14 +65,19 @@ public sealed class Pose
     {
         int known = joints.FindIndex(j => j.Id == id);
         if (known >= 0) return known;
-        var parent = id == "root" ? "" : puppet.Parents.GetValueOrDefault(id.StartsWith("face") ? "face" : id, "root");
+        string child = id.StartsWith("face") ? "face" : id;
+        var parent = id == "root" ? "" : puppet.Parents.GetValueOrDefault(child, "root");
         if (parent == id) parent = "";
         int on = parent == "" ? -1 : Find(parent);
         var part = Array.Find(puppet.Parts, p => p.Id == id);
         joints.Add(new()
         {
-            Id = id, Parent = on, Pivot = part?.Pivot ?? puppet.Ground, Rest = part?.Hidden == true ? 0 : 1,
-            Flat = part?.Flat == true, Track = clip?.Tracks.GetValueOrDefault(id)
+            Id = id,
+            Parent = on,
+            Pivot = part?.Pivot ?? puppet.Ground,
+            Rest = part?.Hidden == true ? 0 : 1,
+            Flat = part?.Flat == true,
+            Track = clip?.Tracks.GetValueOrDefault(id)
         });
         return joints.Count - 1;
     }
@@ -88,8 +93,14 @@ public sealed class Pose
             var j = joints[i];
             float order = Place(i, frame), alpha = alphas[i];
             if (!j.Shown || alpha <= Unseen || j.Face && j.Id != face || j.Shadow && !shadow) continue;
-            var next = new PlacedPart { Part = puppet.Parts[j.Part], Index = j.Part, Transform = places[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
-                Alpha = alpha, Order = j.Shadow ? -1e6f : j.Part * 10 + order };
+            var next = new PlacedPart
+            {
+                Part = puppet.Parts[j.Part],
+                Index = j.Part,
+                Transform = places[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
+                Alpha = alpha,
+                Order = j.Shadow ? -1e6f : j.Part * 10 + order
+            };
             int at = count++;
             for (; at > 0 && placed[at - 1].Order > next.Order; at--) placed[at] = placed[at - 1];
             placed[at] = next;
@@ -107,8 +118,9 @@ public sealed class Pose
         if (j.Track is { } track)
         {
             var c = track.Curves;
-            float x = c[0].Interpolate(frame, 0), y = c[1].Interpolate(frame, 0), turn = c[2].Interpolate(frame, 0), wide = c[3].Interpolate(frame, 1),
-            high = c[4].Interpolate(frame, 1);
+            float x = c[0].Interpolate(frame, 0), y = c[1].Interpolate(frame, 0);
+            float turn = c[2].Interpolate(frame, 0);
+            float wide = c[3].Interpolate(frame, 1), high = c[4].Interpolate(frame, 1);
             alpha = c[5].Interpolate(frame, alpha);
             order = c[6].GetLastKey(frame) * 10;
             to = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(wide, high);

@@ -52,8 +52,8 @@ public sealed class Puppet
 
     public Pose Pose(string sequence)
     {
-        if (!poses.TryGetValue(sequence, out var pose)) poses[sequence] = pose = new(this, Find(sequence));
-        return pose;
+        if (poses.TryGetValue(sequence, out var pose)) return pose;
+        return poses[sequence] = new(this, Find(sequence));
     }
 }
 
@@ -89,15 +89,20 @@ public sealed class PuppetFiles(ArtFiles files)
         var drawing = files.ReadParts(look, look != name);
         var parts = cat ? [.. drawing.Parts, .. files.ReadParts("puppets/shared").Parts] : drawing.Parts;
         var clips = cat ? new Dictionary<string, AnimationClip>(MotionOf("puppets/rig").Clips) : [];
-        var own = MotionOf(Own(look));
-        foreach (var (n, clip) in own.Clips) clips[n] = clip;
-        return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips, own.Components);
+        var motion = MotionOf(Own(look));
+        foreach (var (sequence, clip) in motion.Clips) clips[sequence] = clip;
+        return new(name, parts, drawing.Ground ?? drawing.Size / 2, cat ? Joints() : loose, clips, motion.Components);
     }
 
     // A skin moves like its hero: "dianmao_1" has the clips of "dianmao".
     string Own(string look)
     {
-        for (; !File.Exists(FileOf(look)) && look.LastIndexOf('_') is > 0 and var cut && look.LastIndexOf('/') < cut;) look = look[..cut];
+        while (!File.Exists(FileOf(look)))
+        {
+            int cut = look.LastIndexOf('_');
+            if (cut <= 0 || look.LastIndexOf('/') >= cut) break;
+            look = look[..cut];
+        }
         return look;
     }
 
@@ -108,7 +113,8 @@ public sealed class PuppetFiles(ArtFiles files)
         if (motions.TryGetValue(name, out var motion)) return motion;
         if (!File.Exists(FileOf(name))) return motions[name] = new([], []);
         using var file = JsonDocument.Parse(File.ReadAllText(FileOf(name)));
-        var components = file.RootElement.TryGetProperty("components", out var named) ? named.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone())
+        var components = file.RootElement.TryGetProperty("components", out var named)
+            ? named.EnumerateObject().ToDictionary(c => c.Name, c => c.Value.Clone())
             : [];
         return motions[name] = new(AnimationClip.Read(file.RootElement), components);
     }
@@ -117,6 +123,7 @@ public sealed class PuppetFiles(ArtFiles files)
     {
         if (joints != null) return joints;
         using var rig = JsonDocument.Parse(File.ReadAllText(FileOf("puppets/rig")));
-        return joints = rig.RootElement.GetProperty("parents").EnumerateObject().ToDictionary(p => p.Name, p => p.Value.GetString()!);
+        var parents = rig.RootElement.GetProperty("parents").EnumerateObject();
+        return joints = parents.ToDictionary(p => p.Name, p => p.Value.GetString()!);
     }
 }

@@ -91,7 +91,9 @@ public sealed class SpriteClipPlayer
     public bool Play(string sequence, float from = 0, bool? loops = null)
     {
         if (look.Find(sequence) is not { } found) return false;
-        (clip, pose, Sequence) = (found, look.Pose(sequence), sequence);
+        pose = look.Pose(sequence);
+        clip = found;
+        Sequence = sequence;
         Loops = loops ?? found.Loops;
         IsEnded = false;
         Frame = from;
@@ -106,7 +108,11 @@ public sealed class SpriteClipPlayer
         if (frame >= clip.Frames)
         {
             if (Loops) frame %= clip.Frames;
-            else (frame, IsEnded) = (clip.Frames - .01f, true);
+            else
+            {
+                frame = clip.Frames - .01f;
+                IsEnded = true;
+            }
         }
         else if (frame < 0) frame = Loops ? clip.Frames + frame % clip.Frames : 0;
         if ((int)frame != before) FrameChanged?.Invoke((int)frame);
@@ -117,7 +123,8 @@ public sealed class SpriteClipPlayer
     /// <param name="scale">the scale of the drawing: 0.30 for heroes, 0.26 for minions, 0.5 for buildings</param>
     /// <param name="turn">rotation in radians, clockwise, for projectiles</param>
     public void Draw(Painter painter, Vector2 at, float scale, float turn = 0, EffectLayer layer = EffectLayer.All, float alpha = 1) =>
-        Draw(painter, Matrix3x2.CreateScale(Flip ? -scale : scale, scale) * Matrix3x2.CreateRotation(turn) * Matrix3x2.CreateTranslation(at), layer, alpha);
+        Draw(painter, Matrix3x2.CreateScale(Flip ? -scale : scale, scale) * Matrix3x2.CreateRotation(turn)
+            * Matrix3x2.CreateTranslation(at), layer, alpha);
 
     /// <param name="to">maps units of the drawing, relative to the ground point, to canvas units</param>
     public void Draw(Painter painter, in Matrix3x2 to, EffectLayer layer = EffectLayer.All, float alpha = 1)

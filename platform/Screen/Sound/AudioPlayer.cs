@@ -90,7 +90,11 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
 
     LoadedSound? Load(string name, AudioDevice? to)
     {
-        if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
+        if (FileOf(name) is not { } file)
+        {
+            Console.Error.WriteLine($"There is no sound \"{name}\".");
+            return null;
+        }
         try
         {
             if (to == null) return new(Recording.LengthOf(file));
@@ -114,8 +118,9 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     /// <summary>Returns how loud a position is heard, and from which side.</summary>
     internal (float Volume, float Pan) GetVolumeAndPan(Vector2 place)
     {
-        var way = place - ListenerPosition;
-        return (1 - Math.Clamp((way.Length() - FullVolumeDistance) / (MaxDistance - FullVolumeDistance), 0, 1), Math.Clamp(way.X / MaxDistance, -.8f, .8f));
+        var offset = place - ListenerPosition;
+        float loss = (offset.Length() - FullVolumeDistance) / (MaxDistance - FullVolumeDistance);
+        return (1 - Math.Clamp(loss, 0, 1), Math.Clamp(offset.X / MaxDistance, -.8f, .8f));
     }
 
     /// <summary>Returns the current volume of a kind of sound, including the player's settings.</summary>
@@ -144,8 +149,10 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         if (looking is { IsCompleted: true })
         {
             if (looking.Result is { } found) Take(found);
-            else if (output == null && !hasComplained) Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
-            (hasComplained, looking) = (true, null);
+            else if (output == null && !hasComplained)
+                Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
+            hasComplained = true;
+            looking = null;
         }
         if (looking != null || time < lookAgain || output is { IsCurrentDevice: true }) return;
         lookAgain = time + LooksEvery;

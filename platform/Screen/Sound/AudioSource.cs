@@ -28,7 +28,8 @@ public sealed class AudioSource(AudioPlayer speaker)
     public bool IsPlaying { get; private set; }
 
     /// <summary>The volume at the listener's position, before the player's settings and the effects of other sounds.</summary>
-    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place && !ConcernsOwnHero ? speaker.GetVolumeAndPan(place).Volume : 1);
+    internal float Strength => Volume * fade * speaker.Mix[Kind]
+        * (Place is { } place && !ConcernsOwnHero ? speaker.GetVolumeAndPan(place).Volume : 1);
 
     /// <summary>Whether the sound belongs to the player's hero, so that it is heard from any distance.</summary>
     bool ConcernsOwnHero => Kind is SoundKind.Own or SoundKind.Pain;
@@ -73,7 +74,8 @@ public sealed class AudioSource(AudioPlayer speaker)
     // Files are read on other threads. A sound that isn't loaded yet starts with the first rendered frame after that.
     void Begin()
     {
-        (sound, file) = (file!.Result, null);
+        sound = file!.Result;
+        file = null;
         if (sound == null)
         {
             IsPlaying = false;
@@ -83,8 +85,15 @@ public sealed class AudioSource(AudioPlayer speaker)
         speaker.Listener?.Invoke(Now);
     }
 
-    VoiceSettings Now => new(this, Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1), Place is { } place ? speaker.GetVolumeAndPan(place).Pan : Pan,
-        Math.Clamp(Pitch, -1, 1));
+    VoiceSettings Now
+    {
+        get
+        {
+            float volume = Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1);
+            float pan = Place is { } place ? speaker.GetVolumeAndPan(place).Pan : Pan;
+            return new(this, volume, pan, Math.Clamp(Pitch, -1, 1));
+        }
+    }
 
     void Set()
     {

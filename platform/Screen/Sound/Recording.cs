@@ -24,7 +24,9 @@ public sealed class Recording
         using var stream = File.OpenRead(file);
         var page = new byte[Math.Min(LongestPage, stream.Length)];
         stream.ReadExactly(page);
-        int rate = page.Length < PageHead ? 0 : BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(PageHead + page[PageHead - 1] + 12));
+        int rate = page.Length < PageHead
+            ? 0
+            : BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(PageHead + page[PageHead - 1] + 12));
         stream.Seek(-page.Length, SeekOrigin.End);
         stream.ReadExactly(page);
         int last = page.AsSpan().LastIndexOf("OggS"u8);
@@ -38,9 +40,17 @@ public sealed class Recording
         // Some files return a few more samples than their header says. Those are noise.
         var samples = new byte[reader.TotalSamples * reader.Channels * 2];
         var part = new float[8192 * reader.Channels];
-        for (int at = 0, got; at < samples.Length && (got = reader.ReadSamples(part, 0, part.Length)) > 0;)
-            for (int i = 0; i < got && at < samples.Length; i++, at += 2)
-                BinaryPrimitives.WriteInt16LittleEndian(samples.AsSpan(at), (short)Math.Clamp(part[i] * 32767, short.MinValue, short.MaxValue));
+        int at = 0;
+        while (at < samples.Length)
+        {
+            int count = reader.ReadSamples(part, 0, part.Length);
+            if (count <= 0) break;
+            for (int i = 0; i < count && at < samples.Length; i++, at += 2)
+            {
+                short sample = (short)Math.Clamp(part[i] * 32767, short.MinValue, short.MaxValue);
+                BinaryPrimitives.WriteInt16LittleEndian(samples.AsSpan(at), sample);
+            }
+        }
         return new() { Rate = reader.SampleRate, Channels = reader.Channels, Samples = samples };
     }
 
@@ -56,10 +66,12 @@ public sealed class Recording
             if (size < 0 || size > bytes.Length - at) size = bytes.Length - at;
             if (kind.SequenceEqual("fmt "u8))
             {
-                (channels, rate) = (BinaryPrimitives.ReadInt16LittleEndian(bytes.AsSpan(at + 2)), BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(at + 4)));
+                channels = BinaryPrimitives.ReadInt16LittleEndian(bytes.AsSpan(at + 2));
+                rate = BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(at + 4));
                 if (bytes[at] != 1 || bytes[at + 14] != 16) break;
             }
-            if (kind.SequenceEqual("data"u8) && rate > 0) return new() { Rate = rate, Channels = channels, Samples = bytes[at..(at + size)] };
+            if (kind.SequenceEqual("data"u8) && rate > 0)
+                return new() { Rate = rate, Channels = channels, Samples = bytes[at..(at + size)] };
             at += size + size % 2;
         }
         throw new InvalidDataException($"{file}: only uncompressed 16-bit sounds can be played");

@@ -57,12 +57,17 @@ public sealed class VolumeMix
         using var file = JsonDocument.Parse(File.ReadAllText(path), new() { CommentHandling = JsonCommentHandling.Skip });
         foreach (var row in file.RootElement.EnumerateObject())
         {
-            if (!row.Value.TryGetSingle(out float share) || share is < 0 or > 1) throw new FormatException($"{row.Name} must be from 0 to 1");
+            if (!row.Value.TryGetSingle(out float share) || share is < 0 or > 1)
+                throw new FormatException($"{row.Name} must be from 0 to 1");
             if (row.Name == nameof(Crowd)) mix.Crowd = share;
             else if (row.Name == nameof(BesideOwn)) mix.BesideOwn = share;
             else if (row.Name == nameof(BesideSpeech)) mix.BesideSpeech = share;
             else if (Enum.TryParse(row.Name, out SoundKind kind)) mix.shares[(int)kind] = share;
-            else throw new FormatException($"there is no kind of sound {row.Name}; there are {string.Join(", ", Enum.GetNames<SoundKind>())}");
+            else
+            {
+                string kinds = string.Join(", ", Enum.GetNames<SoundKind>());
+                throw new FormatException($"there is no kind of sound {row.Name}; there are {kinds}");
+            }
         }
         return mix;
     }
@@ -106,6 +111,9 @@ public sealed class VolumeMix
     /// <summary>Returns the current volume of a kind of sound, which may be lowered for others.</summary>
     internal float ShareOf(SoundKind kind) => kind switch
     {
-        SoundKind.Speech => 1, SoundKind.Music => hush * besideOwn, SoundKind.Around => hush * besideOwn * crowd, _ => hush,
+        SoundKind.Speech => 1,
+        SoundKind.Music => hush * besideOwn,
+        SoundKind.Around => hush * besideOwn * crowd,
+        _ => hush,
     };
 }

@@ -14,7 +14,9 @@ public static class DataPath
         if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } set) return Path.GetFullPath(set);
         foreach (var start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])
             for (var at = new DirectoryInfo(start); at != null; at = at.Parent)
-                if (Directory.Exists(Path.Combine(at.FullName, "data", "screens"))) return Path.Combine(at.FullName, "data");
-        throw new DirectoryNotFoundException("The folder \"data\" is missing: copy the game's data beside the program, or set VELMORA_DATA to it.");
+                if (Directory.Exists(Path.Combine(at.FullName, "data", "screens")))
+                    return Path.Combine(at.FullName, "data");
+        throw new DirectoryNotFoundException(
+            "The folder \"data\" is missing: copy the game's data beside the program, or set VELMORA_DATA to it.");
     }
 }

@@ -22,7 +22,8 @@ public sealed class Preferences
     }
 
     public bool Has(string key) => values.ContainsKey(key);
-    public int GetInt(string key, int other = 0) => Number(key) is { } n && n == Math.Floor(n) && Math.Abs(n) <= int.MaxValue ? (int)n : other;
+    public int GetInt(string key, int other = 0) =>
+        Number(key) is { } n && n == Math.Floor(n) && Math.Abs(n) <= int.MaxValue ? (int)n : other;
     public float GetFloat(string key, float other = 0) => Number(key) is { } n ? (float)n : other;
     public string GetText(string key, string other = "") => values[key] is JsonValue v && v.TryGetValue(out string? s) ? s : other;
 
@@ -59,8 +60,13 @@ public sealed class Preferences
         }
     }
 
-    double? Number(string key) => values[key] is not JsonValue v ? null
-        : v.TryGetValue(out double d) ? d : v.TryGetValue(out int i) ? i : v.TryGetValue(out float f) ? f : null;
+    double? Number(string key)
+    {
+        if (values[key] is not JsonValue value) return null;
+        if (value.TryGetValue(out double number)) return number;
+        if (value.TryGetValue(out int integer)) return integer;
+        return value.TryGetValue(out float single) ? single : null;
+    }
 
     void Set(string key, JsonValue value)
     {

@@ -28,14 +28,18 @@ public sealed partial class ScreenCheck
         texts = new(Path.Combine(data, "texts"), heroes);
         var files = new ArtFiles(art, heroes: heroes);
         this.stills = stills(files, new(files));
-        pieces = [.. LookCache.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg")).Where(File.Exists).SelectMany(PiecesOf)];
+        var sheets = LookCache.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg"));
+        pieces = [.. sheets.Where(File.Exists).SelectMany(PiecesOf)];
     }
 
     /// <summary>Formats all tables.</summary>
     public static void Tidy(string data)
     {
         foreach (string file in Directory.GetFiles(Path.Combine(data, "screens"), "*.json"))
-            if (File.ReadAllText(file) is var table && TableWriter.Write(table) is var written && written != table) File.WriteAllText(file, written);
+        {
+            string table = File.ReadAllText(file), written = TableWriter.Write(table);
+            if (written != table) File.WriteAllText(file, written);
+        }
     }
 
     /// <returns>an error message for each problem, with file, line and fix</returns>
@@ -45,9 +49,10 @@ public sealed partial class ScreenCheck
         {
             string table = File.ReadAllText(file), written = TableWriter.Write(table);
             if (table == written) continue;
-            int line = table.Split('\n').Zip(written.Split('\n')).TakeWhile(static pair => pair.First == pair.Second).Count() + 1;
-            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget needs a line of its own, so that diffs are readable; "
-                + "`velmora check --tidy` formats the file");
+            var linePairs = table.Split('\n').Zip(written.Split('\n'));
+            int line = linePairs.TakeWhile(static pair => pair.First == pair.Second).Count() + 1;
+            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget needs a line of its own, "
+                + "so that diffs are readable; `velmora check --tidy` formats the file");
         }
         var screens = new Screens(folder, texts);
         foreach (string screen in screens.Names)
@@ -66,13 +71,15 @@ public sealed partial class ScreenCheck
 
     /// <summary>Returns the pieces of a sheet. Only they have a position there.</summary>
     static IEnumerable<string> PiecesOf(string sheet) =>
-        XDocument.Load(sheet).Root!.Elements().Where(part => part.Attribute("data-rect") != null).Select(part => (string?)part.Attribute("id") ?? "");
+        XDocument.Load(sheet).Root!.Elements().Where(part => part.Attribute("data-rect") != null)
+            .Select(part => (string?)part.Attribute("id") ?? "");
 
     void Try(ScreenTable table, Action read)
     {
         try { read(); }
         catch (InvalidDataException exception) { found.Add(exception.Message); }
-        catch (Exception exception) when (exception is FormatException or InvalidOperationException or NullReferenceException or ArgumentException)
+        catch (Exception exception) when (exception is FormatException or InvalidOperationException
+            or NullReferenceException or ArgumentException)
         {
             found.Add($"{table.GetLocation("widgets")}: {exception.Message}");
         }
@@ -83,20 +90,33 @@ public sealed partial class ScreenCheck
         if ((string?)widget["look"] is { Length: > 0 } look && !HasArtFor(look.StartsWith("cells/") ? look[6..] : look))
             found.Add($"{table.GetLocation(look)}: there is no look \"{look}\"");
         if ((string?)widget["style"] is { } style && !table.Styles.ContainsKey(style))
-            found.Add($"{table.GetLocation(style)}: parts.json has no style \"{style}\"; it has {string.Join(", ", table.Styles.Select(s => s.Key))}");
+        {
+            string styles = string.Join(", ", table.Styles.Select(s => s.Key));
+            found.Add($"{table.GetLocation(style)}: parts.json has no style \"{style}\"; it has {styles}");
+        }
         if ((string?)widget["text"] is { } text)
-            foreach (string term in text.Split('|').Where(term => texts.Find(term) == "").Select(term => Colour().Replace(term, "")))
+        {
+            var unknown = text.Split('|').Where(term => texts.Find(term) == "");
+            foreach (string term in unknown.Select(term => Colour().Replace(term, "")))
                 if (term.Any(char.IsLetter) && term[0] is not ('[' or '\'') && texts.Find(term) == "")
                     found.Add($"{table.GetLocation(text)}: no row of data/texts has the words for \"{term}\"; "
                         + $"add one, or write [{term}] when it is a sample, '{term}' when it is the same in every language");
+        }
         if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.Part(row));
         foreach (var child in widget["kids"] as JsonArray ?? []) Check(table, child!.AsObject());
     }
 
     /// <summary>Whether there is art for a look.</summary>
-    public bool HasArtFor(string text) =>
-        Look.Of(text) is var look
-            && look.Kind switch { LookKind.Piece => pieces.Contains(look.Value), LookKind.Still => look.Category == Garden || stills.CanDraw(look), _ => true };
+    public bool HasArtFor(string text)
+    {
+        var look = Look.Of(text);
+        return look.Kind switch
+        {
+            LookKind.Piece => pieces.Contains(look.Value),
+            LookKind.Still => look.Category == Garden || stills.CanDraw(look),
+            _ => true
+        };
+    }
 
     [GeneratedRegex("<[^>]*>")] private static partial Regex Colour();
 }

@@ -32,15 +32,24 @@ public sealed class ScreenTable
     /// <summary>Returns the whole screen. <paramref name="below"/> adds the other screen that the table puts behind it.</summary>
     public JsonObject Tree(string? state = null, bool samples = true, bool below = true)
     {
-        var root = Expand(new() { ["at"] = new JsonArray(0f, 0f, 1920f, 1080f), ["to"] = "lrtb", ["kids"] = table["widgets"]!.DeepClone() }, samples, below);
+        var root = Expand(CreateRoot(table), samples, below);
         if (state != null) ChangeState(root, state);
         if (!samples) Clear(root);
         return root;
     }
 
+    /// <summary>Returns a widget that covers the canvas and contains all widgets of a table.</summary>
+    static JsonObject CreateRoot(JsonObject table) => new()
+    {
+        ["at"] = new JsonArray(0f, 0f, 1920f, 1080f),
+        ["to"] = "lrtb",
+        ["kids"] = table["widgets"]!.DeepClone()
+    };
+
     void ChangeState(JsonObject root, string state)
     {
-        if (table["states"]?[state] is not JsonObject changes) throw new InvalidDataException($"{name}.json has no state \"{state}\"");
+        if (table["states"]?[state] is not JsonObject changes)
+            throw new InvalidDataException($"{name}.json has no state \"{state}\"");
         foreach (var (id, change) in changes)
             if (id != "about" && !Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" for the state {state}");
     }
@@ -56,7 +65,9 @@ public sealed class ScreenTable
     /// <summary>Removes sample texts. The game sets the real ones when it knows them.</summary>
     static void Clear(JsonObject widget)
     {
-        if (widget["values"] != null || (string?)widget["text"] is { } text && text.Split('|').Any(static part => part is ['[', .., ']'])) widget["text"] = "";
+        if (widget["values"] != null
+            || (string?)widget["text"] is { } text && text.Split('|').Any(static part => part is ['[', .., ']']))
+            widget["text"] = "";
         foreach (var child in widget["kids"] as JsonArray ?? []) Clear(child!.AsObject());
     }
 
@@ -65,7 +76,10 @@ public sealed class ScreenTable
         read.Remove(file);
         read.Insert(0, file);
         try { return JsonNode.Parse(File.ReadAllBytes(PathOf(file)), null, loose)!.AsObject(); }
-        catch (JsonException e) { throw new InvalidDataException($"data/screens/{file}.json:{e.LineNumber + 1}: {e.Message}"); }
+        catch (JsonException e)
+        {
+            throw new InvalidDataException($"data/screens/{file}.json:{e.LineNumber + 1}: {e.Message}");
+        }
     }
 
     string PathOf(string file) => Path.Combine(folder, file + ".json");
@@ -84,7 +98,8 @@ public sealed class ScreenTable
 
     void Take(JsonObject from)
     {
-        if (from["parts"] is JsonObject own) foreach (var (id, part) in own) parts[id] = part!.DeepClone();
+        if (from["parts"] is not JsonObject additions) return;
+        foreach (var (id, part) in additions) parts[id] = part!.DeepClone();
     }
 
     JsonObject Expand(JsonObject n, bool samples, bool below)
@@ -97,21 +112,27 @@ public sealed class ScreenTable
                 if (!below) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
                 var other = Read(use[7..]);
                 Take(other);
-                part = new() { ["at"] = new JsonArray(0f, 0f, 1920f, 1080f), ["to"] = "lrtb", ["kids"] = other["widgets"]!.DeepClone() };
+                part = CreateRoot(other);
             }
             else part = (JsonObject)(parts[use] ?? throw Fault(use, $"no part \"{use}\"")).DeepClone();
-            if (n["at"] != null && part["at"] is JsonArray drawn) part["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
+            if (n["at"] != null && part["at"] is JsonArray drawn)
+                part["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
             foreach (var (key, value) in n) if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
             if (n["kids"] is JsonArray more)
             {
-                if (part["kids"] is not JsonArray own) part["kids"] = own = [];
-                foreach (var child in more) own.Add(child!.DeepClone());
+                if (part["kids"] is not JsonArray children)
+                {
+                    children = [];
+                    part["kids"] = children;
+                }
+                foreach (var child in more) children.Add(child!.DeepClone());
             }
             part = Expand(part, samples, below);
             Apply(part, n["set"], use);
             return part;
         }
-        if (n["kids"] is JsonArray kids) for (int i = 0; i < kids.Count; i++) kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, below);
+        if (n["kids"] is JsonArray kids)
+            for (int i = 0; i < kids.Count; i++) kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, below);
         if (n["rows"] is JsonArray rows)
         {
             n["clip"] ??= true;
@@ -123,8 +144,9 @@ public sealed class ScreenTable
             {
                 var row = Expand(new() { ["use"] = (string)n["row"]! }, samples, below);
                 var at = row["at"]!.AsArray();
-                row["at"] = new JsonArray((float)at[0]! + i % across * (float)step[0]!, (float)at[1]! + i / across * (float)step[1]!, (float)at[2]!,
-                    (float)at[3]!);
+                float x = (float)at[0]! + i % across * (float)step[0]!;
+                float y = (float)at[1]! + i / across * (float)step[1]!;
+                row["at"] = new JsonArray(x, y, (float)at[2]!, (float)at[3]!);
                 row["to"] = "lt";
                 Apply(row, rows[i], (string)n["row"]!);
                 made.Add(row);
@@ -138,8 +160,11 @@ public sealed class ScreenTable
     {
         if (changes is not JsonObject all) return;
         foreach (var (id, change) in all)
-            if (!Set(root, id, change) && Fault(id, $"no widget \"{id}\" in {where}") is var exception && !ErrorReporter.TryReport(name, exception))
-                throw exception;
+        {
+            if (Set(root, id, change)) continue;
+            var exception = Fault(id, $"no widget \"{id}\" in {where}");
+            if (!ErrorReporter.TryReport(name, exception)) throw exception;
+        }
     }
 
     /// <summary>
@@ -158,7 +183,8 @@ public sealed class ScreenTable
                         Apply(n, value, id);
                         continue;
                     }
-                    if (key == "at" && n["at"] is JsonArray drawn) n["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
+                    if (key == "at" && n["at"] is JsonArray drawn)
+                        n["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
                     n[key] = value?.DeepClone();
                 }
             else if (change is JsonValue v && v.TryGetValue(out bool show)) n["hide"] = !show;

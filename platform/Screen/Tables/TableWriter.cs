@@ -30,26 +30,34 @@ public ref struct TableWriter
     /// <returns>the number of line breaks before the next token</returns>
     int Next()
     {
-        int end = (int)reader.BytesConsumed - (reader.TokenType == JsonTokenType.Comment ? 1 : 0);          // a comment includes its line break
+        int end = (int)reader.BytesConsumed;
+        if (reader.TokenType == JsonTokenType.Comment) end--;           // a comment includes its line break
         reader.Read();
         return table[end..(int)reader.TokenStartIndex].Count((byte)'\n');
     }
 
-    readonly void Copy() => written.Append(Encoding.UTF8.GetString(table[(int)reader.TokenStartIndex..(int)reader.BytesConsumed]).TrimEnd());
+    readonly void Copy()
+    {
+        var token = table[(int)reader.TokenStartIndex..(int)reader.BytesConsumed];
+        written.Append(Encoding.UTF8.GetString(token).TrimEnd());
+    }
 
     /// <param name="levels">number of nested levels, from this value on, whose entries get a line each</param>
     void Value(int levels, int indent)
     {
         Copy();
         if (reader.TokenType is not (JsonTokenType.StartObject or JsonTokenType.StartArray)) return;
-        bool isObject = reader.TokenType == JsonTokenType.StartObject, hasLines = levels > 0 && HasFields(reader), wasComment = false;
+        bool isObject = reader.TokenType == JsonTokenType.StartObject;
+        bool hasLines = levels > 0 && HasFields(reader);
+        bool wasComment = false;
         if (hasLines) indent++;
         int comma = 0;
         for (int lines = Next(); reader.TokenType is not (JsonTokenType.EndObject or JsonTokenType.EndArray); lines = Next())
         {
             bool isComment = reader.TokenType == JsonTokenType.Comment;
             if (!isComment && comma > 0) written.Insert(comma, ',');
-            if (isComment ? lines > 0 : hasLines || wasComment) NewLine(isAfterBlank: lines > 1 && written[^1] is not ('{' or '['), indent);
+            bool beginsLine = isComment ? lines > 0 : hasLines || wasComment;
+            if (beginsLine) NewLine(isAfterBlank: lines > 1 && written[^1] is not ('{' or '['), indent);
             else if (isObject || comma > 0) written.Append(' ');
             wasComment = isComment;
             if (isComment)
@@ -65,7 +73,13 @@ public ref struct TableWriter
                 written.Append(' ');
                 Next();
             }
-            Value(levels > 1 ? levels - 1 : name switch { "states" => 2, "parts" or "styles" or "widgets" or "kids" or "rows" => 1, _ => 0 }, indent);
+            int innerLevels = levels > 1 ? levels - 1 : name switch
+            {
+                "states" => 2,
+                "parts" or "styles" or "widgets" or "kids" or "rows" => 1,
+                _ => 0
+            };
+            Value(innerLevels, indent);
             comma = written.Length;
         }
         if (hasLines || wasComment) NewLine(isAfterBlank: false, indent - 1);
@@ -73,7 +87,8 @@ public ref struct TableWriter
         Copy();
     }
 
-    readonly void NewLine(bool isAfterBlank, int indent) => written.Append(isAfterBlank ? "\n\n" : "\n").Append(' ', 2 * indent);
+    readonly void NewLine(bool isAfterBlank, int indent) =>
+        written.Append(isAfterBlank ? "\n\n" : "\n").Append(' ', 2 * indent);
 
     /// <summary>Whether a value contains fields. Lists of numbers and of empty samples don't, so they stay on one line.</summary>
     static bool HasFields(Utf8JsonReader ahead)

@@ -23,10 +23,16 @@ public sealed class FontFace
     /// first has most alphabets, the others those of India and Thailand.
     /// </summary>
     static readonly Lazy<SKFont[]> wide = new(static () =>
-        [.. new[] { "Bengali", "Devanagari", "Gujarati", "Gurmukhi", "Kannada", "Malayalam", "Oriya", "Sinhala", "Tamil", "Telugu", "Thai" }.Select(
-            static script => $"noto/NotoSans{script}-Regular.ttf").Prepend("dejavu/DejaVuSans.ttf").Select(
-            static name => DataPath.Combine("fonts", Path.GetFileName(name)) is var own && File.Exists(own) ? own : "/usr/share/fonts/truetype/" + name)
-            .Where(File.Exists).Select(static file => Font(SKTypeface.FromFile(file), 1))]);
+    {
+        string[] scripts =
+        [
+            "Bengali", "Devanagari", "Gujarati", "Gurmukhi", "Kannada", "Malayalam",
+            "Oriya", "Sinhala", "Tamil", "Telugu", "Thai"
+        ];
+        var names = scripts.Select(static script => $"noto/NotoSans{script}-Regular.ttf").Prepend("dejavu/DejaVuSans.ttf");
+        return [.. names.Select(FallbackFileOf).Where(File.Exists)
+            .Select(static file => Font(SKTypeface.FromFile(file), 1))];
+    });
 
     public static FontFace Regular { get; } = new("Regular");
     public static FontFace Bold { get; } = new("Bold");
@@ -38,11 +44,19 @@ public sealed class FontFace
     /// <summary>Typefaces for characters that this one doesn't have, because players write in all scripts.</summary>
     readonly ConcurrentDictionary<int, SKTypeface?> others = new();
 
+    static string FallbackFileOf(string name)
+    {
+        string shipped = DataPath.Combine("fonts", Path.GetFileName(name));
+        return File.Exists(shipped) ? shipped : "/usr/share/fonts/truetype/" + name;
+    }
+
     FontFace(string weight)
     {
         var name = $"LXGWWenKai-{weight}.ttf";
-        var file = folders.Where(f => f != "").Prepend(DataPath.Combine("fonts")).Select(f => Path.Combine(f, name)).FirstOrDefault(File.Exists)
-            ?? throw new FileNotFoundException($"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
+        var files = folders.Where(folder => folder != "").Prepend(DataPath.Combine("fonts"))
+            .Select(folder => Path.Combine(folder, name));
+        var file = files.FirstOrDefault(File.Exists) ?? throw new FileNotFoundException(
+            $"The font {name} is missing. On Debian and Ubuntu it comes with the package fonts-lxgw-wenkai.");
         face = SKTypeface.FromFile(file);
         ruler = Font(face, 1000);
     }
@@ -69,8 +83,8 @@ public sealed class FontFace
         isBox = path is not { IsEmpty: false } && IsSeen(rune, isKnown: letter > 0);
         if (!isBox) return path;
         path?.Dispose();
-        using var own = Font(face, font.Size);
-        return own.GetGlyphPath(Box);
+        using var boxFont = Font(face, font.Size);
+        return boxFont.GetGlyphPath(Box);
     }
 
     /// <param name="isKnown">whether the font has the character; a known mark that modifies the previous character may have no outline</param>
@@ -90,7 +104,7 @@ public sealed class FontFace
         lock (ruler)
             if (Has(rune)) return ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000;
         using var other = Font(1000, rune);
-        return other.GetGlyph(rune) is > 0 and var glyph ? other.MeasureText([glyph]) / 1000
-            : IsSeen(rune, isKnown: false) ? ruler.MeasureText([Box]) / 1000 : 0;
+        if (other.GetGlyph(rune) is > 0 and var glyph) return other.MeasureText([glyph]) / 1000;
+        return IsSeen(rune, isKnown: false) ? ruler.MeasureText([Box]) / 1000 : 0;
     }
 }

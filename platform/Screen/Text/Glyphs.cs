@@ -41,14 +41,25 @@ sealed class Glyphs(Atlas atlas)
         using var path = typeface != null ? font.GetGlyphPath(shape) : face.Draw(rune, font, out isBox);
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
-        float line = outline == Strong ? size * StrongLine : Math.Max(0, outline), edge = line / 2 + 1;
+        float line = outline == Strong ? size * StrongLine : Math.Max(0, outline);
+        float edge = line / 2 + 1;
         box.Inflate(edge, edge);
         int x = (int)MathF.Floor(box.Left), y = (int)MathF.Floor(box.Top);
         var picture = atlas.Draw((int)MathF.Ceiling(box.Right + shift) - x, (int)MathF.Ceiling(box.Bottom) - y, canvas =>
         {
             using var paint = new SKPaint
-                { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = line,
-                    Style = outline == Strong ? SKPaintStyle.StrokeAndFill : outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
+            {
+                IsAntialias = true,
+                Color = SKColors.White,
+                StrokeJoin = SKStrokeJoin.Round,
+                StrokeWidth = line,
+                Style = outline switch
+                {
+                    Strong => SKPaintStyle.StrokeAndFill,
+                    > 0 => SKPaintStyle.Stroke,
+                    _ => SKPaintStyle.Fill
+                }
+            };
             canvas.Translate(shift - x, -y);
             // Characters that are drawn as text become slightly bolder. That is right for light ones, but not for dark ones and outlines.
             if (outline != 0 || rune < 0 || isBox) canvas.DrawPath(path, paint);

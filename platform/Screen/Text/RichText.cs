@@ -30,10 +30,16 @@ public static class RichText
 
     static readonly Dictionary<string, Color> names = new(StringComparer.OrdinalIgnoreCase)
     {
-        ["white"] = Color.White, ["black"] = Color.Black, ["red"] = Colours.Parse("#FF5D3C"), ["green"] = Colours.Parse("#50DD4E"),
+        ["white"] = Color.White,
+        ["black"] = Color.Black,
+        ["red"] = Colours.Parse("#FF5D3C"),
+        ["green"] = Colours.Parse("#50DD4E"),
         ["blue"] = Colours.Parse("#92CDFF"),
-        ["yellow"] = Colours.Parse("#FFD800"), ["orange"] = Colours.Parse("#FF9C1E"), ["purple"] = Colours.Parse("#C9A0FF"),
-        ["grey"] = Colours.Parse("#808080"), ["gray"] = Colours.Parse("#808080")
+        ["yellow"] = Colours.Parse("#FFD800"),
+        ["orange"] = Colours.Parse("#FF9C1E"),
+        ["purple"] = Colours.Parse("#C9A0FF"),
+        ["grey"] = Colours.Parse("#808080"),
+        ["gray"] = Colours.Parse("#808080")
     };
 
     /// <summary>Escapes a player's text before it is put into another one: tags in it are shown as text.</summary>
@@ -49,8 +55,10 @@ public static class RichText
         string? link = null;
         while (text.Length > 0)
         {
-            if (text[0] == '<' && text.IndexOf('>') is > 0 and var end
-                && (end < LongestTag && Tag(text[1..end], size, colours, sizes) || end < LongestLink && IsLink(text[1..end], ref link)))
+            int end = text[0] == '<' ? text.IndexOf('>') : -1;
+            bool isTag = end is > 0 and < LongestTag && Tag(text[1..end], size, colours, sizes);
+            if (!isTag && end is > 0 and < LongestLink) isTag = IsLink(text[1..end], ref link);
+            if (isTag)
             {
                 text = text[(end + 1)..];
                 continue;
@@ -61,7 +69,13 @@ public static class RichText
                 continue;
             }
             Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a surrogate pair becomes U+FFFD
-            into.Add(new() { Rune = rune.Value, Colour = colours.Count > 0 ? colours.Peek() : null, Size = sizes.Count > 0 ? sizes.Peek() : 1, Link = link });
+            into.Add(new()
+            {
+                Rune = rune.Value,
+                Colour = colours.Count > 0 ? colours.Peek() : null,
+                Size = sizes.Count > 0 ? sizes.Peek() : 1,
+                Link = link
+            });
             text = text[used..];
         }
     }
@@ -96,7 +110,9 @@ public static class RichText
             colours.Push(colour);
             return true;
         }
-        if (tag.StartsWith("size=") && float.TryParse(tag[5..], NumberStyles.Float, CultureInfo.InvariantCulture, out float points) && points is > 0 and < 500)
+        if (tag.StartsWith("size=")
+            && float.TryParse(tag[5..], NumberStyles.Float, CultureInfo.InvariantCulture, out float points)
+            && points is > 0 and < 500)
         {
             sizes.Push(points / size);
             return true;

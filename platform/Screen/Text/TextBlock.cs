@@ -51,26 +51,42 @@ public sealed class TextBlock
     public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false, bool isEven = false)
     {
         if (text == this.text && style == this.style && box == this.box) return;
-        (this.text, this.style, this.box) = (text, style, box);
+        this.text = text;
+        this.style = style;
+        this.box = box;
         letters.Clear();
         RichText.Read(text, style.Size, letters);
         bool isJoined = false;
         foreach (var l in letters) isJoined |= TextShaping.IsJoined(l.Rune);
         if (isJoined) TextShaping.ShapeWords(letters, style.Face);
         foreach (ref var l in CollectionsMarshal.AsSpan(letters))
-            l.Width = l.Rune == '\n' ? 0 : (l.Shape != 0 ? l.Width : style.Face.Width(l.Rune)) * l.Size * style.Size;
+        {
+            if (l.Rune == '\n')
+            {
+                l.Width = 0;
+                continue;
+            }
+            float width = l.Shape != 0 ? l.Width : style.Face.Width(l.Rune);
+            l.Width = width * l.Size * style.Size;
+        }
         Fits = true;
         for (int step = 0; step <= (shrinks ? Steps : 0); step++)
         {
             scale = 1 - step * .05f;
             Break(box.X / scale);
-            float high = 0, wide = 0, room = box.Y / scale + style.Size * .3f;
-            foreach (var l in lines) (high, wide) = (high + l.Step, Math.Max(wide, l.Width));
-            bool one = lines.Count == 1;
-            if ((one || high <= room && !isLabel) && wide <= box.X / scale + 1 && (step > 0 || one || room >= style.Size * 2.48f))
+            float room = box.Y / scale + style.Size * .3f;
+            float high = 0, wide = 0;
+            foreach (var l in lines)
             {
-                if (isEven && !one) Even(box.X / scale);
-                else if (!one && Torn is > 0 and var torn)
+                high += l.Step;
+                wide = Math.Max(wide, l.Width);
+            }
+            bool isOneLine = lines.Count == 1;
+            bool fits = (isOneLine || high <= room && !isLabel) && wide <= box.X / scale + 1;
+            if (fits && (step > 0 || isOneLine || room >= style.Size * 2.48f))
+            {
+                if (isEven && !isOneLine) Even(box.X / scale);
+                else if (!isOneLine && Torn is > 0 and var torn)
                 {
                     // One more line is better than a clause that is torn apart.
                     Break(box.X / scale, spare: 1);
@@ -78,7 +94,11 @@ public sealed class TextBlock
                 }
                 return;
             }
-            if (step == Steps && isLabel) (step, isLabel) = (-1, false);
+            if (step == Steps && isLabel)
+            {
+                step = -1;
+                isLabel = false;
+            }
         }
         Fits = false;
     }
@@ -97,8 +117,8 @@ public sealed class TextBlock
     }
 
     /// <summary>Number of lines that end within a clause. They may even end within a word, because Chinese has no spaces.</summary>
-    int Torn => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n') && letters[line.To - 1].Rune != ' '
-        && !IsMark(letters[line.To - 1].Rune));
+    int Torn => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n')
+        && letters[line.To - 1].Rune != ' ' && !IsMark(letters[line.To - 1].Rune));
 
     /// <summary>
     /// Breaks the text into as few lines as possible. They end with a clause if that takes at most <paramref name="spare"/> more lines.
@@ -109,7 +129,15 @@ public sealed class TextBlock
         for (int from = 0; from <= letters.Count;)
         {
             var (to, clause) = Reach(from, width);
-            if (clause > from && Count(clause, width) - Count(to, width) is var more && more <= spare) (to, spare) = (clause, spare - more);
+            if (clause > from)
+            {
+                int moreLines = Count(clause, width) - Count(to, width);
+                if (moreLines <= spare)
+                {
+                    to = clause;
+                    spare -= moreLines;
+                }
+            }
             EndLine(from, to);
             from = to == letters.Count || letters[to].Rune == '\n' ? to + 1 : to;
         }
@@ -132,7 +160,11 @@ public sealed class TextBlock
         int cut = 0, clause = 0, at = from;
         for (float used = 0; at < letters.Count && letters[at].Rune != '\n'; at++)
         {
-            if (at > from && MayBreak(letters[at - 1].Rune, letters[at].Rune)) (cut, clause) = (at, IsMark(letters[at - 1].Rune) ? at : clause);
+            if (at > from && MayBreak(letters[at - 1].Rune, letters[at].Rune))
+            {
+                cut = at;
+                if (IsMark(letters[at - 1].Rune)) clause = at;
+            }
             used += letters[at].Width;
             if (used - Hanging(at) > width && cut > 0 && letters[at].Rune != ' ') return (cut, clause);
         }
@@ -188,9 +220,12 @@ public sealed class TextBlock
         float y = top ? 0 : (box.Y - Size.Y) / 2;
         foreach (var line in lines)
         {
-            float x = at.X - (align == 'l' ? 0 : (box.X - line.Width * scale) * (align == 'r' ? 1 : .5f));
-            if (at.Y >= y && at.Y < (y += line.Step * scale))
-                return letters[line.From..line.To].Find(l => x >= l.X * scale && x < (l.X + l.Width) * scale).Link;
+            if (at.Y < y) return null;
+            y += line.Step * scale;
+            if (at.Y >= y) continue;
+            float free = box.X - line.Width * scale;
+            float x = at.X - align switch { 'l' => 0, 'r' => free, _ => free / 2 };
+            return letters[line.From..line.To].Find(l => x >= l.X * scale && x < (l.X + l.Width) * scale).Link;
         }
         return null;
     }
@@ -204,6 +239,7 @@ public sealed class TextBlock
         if (style == null || letters.Count == 0) return;
         float unit = zoom * motion * scale;
         var outline = style.Outline;
+        float outlineWidth = outline == null ? 5 : style.Width;
         bool coloured = outline != null;
         if (!coloured && style.Colour.R < 90) foreach (var l in letters) coloured |= l.Colour != null;
         // The outline fades faster. Otherwise it would show through translucent characters and make them brown.
@@ -212,7 +248,13 @@ public sealed class TextBlock
             float y = top ? place.Y : place.Y + (place.Height - Size.Y * zoom * motion) / 2;
             foreach (var line in lines)
             {
-                float wide = line.Width * unit, x = align == 'l' ? place.X : align == 'r' ? place.Right - wide : place.X + (place.Width - wide) / 2;
+                float wide = line.Width * unit;
+                float x = align switch
+                {
+                    'l' => place.X,
+                    'r' => place.Right - wide,
+                    _ => place.X + (place.Width - wide) / 2
+                };
                 float step = line.Step * unit;
                 for (int i = line.From; i < line.To; i++)
                 {
@@ -220,8 +262,9 @@ public sealed class TextBlock
                     if (pass == 0 && outline == null && l.Colour == null) continue;
                     var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? ink;
                     bool isStrong = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
-                    float thick = pass == 1 ? 0 : (outline == null ? 5 : style.Width) * scale * l.Size * zoom;
-                    var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f) + l.Shift * (style.Size * l.Size * unit);
+                    float thick = pass == 1 ? 0 : outlineWidth * scale * l.Size * zoom;
+                    var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f)
+                        + l.Shift * (style.Size * l.Size * unit);
                     painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom,
                         isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * (pass == 0 ? alpha * alpha : alpha));
                     if (l.Link != null && pass == 1)

@@ -30,7 +30,8 @@ static class TextShaping
             var first = letters[from];
             if (!IsJoined(first.Rune)) continue;
             int to = from + 1;
-            while (to < letters.Count && GoesOn(letters[to].Rune) && letters[to].Colour == first.Colour && letters[to].Size == first.Size) to++;
+            while (to < letters.Count && GoesOn(letters[to].Rune)
+                && letters[to].Colour == first.Colour && letters[to].Size == first.Size) to++;
             var shapes = ShapesOf(CollectionsMarshal.AsSpan(letters)[from..to], face.TypefaceOf(first.Rune));
             letters.RemoveRange(from, to - from);
             letters.InsertRange(from, shapes);
@@ -59,7 +60,8 @@ static class TextShaping
         for (int i = 0; i < shapes.Length; i++)
             shapes[i] = word[(int)glyphs[i].Cluster] with
             {
-                Shape = ~(number << 16 | (int)glyphs[i].Codepoint), Width = places[i].XAdvance / (float)Parts,
+                Shape = ~(number << 16 | (int)glyphs[i].Codepoint),
+                Width = places[i].XAdvance / (float)Parts,
                 Shift = new Vector2(places[i].XOffset, -places[i].YOffset) / Parts
             };
         if (buffer.Direction == Direction.RightToLeft) Array.Reverse(shapes);

@@ -98,40 +98,51 @@ public sealed class ScriptPlayer
             timed = null;
         }
         if (ScreenshotFile != null) return;                                           // the screenshot comes first
-        foreach (var d in drags) Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1)));
+        foreach (var d in drags)
+        {
+            float share = (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1);
+            Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, share));
+        }
         drags.RemoveAll(d => time >= d.End);
         foreach (var (key, until) in keys) if (time >= until) app.Keys.Up(key);
         keys.RemoveAll(k => time >= k.Until);
         for (; next < lines.Count && lines[next].At <= time + 1e-6 && ScreenshotFile == null; next++)
             try
             {
-                if (lines[next].Command == "wait" && IsSeen(app.Stage, lines[next].Arguments[0].TrimStart('!')) == (lines[next].Arguments[0][0] == '!'))
+                var line = lines[next];
+                if (line.Command == "wait" && MustWait(app.Stage, line.Arguments[0]))
                 {
                     waited.Start();
-                    if (waited.Elapsed.TotalSeconds < (lines[next].Arguments.Length > 1 ? Number(lines[next].Arguments[1]) : DefaultTimeout)) return;
+                    float timeout = line.Arguments.Length > 1 ? Number(line.Arguments[1]) : DefaultTimeout;
+                    if (waited.Elapsed.TotalSeconds < timeout) return;
                     throw new TimeoutException("timed out");
                 }
                 waited.Reset();
-                Do(app, lines[next]);
+                Do(app, line);
             }
             catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException
                 or IndexOutOfRangeException or ArgumentException or TimeoutException)
             {
-                throw new InvalidOperationException(
-                    $"{file}, line {lines[next].Number}, {string.Join(' ', [lines[next].Command, .. lines[next].Arguments])}: {e.Message}", e);
+                var failed = lines[next];
+                string action = string.Join(' ', [failed.Command, .. failed.Arguments]);
+                throw new InvalidOperationException($"{file}, line {failed.Number}, {action}: {e.Message}", e);
             }
         time += step;
     }
 
     void Do(App app, Line line)
     {
-        var (stage, rest) = (app.Stage, line.Arguments);
+        var stage = app.Stage;
+        var rest = line.Arguments;
         switch (line.Command)
         {
             case "tap" when char.IsAsciiDigit(rest[0][0]): Press(stage, 0, Place(stage, rest[0])); Lift(stage, 0); break;
             case "tap": stage.Tap(Shown(stage, rest[0])); break;
             case "down": Press(stage, Id(rest[0]), Place(stage, rest[1])); break;
-            case "move" when rest.Length > 2: drags.Add(new(Id(rest[0]), fingers[Id(rest[0])], Place(stage, rest[1]), time, time + Number(rest[2]))); break;
+            case "move" when rest.Length > 2:
+                int finger = Id(rest[0]);
+                drags.Add(new(finger, fingers[finger], Place(stage, rest[1]), time, time + Number(rest[2])));
+                break;
             case "move": Move(stage, Id(rest[0]), Place(stage, rest[1])); break;
             case "up": Lift(stage, Id(rest[0])); break;
             case "wait": break;
@@ -148,18 +159,24 @@ public sealed class ScriptPlayer
             case "pictures": off = rest[0] == "off"; break;
             case "speed":
                 var used = Environment.CpuUsage.TotalTime;
-                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms "
+                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, "
+                    + $"{clock.Elapsed.TotalMilliseconds / pictures:0.00} ms "
                     + $"({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and "
                     + $"{(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; "
                     + $"the longest of {pictures} took {longest.TotalMilliseconds:0} ms");
-                (pictures, longest, last) = (0, default, default);
-                (bytes, work) = (GC.GetAllocatedBytesForCurrentThread(), used);
+                pictures = 0;
+                longest = default;
+                last = default;
+                bytes = GC.GetAllocatedBytesForCurrentThread();
+                work = used;
                 clock.Restart();
                 break;
             case "pace": IsPaced = rest[0] == "on"; break;
             case "clock" when rest.Length == 0: since = Stopwatch.GetTimestamp(); break;
-            case "clock": Console.WriteLine(
-                FormattableString.Invariant($"{string.Join(' ', rest)} after {Stopwatch.GetElapsedTime(since).TotalSeconds:0.00} s")); break;
+            case "clock":
+                double seconds = Stopwatch.GetElapsedTime(since).TotalSeconds;
+                Console.WriteLine(FormattableString.Invariant($"{string.Join(' ', rest)} after {seconds:0.00} s"));
+                break;
             case "time":
                 Finish();
                 timed = (string.Join(' ', rest), Stopwatch.GetTimestamp());
@@ -167,28 +184,43 @@ public sealed class ScriptPlayer
                 break;
             case "end": app.Close(); break;
             default:
-                if (!Commands.TryGetValue(line.Command, out var own)) throw new FormatException("unknown command");
-                own(rest);
+                if (!Commands.TryGetValue(line.Command, out var command)) throw new FormatException("unknown command");
+                command(rest);
                 break;
         }
     }
 
-    void Press(Stage stage, int id, Vector2 at) => stage.Pointer(id, TouchPhase.Down, (fingers[id] = at) * stage.PixelsPerUnit);
-    void Move(Stage stage, int id, Vector2 at) => stage.Pointer(id, TouchPhase.Move, (fingers[id] = at) * stage.PixelsPerUnit);
+    void Press(Stage stage, int id, Vector2 position)
+    {
+        fingers[id] = position;
+        stage.Pointer(id, TouchPhase.Down, position * stage.PixelsPerUnit);
+    }
+
+    void Move(Stage stage, int id, Vector2 position)
+    {
+        fingers[id] = position;
+        stage.Pointer(id, TouchPhase.Move, position * stage.PixelsPerUnit);
+    }
     void Lift(Stage stage, int id) => stage.Pointer(id, TouchPhase.Up, fingers[id] * stage.PixelsPerUnit);
 
     static int Id(string text) => int.Parse(text, CultureInfo.InvariantCulture);
     static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
 
     static Vector2 Point(string text) =>
-        text.Split(',') is [var x, var y] ? new(Number(x), Number(y)) : throw new FormatException($"\"{text}\" isn't a position: write x,y");
+        text.Split(',') is [var x, var y]
+            ? new(Number(x), Number(y))
+            : throw new FormatException($"\"{text}\" isn't a position: write x,y");
 
     static Vector2 Place(Stage stage, string text)
     {
         if (char.IsAsciiDigit(text[0])) return Point(text);
         int plus = text.IndexOf('+');
-        return Shown(stage, plus < 0 ? text : text[..plus]).Bounds.Middle + (plus < 0 ? Vector2.Zero : Point(text[(plus + 1)..]));
+        if (plus < 0) return Shown(stage, text).Bounds.Middle;
+        return Shown(stage, text[..plus]).Bounds.Middle + Point(text[(plus + 1)..]);
     }
+
+    // "!id" waits until the widget isn't visible.
+    static bool MustWait(Stage stage, string id) => IsSeen(stage, id.TrimStart('!')) == (id[0] == '!');
 
     static bool IsSeen(Stage stage, string id) => stage.Root.FindAll<Node>(id).Exists(static n => n.IsShown);
 
@@ -196,9 +228,11 @@ public sealed class ScriptPlayer
     static Node Shown(Stage stage, string id)
     {
         stage.UpdateLayout();
-        return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.FindOrNull(id) ?? throw new KeyNotFoundException($"there is no widget \"{id}\"");
+        return stage.Root.FindAll<Node>(id).Find(n => n.IsShown) ?? stage.Root.FindOrNull(id)
+            ?? throw new KeyNotFoundException($"there is no widget \"{id}\"");
     }
 
     static string Say(Stage stage, string text) =>
-        System.Text.RegularExpressions.Regex.Replace(text, @"\{(\w+)\}", m => stage.Root.FindOrNull(m.Groups[1].Value) is Widget w ? w.Text : "?");
+        System.Text.RegularExpressions.Regex.Replace(text, @"\{(\w+)\}",
+            m => stage.Root.FindOrNull(m.Groups[1].Value) is Widget w ? w.Text : "?");
 }

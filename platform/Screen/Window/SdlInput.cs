@@ -31,8 +31,14 @@ static unsafe class SdlInput
     [DllImport("SDL2")] static extern void SDL_SetTextInputRect(int[] place);
 
     // The library's file has a different name on each system.
-    static SdlInput() => NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, assembly, path) => name != "SDL2" ? 0 : NativeLibrary.Load(
-        OperatingSystem.IsWindows() ? "SDL2.dll" : OperatingSystem.IsMacOS() ? "libSDL2-2.0.0.dylib" : "libSDL2-2.0.so.0", assembly, path));
+    static SdlInput() => NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, assembly, path) =>
+    {
+        if (name != "SDL2") return 0;
+        string file = "libSDL2-2.0.so.0";
+        if (OperatingSystem.IsWindows()) file = "SDL2.dll";
+        else if (OperatingSystem.IsMacOS()) file = "libSDL2-2.0.0.dylib";
+        return NativeLibrary.Load(file, assembly, path);
+    });
 
     /// <summary>Makes the library available. Needed before SDL is called without a window.</summary>
     public static void FindLibrary() { }
@@ -75,11 +81,17 @@ static unsafe class SdlInput
         switch (type)
         {
             case 0x400: Pointers.Enqueue((Pointing.Move, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
-            case 0x401 or 0x402 when e[16] == 1: Pointers.Enqueue((type == 0x401
-                ? Pointing.Down : Pointing.Up, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
+            case 0x401 or 0x402 when e[16] == 1:
+                var kind = type == 0x401 ? Pointing.Down : Pointing.Up;
+                Pointers.Enqueue((kind, Mouse, *(int*)(e + 20), *(int*)(e + 24)));
+                break;
             case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(float*)(e + 32))); break;
-            case >= 0x700 and <= 0x702: Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28))); break;
-            case 0x300 or 0x301 when GetKeyByPosition(*(int*)(e + 16), *(int*)(e + 20)) is { } key: Keys.Enqueue((key, type == 0x300)); break;
+            case >= 0x700 and <= 0x702:
+                Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28)));
+                break;
+            case 0x300 or 0x301 when GetKeyByPosition(*(int*)(e + 16), *(int*)(e + 20)) is { } key:
+                Keys.Enqueue((key, type == 0x300));
+                break;
             case 0x303: Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;
         }
         return 1;

@@ -14,18 +14,20 @@ public static unsafe class SystemLanguage
     public static string Find()
     {
         // SDL only reads LANG, which these override.
-        if (new[] { "LC_ALL", "LC_MESSAGES" }.Select(Environment.GetEnvironmentVariable).FirstOrDefault(static set => set is { Length: > 0 }) is { } said)
-            return Of([said]);
+        var overrides = new[] { "LC_ALL", "LC_MESSAGES" }.Select(Environment.GetEnvironmentVariable);
+        if (overrides.FirstOrDefault(static locale => locale is { Length: > 0 }) is { } chosen) return Of([chosen]);
         SdlInput.FindLibrary();
         var locales = SDL_GetPreferredLocales();
         var names = new List<string>();
-        for (var pair = locales; pair != null && pair[0] != 0; pair += 2) names.Add(Marshal.PtrToStringUTF8(pair[0]) + "_" + Marshal.PtrToStringUTF8(pair[1]));
+        for (var pair = locales; pair != null && pair[0] != 0; pair += 2)
+            names.Add(Marshal.PtrToStringUTF8(pair[0]) + "_" + Marshal.PtrToStringUTF8(pair[1]));
         SDL_free(locales);
         return Of(names);
     }
 
     /// <param name="locales">as systems write them, such as "pt_BR", "zh-Hant_TW" or "es_"</param>
-    public static string Of(IEnumerable<string> locales) => locales.Select(Of).FirstOrDefault(static known => known != null) ?? "en";
+    public static string Of(IEnumerable<string> locales) =>
+        locales.Select(Of).FirstOrDefault(static known => known != null) ?? "en";
 
     static string? Of(string locale)
     {

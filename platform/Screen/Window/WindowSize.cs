@@ -20,7 +20,8 @@ sealed class WindowSize(Preferences preferences)
     {
         SdlInput.FindLibrary();
         var screen = new int[4];                                // x, y, width, height
-        return SDL_GetDisplayUsableBounds(0, screen) < 0 ? Fit(int.MaxValue, int.MaxValue) : Fit(screen[2], screen[3] - Title);
+        if (SDL_GetDisplayUsableBounds(0, screen) < 0) return Fit(int.MaxValue, int.MaxValue);
+        return Fit(screen[2], screen[3] - Title);
     }
 
     internal (int Width, int Height) Fit(int widest, int highest) =>
