@@ -16,11 +16,12 @@ namespace Velmora.Screen;
 /// All services of a scene in one place. It needs no window: a test creates an App, loads a scene, taps it and calls
 /// <see cref="Update"/>. The window does the same for every rendered frame and draws the result.
 /// <code>
-/// sealed class ShopScene : Scene                                  // overrides: OnCreate, OnStart, OnUpdate, OnLateUpdate, OnDraw, OnDestroy
+/// // A scene overrides OnCreate, OnStart, OnUpdate, OnLateUpdate, OnDraw and OnDestroy as it needs them.
+/// sealed class ShopScene : Scene
 /// {
 ///     protected override void OnCreate()
 ///     {
-///         var shop = Root.Add(App.Screens.Build("matchshop"));    // widgets as data/screens/matchshop.json places them
+///         var shop = Root.Add(App.Screens.Build("matchshop"));    // widgets from data/screens/matchshop.json
 ///         shop.Find&lt;Widget&gt;("close").Clicked += () => App.Scenes.Remove(this);
 ///         App.Tweens.Run(shop, .2f, t => shop.Scale = .92f + .08f * t, Ease.OutBack);
 ///         App.Scheduler.After(shop, 3, shop.Destroy);             // cancelled if the shop is destroyed first
@@ -29,14 +30,19 @@ namespace Velmora.Screen;
 /// app.Scenes.Load(new ShopScene());                               // replaces all scenes; Add puts one on top
 /// </code>
 /// <list type="table">
-/// <item><term><see cref="Node"/></term><description>an element of the widget tree: position, alpha, scale, search by ID</description></item>
-/// <item><term><see cref="Widget"/></term><description>a node with a look, a text and taps; <see cref="Toggle"/>, <see cref="Slider"/>,
-/// <see cref="Tabs"/>, <see cref="TextField"/> turn widgets into controls, <see cref="ScrollList"/> is a list, <see cref="PuppetNode"/> a moving
-/// hero</description></item>
+/// <item><term><see cref="Node"/></term>
+/// <description>an element of the widget tree: position, alpha, scale, search by ID</description></item>
+/// <item><term><see cref="Widget"/></term>
+/// <description>a node with a look, a text and taps; <see cref="Toggle"/>, <see cref="Slider"/>, <see cref="Tabs"/>,
+/// <see cref="TextField"/> turn widgets into controls, <see cref="ScrollList"/> is a list,
+/// <see cref="PuppetNode"/> a moving hero</description></item>
 /// <item><term><see cref="Component"/></term><description>behaviour that is attached to a node</description></item>
-/// <item><term><see cref="SpriteClipPlayer"/></term><description>plays the clips of heroes, minions, buildings and effects</description></item>
-/// <item><term><see cref="Painter"/></term><description>the argument of OnDraw: draws pictures and shapes in canvas units</description></item>
-/// <item><term><see cref="AudioPlayer"/></term><description>plays sounds; <see cref="AudioSource"/> plays one at a time</description></item>
+/// <item><term><see cref="SpriteClipPlayer"/></term>
+/// <description>plays the clips of heroes, minions, buildings and effects</description></item>
+/// <item><term><see cref="Painter"/></term>
+/// <description>the argument of OnDraw: draws pictures and shapes in canvas units</description></item>
+/// <item><term><see cref="AudioPlayer"/></term>
+/// <description>plays sounds; <see cref="AudioSource"/> plays one at a time</description></item>
 /// </list>
 /// In tests:
 /// <code>
@@ -77,7 +83,9 @@ public sealed class App : IDisposable
     public ArtFiles Art { get; }
     public AudioPlayer Sound { get; }
 
-    /// <summary>Draws pictures ahead of time: <c>app.Prerenderer.PrepareLook(app.PuppetFiles.Get("puppets/dianmao"), .3f)</c>.</summary>
+    /// <summary>
+    /// Draws pictures ahead of time: <c>app.Prerenderer.PrepareLook(app.PuppetFiles.Get("puppets/dianmao"), .3f)</c>.
+    /// </summary>
     public Prerenderer Prerenderer { get; } = new();
     public Preferences Preferences { get; }
 
@@ -99,7 +107,9 @@ public sealed class App : IDisposable
     /// <summary>Copies a text to the clipboard.</summary>
     public Action<string> Copy { get; set; } = static _ => { };
 
-    /// <summary>Seconds since the start, and duration of the last rendered frame, both as passed to <see cref="Update"/>.</summary>
+    /// <summary>
+    /// Seconds since the start, and duration of the last rendered frame, both as passed to <see cref="Update"/>.
+    /// </summary>
     public double Time { get; private set; }
     public float FrameTime { get; private set; }
 

@@ -3,8 +3,8 @@ using Velmora.Running;
 namespace Velmora.Screen;
 
 /// <summary>
-/// Keeps an exception inside the part of the game that caused it. Code that runs several parts catches their exceptions with
-/// <see cref="TryReport"/> as the filter, and goes on without the failed part.
+/// Keeps an exception inside the part of the game that caused it. Code that runs several parts catches
+/// their exceptions with <see cref="TryReport"/> as the filter, and goes on without the failed part.
 /// </summary>
 public static class ErrorReporter
 {
@@ -14,7 +14,9 @@ public static class ErrorReporter
     /// <summary>Logs an exception. If this isn't set, as in tests, exceptions aren't caught.</summary>
     public static Action<string>? Report { get => report.Value; set => report.Value = value; }
 
-    /// <summary>Reports an exception and returns whether to catch it. One that occurs in every rendered frame is reported once.</summary>
+    /// <summary>
+    /// Reports an exception and returns whether to catch it. One that occurs in every rendered frame is reported once.
+    /// </summary>
     public static bool TryReport(object part, Exception exception)
     {
         if (Report == null) return false;

@@ -2,7 +2,9 @@ using Velmora.Running;
 
 namespace Velmora.Screen;
 
-/// <summary>Prints what happens in the game during scripted runs: <c>Trace.Line($"clip {name}")</c>. Otherwise it does nothing.</summary>
+/// <summary>
+/// Prints what happens in the game during scripted runs: <c>Trace.Line($"clip {name}")</c>. Otherwise it does nothing.
+/// </summary>
 public static class Trace
 {
     static readonly PerGame<TextWriter?> own = new();
@@ -11,11 +13,14 @@ public static class Trace
     public static bool IsOn => Out != null;
     public static void Line(string text) => Out?.WriteLine(text);
 
-    /// <summary>Prints the fields of a record that aren't empty: "input Direction=23 skillId=1", or "input -" if all of them are.</summary>
+    /// <summary>
+    /// Prints the fields of a record that aren't empty: "input
+    /// Direction=23 skillId=1", or "input -" if all of them are.
+    /// </summary>
     public static void Record(string word, object record)
     {
         var fields = record.GetType().GetFields().Select(f => (f.Name, Value: f.GetValue(record)))
-            .Where(f => f.Value switch { null or false or 0 or (byte)0 or "" => false, _ => f.Value.ToString() != "0" });
+            .Where(f => f.Value is not (null or false or 0 or (byte)0 or "") && f.Value.ToString() != "0");
         Line($"{word} {string.Join(' ', fields.Select(f => $"{f.Name}={f.Value}").DefaultIfEmpty("-"))}");
     }
 }

@@ -10,7 +10,9 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
     public int Columns => columns;
     public int Rows => rows;
 
-    /// <summary>Upper left corner of the first cell in the widget, and the size of each cell, in canvas units.</summary>
+    /// <summary>
+    /// Upper left corner of the first cell in the widget, and the size of each cell, in canvas units.
+    /// </summary>
     public Vector2 Origin => origin;
     public Vector2 Cell => cell;
 
@@ -26,8 +28,10 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
     public void Show(int left, int top, int right, int bottom)
     {
         left = Math.Max(left, 0);
+        right = Math.Min(right, columns);
+        if (right <= left) return;
         for (int row = Math.Max(top, 0); row < Math.Min(bottom, rows); row++)
-            if (Math.Min(right, columns) > left) seen.AsSpan(row * columns + left, Math.Min(right, columns) - left).Fill(true);
+            seen.AsSpan(row * columns + left, right - left).Fill(true);
     }
 
     internal ReadOnlySpan<bool> Row(int row) => seen.AsSpan(row * columns, columns);

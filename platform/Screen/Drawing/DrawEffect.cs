@@ -4,11 +4,13 @@ namespace Velmora.Screen.Drawing;
 /// <param name="Light">the factor for each colour</param>
 /// <param name="Adds">adds the colours to those behind, instead of covering them</param>
 /// <param name="Shine">strength with which each picture is added a second time, below its text</param>
-public readonly record struct DrawEffect(Vector2 Middle, Vector2 Scale, float Light = 1, bool Adds = false, float Shine = 0)
+public readonly record struct DrawEffect(
+    Vector2 Middle, Vector2 Scale, float Light = 1, bool Adds = false, float Shine = 0)
 {
     public static readonly DrawEffect Plain = new(default, Vector2.One);
 
     public bool IsStraight => Scale == Vector2.One;
 
-    internal Color ApplyTo(Color colour) => new((int)(colour.R * Light), (int)(colour.G * Light), (int)(colour.B * Light), Adds ? 0 : colour.A);
+    internal Color ApplyTo(Color colour) =>
+        new((int)(colour.R * Light), (int)(colour.G * Light), (int)(colour.B * Light), Adds ? 0 : colour.A);
 }

@@ -4,14 +4,17 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Draws figures to a separate texture first and then each as a whole, so that the parts of a translucent one don't show through. The
-/// texture of one rendered frame is used in the next: nobody notices the delay, and the graphics card never has to wait.
+/// Draws figures to a separate texture first and then each as a whole, so that the
+/// parts of a translucent one don't show through. The texture of one rendered frame is
+/// used in the next: nobody notices the delay, and the graphics card never has to wait.
 /// </summary>
 public sealed partial class Painter
 {
     const int Across = 4, MostGroups = 12;
 
-    /// <summary>Length of the transition from an opaque head to a translucent body, as a share of the figure's height.</summary>
+    /// <summary>
+    /// Length of the transition from an opaque head to a translucent body, as a share of the figure's height.
+    /// </summary>
     const float Soft = .12f;
 
     static readonly BlendState onFigure = new()
@@ -44,7 +47,10 @@ public sealed partial class Painter
         grouped = 0;
     }
 
-    /// <summary>Returns the number of the next figure's cell and its upper left corner in canvas units, or −1 if no cell is left.</summary>
+    /// <summary>
+    /// Returns the number of the next figure's cell and its upper
+    /// left corner in canvas units, or −1 if no cell is left.
+    /// </summary>
     public int BeginFigure(out Vector2 at)
     {
         at = new Vector2(grouped % Across, grouped / Across) * cell / PixelsPerUnit;

@@ -18,14 +18,21 @@ public sealed partial class Painter
     // Characters below this code point are narrow. The Chinese ones come after it.
     const int Narrow = 0x2e80;
 
-    /// <summary>Whether an outline would swallow the character, so that it has to be drawn bolder. Chinese ones have no room for that.</summary>
+    /// <summary>
+    /// Whether an outline would swallow the character, so that it
+    /// has to be drawn bolder. Chinese ones have no room for that.
+    /// </summary>
     internal static bool IsThin(int rune) => rune is >= 0 and < Narrow;
 
     static float Body(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.Dark : 0;
 
-    /// <summary>Draws a character of a line. Unless it is moving, it is aligned to whole pixels, or to quarters if it is a narrow one.</summary>
+    /// <summary>
+    /// Draws a character of a line. Unless it is moving, it is
+    /// aligned to whole pixels, or to quarters if it is a narrow one.
+    /// </summary>
     /// <param name="outline">as in <see cref="Text.Glyphs.Get"/>, but in canvas units</param>
-    internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 at, float size, float outline, float motion, Color colour)
+    internal void DrawCharacter(Glyphs glyphs, FontFace face, int rune, Vector2 at, float size, float outline,
+        float motion, Color colour)
     {
         int pixels = (int)MathF.Round(size * PixelsPerUnit);
         if (pixels < 1) return;

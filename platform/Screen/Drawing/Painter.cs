@@ -7,8 +7,8 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Draws pictures, colours and text in canvas units. Everything becomes quads, which are sent together if they use the same texture. Each
-/// quad can be rotated, stretched and skewed, and has a colour for each corner.
+/// Draws pictures, colours and text in canvas units. Everything becomes quads, which are sent together if they
+/// use the same texture. Each quad can be rotated, stretched and skewed, and has a colour for each corner.
 /// </summary>
 public sealed partial class Painter : IDisposable
 {
@@ -37,11 +37,11 @@ public sealed partial class Painter : IDisposable
     DrawEffect lens = DrawEffect.Plain;
     bool isPlain = true;
 
-    public Painter(GraphicsDevice device, LookCache book)
+    public Painter(GraphicsDevice device, LookCache lookCache)
     {
         this.device = device;
-        LookCache = book;
-        Atlas = book.Atlas;
+        LookCache = lookCache;
+        Atlas = lookCache.Atlas;
         Glyphs = new(Atlas);
         Parts = new(Atlas);
         effect = new(device);
@@ -125,7 +125,10 @@ public sealed partial class Painter : IDisposable
 
     public void PopClip() => clip = clips.Pop();
 
-    /// <summary>Until <see cref="PopClip"/>, a box that is fully visible may extend beyond the edge of its list. Others stay clipped.</summary>
+    /// <summary>
+    /// Until <see cref="PopClip"/>, a box that is fully visible may
+    /// extend beyond the edge of its list. Others stay clipped.
+    /// </summary>
     public void PushLooseClip(Box box)
     {
         const float rounding = 1;
@@ -148,7 +151,7 @@ public sealed partial class Painter : IDisposable
 
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
-        if (Atlas.IsAhead) return corners.AsSpan(0, 4);                     // drawn ahead of time: nothing of it is shown
+        if (Atlas.IsAhead) return corners.AsSpan(0, 4);             // drawn ahead of time: nothing of it is shown
         if (texture != of || quads - called == Most)
         {
             EndCall();

@@ -6,8 +6,8 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Draws pictures before they are needed. Drawing one for the first time takes a moment, so the work is spread over earlier rendered
-/// frames. That prevents delays in the middle of a fight.
+/// Draws pictures before they are needed. Drawing one for the first time takes a moment, so the
+/// work is spread over earlier rendered frames. That prevents delays in the middle of a fight.
 /// </summary>
 public sealed class Prerenderer
 {
@@ -16,7 +16,9 @@ public sealed class Prerenderer
 
     readonly Queue<Action<Painter>> waiting = new();
 
-    /// <summary>Whether there is a window. Without one, nothing is queued, because nobody would ever process the queue.</summary>
+    /// <summary>
+    /// Whether there is a window. Without one, nothing is queued, because nobody would ever process the queue.
+    /// </summary>
     public bool IsDrawn { get; set; }
 
     /// <summary>Prepares all parts of a look at the scale in which it will be drawn.</summary>
@@ -30,7 +32,8 @@ public sealed class Prerenderer
     }
 
     /// <summary>Prepares another look that a widget will have. Prepare its panel first.</summary>
-    public void PrepareLook(Widget widget, string look) => Enqueue(painter => widget.Find(painter, Looks.Look.Of(look)));
+    public void PrepareLook(Widget widget, string look) =>
+        Enqueue(painter => widget.Find(painter, Looks.Look.Of(look)));
 
     /// <summary>Queues an action that draws pictures.</summary>
     public void Enqueue(Action<Painter> draw)

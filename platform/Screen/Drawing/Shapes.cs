@@ -3,7 +3,9 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Drawing;
 
-/// <summary>Shapes that are made of pictures: nine-patches, sectors, and plain or shaded boxes with round corners.</summary>
+/// <summary>
+/// Shapes that are made of pictures: nine-patches, sectors, and plain or shaded boxes with round corners.
+/// </summary>
 public sealed partial class Painter
 {
     readonly Dictionary<int, Picture> discs = [];
@@ -42,7 +44,8 @@ public sealed partial class Painter
         {
             var d = new Vector2(MathF.Sin(turn * MathF.Tau), -MathF.Cos(turn * MathF.Tau));
             d /= Math.Max(Math.Abs(d.X), Math.Abs(d.Y));
-            return (middle + d * half, new(float.Lerp(uv.X, uv.Z, .5f + d.X / 2), float.Lerp(uv.Y, uv.W, .5f + d.Y / 2)));
+            return (middle + d * half,
+                new(float.Lerp(uv.X, uv.Z, .5f + d.X / 2), float.Lerp(uv.Y, uv.W, .5f + d.Y / 2)));
         }
         var centre = new Vector2(uv.X + uv.Z, uv.Y + uv.W) / 2;
         Cut(isInside: false);
@@ -72,8 +75,8 @@ public sealed partial class Painter
     }
 
     /// <summary>
-    /// Fills a box except for a round hole, which has a rim if <paramref name="thick"/> isn't 0. The edge is drawn for the size
-    /// <paramref name="sharp"/> and stretched to any other.
+    /// Fills a box except for a round hole, which has a rim if <paramref name="thick"/> isn't
+    /// 0. The edge is drawn for the size <paramref name="sharp"/> and stretched to any other.
     /// </summary>
     public void DrawAroundHole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
     {
@@ -143,7 +146,10 @@ public sealed partial class Painter
         return i + 1 < colours.Length ? Color.Lerp(colours[i], colours[i + 1], step - i) : colours[i];
     }
 
-    /// <summary>Draws the remaining part of a clock's face, clockwise up to the top. With <paramref name="thick"/>, it is only the rim.</summary>
+    /// <summary>
+    /// Draws the remaining part of a clock's face, clockwise up to
+    /// the top. With <paramref name="thick"/>, it is only the rim.
+    /// </summary>
     public void DrawClock(Box box, float share, Color colour, float thick = 0)
     {
         int side = (int)MathF.Round(box.Width * PixelsPerUnit);

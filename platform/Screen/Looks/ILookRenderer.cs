@@ -3,8 +3,8 @@ using SkiaSharp;
 namespace Velmora.Screen.Looks;
 
 /// <summary>
-/// Draws the looks that aren't pieces of the widget sheets. The game implements this, because it knows what a look such as
-/// "cat/dianmao:walk" means. See <see cref="Look.Category"/>.
+/// Draws the looks that aren't pieces of the widget sheets. The game implements this, because
+/// it knows what a look such as "cat/dianmao:walk" means. See <see cref="Look.Category"/>.
 /// </summary>
 public interface ILookRenderer
 {

@@ -6,8 +6,8 @@ namespace Velmora.Screen.Looks;
 public enum LookKind { None, Piece, Still, Fill, Clock, Ticks, Pips, Hole }
 
 /// <summary>
-/// The appearance of a widget, as the tables write it: "btn_gold" is a piece of the widget sheets, "item/1201" or "cat/baozhu:walk:4" a
-/// picture, "fill/#2C1B52 #1C0F34" a gradient, "pie/0.6 #1A0C2EB8" a clock's face.
+/// The appearance of a widget, as the tables write it: "btn_gold" is a piece of the widget sheets, "item/1201"
+/// or "cat/baozhu:walk:4" a picture, "fill/#2C1B52 #1C0F34" a gradient, "pie/0.6 #1A0C2EB8" a clock's face.
 /// </summary>
 public sealed class Look
 {
@@ -69,7 +69,9 @@ public sealed class Look
     /// <summary>Whether it is a button, a ribbon or a tag, whose text is a label.</summary>
     public bool HasLabel => TextSide > 0 && Value != "field";
 
-    /// <summary>Room that the look needs on both sides of a text, and how far the text stands above the middle.</summary>
+    /// <summary>
+    /// Room that the look needs on both sides of a text, and how far the text stands above the middle.
+    /// </summary>
     public float TextSide { get; }
     public float TextLift { get; }
 

@@ -6,7 +6,8 @@ namespace Velmora.Screen.Looks;
 /// <summary>Finds the picture of a look in the size in which it is shown. If there is none yet, draws it.</summary>
 public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer stills)
 {
-    internal static readonly string[] Sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
+    internal static readonly string[] Sheets =
+        ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
     /// <summary>Width in pixels that a blur has in its reduced picture.</summary>
     const float Sharpness = 3;

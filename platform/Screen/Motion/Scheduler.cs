@@ -11,7 +11,8 @@ public sealed class Scheduler
 
     readonly List<ScheduledCall> waiting = [];
 
-    public void After(object owner, float seconds, Action action) => waiting.Add(new(owner, action, 0) { Left = seconds });
+    public void After(object owner, float seconds, Action action) =>
+        waiting.Add(new(owner, action, 0) { Left = seconds });
 
     public void Every(object owner, float seconds, Action action) =>
         waiting.Add(new(owner, action, Math.Max(seconds, .001f)) { Left = seconds });
@@ -27,8 +28,8 @@ public sealed class Scheduler
 
     public void Update(float time)
     {
-        int now = waiting.Count;                       // calls that are added meanwhile wait for the next rendered frame
-        for (int i = 0; i < now; i++)
+        int count = waiting.Count;              // calls that are added meanwhile wait for the next rendered frame
+        for (int i = 0; i < count; i++)
         {
             var c = waiting[i];
             if (c.IsCancelled) continue;

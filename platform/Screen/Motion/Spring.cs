@@ -1,6 +1,8 @@
 namespace Velmora.Screen.Motion;
 
-/// <summary>A value that follows its target like a weight on a damped spring. The motion is the same at any frame rate.</summary>
+/// <summary>
+/// A value that follows its target like a weight on a damped spring. The motion is the same at any frame rate.
+/// </summary>
 public struct Spring(float value, float frequency = 4, float damping = 1)
 {
     public float Value = value, Speed, Target = value;

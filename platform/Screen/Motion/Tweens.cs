@@ -12,7 +12,8 @@ public sealed class Tweens
 
     /// <param name="step">gets the eased progress, from 0 to 1; some eases overshoot</param>
     /// <param name="wait">seconds before it begins</param>
-    public Tween Run(object owner, float seconds, Action<float> step, Ease ease = Ease.Out, float wait = 0, Action? then = null)
+    public Tween Run(object owner, float seconds, Action<float> step, Ease ease = Ease.Out, float wait = 0,
+        Action? then = null)
     {
         var tween = new Tween(owner, Math.Max(seconds, 1e-5f), step, ease, wait, then);
         running.Add(tween);
@@ -20,7 +21,9 @@ public sealed class Tweens
         return tween;
     }
 
-    /// <summary>Makes a node appear: it grows from nothing and is slightly too large for a moment. Until then it is invisible.</summary>
+    /// <summary>
+    /// Makes a node appear: it grows from nothing and is slightly too large for a moment. Until then it is invisible.
+    /// </summary>
     public Tween Enter(Node node, float seconds, float wait = 0)
     {
         node.Alpha = 0;

@@ -15,12 +15,14 @@ public readonly record struct Box(float X, float Y, float Width, float Height)
     public bool Contains(Vector2 point) => point.X >= X && point.Y >= Y && point.X < Right && point.Y < Bottom;
 
     /// <summary>Returns the box reduced by these margins.</summary>
-    public Box Shrink(float left, float top, float right, float bottom) => new(X + left, Y + top, Width - left - right, Height - top - bottom);
+    public Box Shrink(float left, float top, float right, float bottom) =>
+        new(X + left, Y + top, Width - left - right, Height - top - bottom);
 
     public Box Intersect(Box other)
     {
         float x = Math.Max(X, other.X), y = Math.Max(Y, other.Y);
-        return new(x, y, Math.Max(0, Math.Min(Right, other.Right) - x), Math.Max(0, Math.Min(Bottom, other.Bottom) - y));
+        float right = Math.Min(Right, other.Right), bottom = Math.Min(Bottom, other.Bottom);
+        return new(x, y, Math.Max(0, right - x), Math.Max(0, bottom - y));
     }
 
     public static Box operator *(Box box, float k) => new(box.X * k, box.Y * k, box.Width * k, box.Height * k);

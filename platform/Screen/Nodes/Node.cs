@@ -4,9 +4,9 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// An element of the widget tree. Lengths are in canvas units: the root is at least 1920 x 1080, with x to the right and y down. The node's
-/// <see cref="Pivot"/> lies at the <see cref="Anchor"/> of its parent, shifted by <see cref="Position"/>. The whole tree is laid out before every
-/// rendered frame, so any field can change at any time.
+/// An element of the widget tree. Lengths are in canvas units: the root is at least 1920 x 1080, with x to the right
+/// and y down. The node's <see cref="Pivot"/> lies at the <see cref="Anchor"/> of its parent, shifted by
+/// <see cref="Position"/>. The whole tree is laid out before every rendered frame, so any field can change at any time.
 /// </summary>
 public class Node
 {
@@ -19,14 +19,17 @@ public class Node
     public Vector2 Anchor = new(.5f), Pivot = new(.5f), Position, Size;
 
     /// <summary>
-    /// 1 for each direction in which the node grows with its parent. The parent's <see cref="DesignSize"/> is the size for which it was placed.
+    /// 1 for each direction in which the node grows with its parent. The
+    /// parent's <see cref="DesignSize"/> is the size for which it was placed.
     /// </summary>
     public Vector2 Grow;
 
     /// <summary>The size for which the children were placed. Zero: the node's current size.</summary>
     public Vector2 DesignSize;
 
-    /// <summary>Whether the node is shown. Hidden nodes and their children are neither laid out, drawn, touched nor updated.</summary>
+    /// <summary>
+    /// Whether the node is shown. Hidden nodes and their children are neither laid out, drawn, touched nor updated.
+    /// </summary>
     public bool Visible = true;
 
     /// <summary>Whether the node reacts to touches. A disabled one still takes them, but ignores them.</summary>
@@ -41,16 +44,20 @@ public class Node
     /// <summary>Whether the node draws and takes touches only inside its own box.</summary>
     public bool ClipsToBounds;
 
-    /// <summary>Alpha and scale of the whole subtree. It is scaled about the pivot, and other nodes keep their places.</summary>
+    /// <summary>
+    /// Alpha and scale of the whole subtree. It is scaled about the pivot, and other nodes keep their places.
+    /// </summary>
     public float Alpha = 1, Scale = 1;
 
     /// <summary>
-    /// A permanent scale, as in tables. Unlike <see cref="Scale"/>, it isn't for animation, because texts and pictures are redrawn for it.
+    /// A permanent scale, as in tables. Unlike <see cref="Scale"/>, it
+    /// isn't for animation, because texts and pictures are redrawn for it.
     /// </summary>
     public float Zoom = 1;
 
     /// <summary>
-    /// Visible share of the width while the node is flipped like a card; 0 is its edge. Doesn't affect touches and the layout of texts.
+    /// Visible share of the width while the node is flipped like a card;
+    /// 0 is its edge. Doesn't affect touches and the layout of texts.
     /// </summary>
     public float FlipWidth = 1;
 
@@ -127,7 +134,9 @@ public class Node
         if (Scene != null) Enter(null);
     }
 
-    /// <summary>Removes the node for good. Its components end, and its tweens and delayed calls are cancelled.</summary>
+    /// <summary>
+    /// Removes the node for good. Its components end, and its tweens and delayed calls are cancelled.
+    /// </summary>
     public void Destroy()
     {
         if (IsDestroyed) return;
@@ -182,7 +191,9 @@ public class Node
         return null;
     }
 
-    /// <summary>Returns the first component of this type on this node or below it, or null. Hidden nodes are included.</summary>
+    /// <summary>
+    /// Returns the first component of this type on this node or below it, or null. Hidden nodes are included.
+    /// </summary>
     public T? GetComponentInChildren<T>() where T : class
     {
         if (GetComponent<T>() is { } own) return own;
@@ -199,7 +210,8 @@ public class Node
     }
 
     /// <summary>
-    /// Returns the first node with this ID. If there is none, reports the error and returns an invisible one, so that the caller can go on.
+    /// Returns the first node with this ID. If there is none, reports the
+    /// error and returns an invisible one, so that the caller can go on.
     /// </summary>
     public Node Find(string id) => FindOrNull(id) ?? CreatePlaceholder<Widget>(id);
 
@@ -277,7 +289,10 @@ public class Node
 
     protected internal virtual void OnTouch(in Touch touch) { }
 
-    /// <summary>Whether to take over a finger from the child on which it went down. A list does so when the finger has moved far enough.</summary>
+    /// <summary>
+    /// Whether to take over a finger from the child on which it went
+    /// down. A list does so when the finger has moved far enough.
+    /// </summary>
     protected internal virtual bool TakesOver(in Touch touch) => false;
 
     protected virtual void Draw(Painter painter) { }

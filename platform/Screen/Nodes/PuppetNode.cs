@@ -5,7 +5,8 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// An animated hero. It stands on the middle of the node's lower edge. The height of the node corresponds to 500 units of the drawing.
+/// An animated hero. It stands on the middle of the node's lower edge.
+/// The height of the node corresponds to 500 units of the drawing.
 /// </summary>
 public sealed class PuppetNode : Node
 {

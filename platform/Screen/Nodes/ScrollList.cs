@@ -77,7 +77,7 @@ public sealed class ScrollList : Node
         float HeightOf(int across) => (Count + across - 1) / across * Step.Y * Columns / across;
     }
 
-    float Along(Vector2 way) => IsSideways ? way.X : way.Y;
+    float Along(Vector2 vector) => IsSideways ? vector.X : vector.Y;
 
     /// <summary>Fills all visible rows again.</summary>
     public void Refresh() => isStale = true;
@@ -97,7 +97,9 @@ public sealed class ScrollList : Node
         if (shown.IndexOf(entry) is >= 0 and var i) Tapped(Children[i], widget).Busy = isHeld;
     }
 
-    /// <summary>Enables all entries again if entries have been added or removed, because the indexes may belong to others now.</summary>
+    /// <summary>
+    /// Enables all entries again if entries have been added or removed, because the indexes may belong to others now.
+    /// </summary>
     void LetGo()
     {
         if (counted != Count) foreach (var (entry, widget) in held.ToArray()) SetBusy(entry, widget, isHeld: false);
@@ -117,7 +119,9 @@ public sealed class ScrollList : Node
         return row;
     }
 
-    /// <summary>If a tap removes its entry, the next one takes its place. A double click must not hit that one.</summary>
+    /// <summary>
+    /// If a tap removes its entry, the next one takes its place. A double click must not hit that one.
+    /// </summary>
     void Tap(Action<int> tap, int entry)
     {
         int count = Count;
@@ -126,7 +130,8 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>Returns the middle of a visible entry in the window, so that something can open beside it.</summary>
-    public Vector2 GetEntryCentre(int entry) => (shown.IndexOf(entry) is >= 0 and var i ? Children[i] : this).Bounds.Middle;
+    public Vector2 GetEntryCentre(int entry) =>
+        (shown.IndexOf(entry) is >= 0 and var i ? Children[i] : this).Bounds.Middle;
 
     int EntryOf(Node row)
     {
@@ -150,7 +155,7 @@ public sealed class ScrollList : Node
             top = 0;
         }
         offset = Math.Clamp(offset, 0, Longest);
-        TakesTouches = Longest > 0;                                // a list that doesn't scroll leaves touches to others
+        TakesTouches = Longest > 0;             // a list that doesn't scroll leaves touches to others
         LetGo();
         int first = (int)(offset / Pitch) * InLine;
         int want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
@@ -210,7 +215,8 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>
-    /// Scrolls by steps of the mouse wheel, or fractions of them from a touchpad. Each step is equally far, however high the rows are.
+    /// Scrolls by steps of the mouse wheel, or fractions of them from a
+    /// touchpad. Each step is equally far, however high the rows are.
     /// </summary>
     public void ScrollByWheel(float steps) =>
         ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;

@@ -1,14 +1,16 @@
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// The root of all widgets. It also assigns pointers to nodes: a finger belongs to the node on which it went down until it lifts, so
-/// several fingers can hold several nodes. A stage needs no window, so tests can lay it out and tap it.
+/// The root of all widgets. It also assigns pointers to nodes: a finger belongs to the node on which it went down until
+/// it lifts, so several fingers can hold several nodes. A stage needs no window, so tests can lay it out and tap it.
 /// </summary>
 public sealed class Stage
 {
     public static readonly Vector2 DesignSize = new(1920, 1080);
 
-    /// <summary>The second half of a double click comes within this time in seconds, and this distance in canvas units.</summary>
+    /// <summary>
+    /// The second half of a double click comes within this time in seconds, and this distance in canvas units.
+    /// </summary>
     const float DoubleClick = .4f, Near = 30;
 
     readonly Dictionary<int, (Node Node, Vector2 Start)> held = [];
@@ -21,7 +23,13 @@ public sealed class Stage
     Vector2 clicked;
     float since = float.MaxValue;
 
-    public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero, DesignSize = DesignSize };
+    public Node Root { get; } = new()
+    {
+        Ids = ["stage"],
+        Anchor = Vector2.Zero,
+        Pivot = Vector2.Zero,
+        DesignSize = DesignSize
+    };
 
     /// <summary>Pixels per canvas unit.</summary>
     public float PixelsPerUnit { get; private set; } = 1;
@@ -75,7 +83,8 @@ public sealed class Stage
             if (held.ContainsKey(id)) Pointer(id, TouchPhase.Cancel, at * PixelsPerUnit);
             var hit = Root.HitTest(at);
             // A double click is meant for what was there before. What has appeared since may cost money.
-            if (hit != null && since < DoubleClick && Vector2.Distance(at, clicked) < Near && !under.Contains(hit)) return;
+            bool isDoubleClick = since < DoubleClick && Vector2.Distance(at, clicked) < Near;
+            if (hit != null && isDoubleClick && !under.Contains(hit)) return;
             if (Focus != null && hit != Focus.Node) SetFocus(null);
             Pressed?.Invoke(hit);
             if (hit == null) return;
@@ -128,7 +137,9 @@ public sealed class Stage
         foreach (var child in node.Children) CollectUnderClick(child);
     }
 
-    /// <summary>Ignores the second half of a double click, because the widget under the finger has changed its meaning.</summary>
+    /// <summary>
+    /// Ignores the second half of a double click, because the widget under the finger has changed its meaning.
+    /// </summary>
     public void IgnoreDoubleClick() => under.Clear();
 
     internal void ForgetOldClicks(float time)
@@ -161,7 +172,9 @@ public sealed class Stage
         ids.Clear();
     }
 
-    /// <summary>Presses and lifts a finger on a widget, as a player would. Throws if another widget covers it.</summary>
+    /// <summary>
+    /// Presses and lifts a finger on a widget, as a player would. Throws if another widget covers it.
+    /// </summary>
     public void Tap(string id) => Tap(Root.Find(id));
 
     public void Tap(Node node)

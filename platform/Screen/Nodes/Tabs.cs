@@ -2,7 +2,10 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Screen.Nodes;
 
-/// <summary>A group of buttons of which one is selected. The looks for the selected and the other buttons are taken from the table.</summary>
+/// <summary>
+/// A group of buttons of which one is selected. The looks for
+/// the selected and the other buttons are taken from the table.
+/// </summary>
 public sealed class Tabs
 {
     readonly IReadOnlyList<Widget> buttons;

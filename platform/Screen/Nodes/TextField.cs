@@ -19,7 +19,9 @@ public sealed class TextField : IFocus
     readonly float left, right;
     int at, from;
 
-    /// <summary>Whether the whole text is selected, so that the first character replaces it; whether the player has typed it.</summary>
+    /// <summary>
+    /// Whether the whole text is selected, so that the first character replaces it; whether the player has typed it.
+    /// </summary>
     bool isChosen, isTyped;
 
     public TextField(Widget widget, int max = 200)
@@ -62,7 +64,9 @@ public sealed class TextField : IFocus
     /// <summary>Raised when the field loses the focus, also by Enter. Its text is final.</summary>
     public event Action<string>? Ended;
 
-    /// <summary>Raised when Enter is pressed. The field has lost the focus by then, and can take it back for another line.</summary>
+    /// <summary>
+    /// Raised when Enter is pressed. The field has lost the focus by then, and can take it back for another line.
+    /// </summary>
     public event Action<string>? Submitted;
 
     public void Set(string text)

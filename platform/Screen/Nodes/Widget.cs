@@ -38,8 +38,8 @@ public class Widget : Node
     public Color Tint = Color.White;
 
     /// <summary>
-    /// The visible share of the picture: from the left, or from the right if negative. With <see cref="DrawsSector"/>, clockwise from the top. For
-    /// a clock's face, the share that is left.
+    /// The visible share of the picture: from the left, or from the right if negative. With
+    /// <see cref="DrawsSector"/>, clockwise from the top. For a clock's face, the share that is left.
     /// </summary>
     public float Fill = 1;
     public bool DrawsSector;
@@ -68,7 +68,9 @@ public class Widget : Node
 
     Action? clicked;
 
-    /// <summary>Raised when a finger that went down on the widget lifts over it. Adding a handler makes the widget take touches.</summary>
+    /// <summary>
+    /// Raised when a finger that went down on the widget lifts over it. Adding a handler makes the widget take touches.
+    /// </summary>
     public event Action? Clicked
     {
         add
@@ -79,7 +81,9 @@ public class Widget : Node
         remove => clicked -= value;
     }
 
-    /// <summary>Raised for every action of a finger that went down on the widget, even if the widget is disabled.</summary>
+    /// <summary>
+    /// Raised for every action of a finger that went down on the widget, even if the widget is disabled.
+    /// </summary>
     public event Action<Touch>? Touched;
 
     /// <summary>Whether the widget makes no click sound, because its action has a sound of its own.</summary>
@@ -95,7 +99,8 @@ public class Widget : Node
     public float PressedScale = .96f;
 
     public override bool Contains(Vector2 at) =>
-        base.Contains(at) && (!IsRound || Vector2.DistanceSquared(at, Bounds.Middle) <= Bounds.Width * Bounds.Width / 4);
+        base.Contains(at)
+        && (!IsRound || Vector2.DistanceSquared(at, Bounds.Middle) <= Bounds.Width * Bounds.Width / 4);
 
     protected internal override void OnTouch(in Touch touch)
     {
@@ -117,9 +122,11 @@ public class Widget : Node
     public bool IsButton => clicked != null;
 
     /// <summary>
-    /// Whether the widget shows that it is hovered or pressed. One that fills the window doesn't, because it isn't a single object.
+    /// Whether the widget shows that it is hovered or pressed. One that
+    /// fills the window doesn't, because it isn't a single object.
     /// </summary>
-    bool IsPressable => IsButton && IsActive && Bounds.Width * Bounds.Height < Stage.DesignSize.X * Stage.DesignSize.Y / 3;
+    bool IsPressable => IsButton && IsActive
+        && Bounds.Width * Bounds.Height < Stage.DesignSize.X * Stage.DesignSize.Y / 3;
 
     public override void DrawAll(Painter painter)
     {
@@ -163,7 +170,9 @@ public class Widget : Node
         return block.Fits;
     }
 
-    /// <summary>The smallest font size in the text, in canvas units. Only valid after the text has been drawn or measured.</summary>
+    /// <summary>
+    /// The smallest font size in the text, in canvas units. Only valid after the text has been drawn or measured.
+    /// </summary>
     internal float SmallestFontSize => block.Smallest * TotalZoom;
 
     /// <summary>The area of the text in the window. Only valid after the text has been drawn or measured.</summary>
@@ -222,7 +231,9 @@ public class Widget : Node
                 var part = Bounds with { X = left, Width = Bounds.Width * Math.Abs(Fill) };
                 painter.Fill(part, shades, (Detail.Round ?? 0) * TotalScale);
                 return;
-            case LookKind.Clock: painter.DrawClock(Bounds, Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale); return;
+            case LookKind.Clock:
+                painter.DrawClock(Bounds, Fill, look.Colors[0].Times(tint), Detail.Ring * TotalScale);
+                return;
             case LookKind.Ticks:
                 var notch = new Color(28, 15, 44) * (alpha * .6f);
                 for (int i = 1; i < Detail.Of; i++)
@@ -238,7 +249,8 @@ public class Widget : Node
                 return;
             case LookKind.Hole when look.Numbers is [var x, var y, var radius]:
                 var hole = new Box(Bounds.X + x - radius, Bounds.Y + y - radius, radius * 2, radius * 2);
-                painter.DrawAroundHole(Bounds, hole, radius * 2, look.Colors[0].Times(tint), look.Colors[^1].Times(tint), Detail.Ring);
+                painter.DrawAroundHole(Bounds, hole, radius * 2,
+                    look.Colors[0].Times(tint), look.Colors[^1].Times(tint), Detail.Ring);
                 return;
         }
         DrawPicture(painter, Shown(painter), tint);

@@ -8,17 +8,25 @@ using Svg.Skia;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Reads SVG files. Parsing one takes up to a second, drawing it a millisecond. Parsed files are therefore kept in the user's folder, and
-/// used as long as the original stays the same. Thread-safe.
+/// Reads SVG files. Parsing one takes up to a second, drawing it a millisecond. Parsed files are
+/// therefore kept in the user's folder, and used as long as the original stays the same. Thread-safe.
 /// </summary>
 /// <param name="heroes">the folder of all heroes; the drawings of a single hero are in its own folder</param>
 public sealed partial class ArtFiles(string art, string? kept = null, string? heroes = null)
 {
     static readonly XNamespace svg = "http://www.w3.org/2000/svg";
-    static readonly ParallelOptions half = new() { MaxDegreeOfParallelism = Math.Max(1, Environment.ProcessorCount / 2) };
+    static readonly ParallelOptions half = new()
+    {
+        MaxDegreeOfParallelism = Math.Max(1, Environment.ProcessorCount / 2)
+    };
 
     // The colours of the teams. Drawings have those of the player's team, which are replaced for the opponents.
-    static readonly Dictionary<string, string> foe = new() { ["#A9DCFF"] = "#FFC2A8", ["#3C93FF"] = "#FF5A48", ["#1C4FC2"] = "#B01E3A" };
+    static readonly Dictionary<string, string> foe = new()
+    {
+        ["#A9DCFF"] = "#FFC2A8",
+        ["#3C93FF"] = "#FF5A48",
+        ["#1C4FC2"] = "#B01E3A"
+    };
 
     readonly ConcurrentDictionary<string, Lazy<Artwork>> read = new();
     readonly ArtStore store = new(kept);
@@ -31,7 +39,10 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     /// <summary>Reads a file of the art folder as one picture. The name has no extension.</summary>
     public Artwork ReadWhole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
 
-    /// <summary>Reads a file with each top-level group as a separate part. <paramref name="ofFoe"/> selects the colours of the opponents.</summary>
+    /// <summary>
+    /// Reads a file with each top-level group as a separate part.
+    /// <paramref name="ofFoe"/> selects the colours of the opponents.
+    /// </summary>
     public Artwork ReadParts(string name, bool ofFoe = false) =>
         read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
 
@@ -86,7 +97,9 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     }
 
     string InSkin(string name, string text) =>
-        skins.ColoursOf(name) is { } colours ? Colours().Replace(text, m => colours.GetValueOrDefault(m.Value, m.Value)) : text;
+        skins.ColoursOf(name) is { } colours
+            ? Colours().Replace(text, m => colours.GetValueOrDefault(m.Value, m.Value))
+            : text;
 
     static Artwork ReadWhole(string text, string name)
     {
@@ -139,10 +152,13 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     static SKPicture Parse(string text, string name)
     {
         using var file = new SKSvg();
-        return file.FromSvg(text) is { } picture ? Copy(picture) : throw new InvalidDataException($"{name}.svg can't be drawn");
+        return file.FromSvg(text) is { } picture
+            ? Copy(picture)
+            : throw new InvalidDataException($"{name}.svg can't be drawn");
     }
 
-    // Returns a copy, because disposing the reader disposes its picture, too, and keeping it would keep the whole document in memory.
+    // Returns a copy, because disposing the reader disposes its picture,
+    // too, and keeping it would keep the whole document in memory.
     static SKPicture Copy(SKPicture picture)
     {
         using var data = picture.Serialize();

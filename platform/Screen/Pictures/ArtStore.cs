@@ -5,8 +5,8 @@ using SkiaSharp;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Stores parsed drawings, one small file for each: those that came with the program, and those parsed on this machine. Losing them only
-/// makes the start slower, so no error in here stops the game.
+/// Stores parsed drawings, one small file for each: those that came with the program, and those parsed
+/// on this machine. Losing them only makes the start slower, so no error in here stops the game.
 /// </summary>
 sealed class ArtStore(string? folder)
 {
@@ -14,12 +14,16 @@ sealed class ArtStore(string? folder)
 
     static readonly string shipped = Path.Combine(AppContext.BaseDirectory, "drawings");
 
-    readonly string folder =
-        folder ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify),
-            "velmora", "drawings");
+    readonly string folder = folder ?? Path.Combine(
+        Environment.GetFolderPath(
+            Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify),
+        "velmora", "drawings");
 
-    public static string Key(string text, bool whole) =>
-        Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(text)).AsSpan(0, 12)) + (whole ? "w" : "a") + Version;
+    public static string Key(string text, bool whole)
+    {
+        var hash = SHA256.HashData(Encoding.UTF8.GetBytes(text));
+        return Convert.ToHexStringLower(hash.AsSpan(0, 12)) + (whole ? "w" : "a") + Version;
+    }
 
     public bool Has(string key) => File.Exists(Path.Combine(folder, key));
 

@@ -8,7 +8,9 @@ public sealed class ArtworkPart
     public required string Id { get; init; }
     public required SKPicture Picture { get; init; }
 
-    /// <summary>Position of a widget or icon on its sheet, and its margins that don't stretch: left, top, right, bottom.</summary>
+    /// <summary>
+    /// Position of a widget or icon on its sheet, and its margins that don't stretch: left, top, right, bottom.
+    /// </summary>
     public Box? Rect { get; init; }
     public Vector4? Slice { get; init; }
 
@@ -38,6 +40,8 @@ public sealed class Artwork
     public string Notes { get; init; } = "";
     public required ArtworkPart[] Parts { get; init; }
 
-    /// <summary>The drawing as one picture. Only for files that were read by <see cref="ArtFiles.ReadWhole(string)"/>.</summary>
+    /// <summary>
+    /// The drawing as one picture. Only for files that were read by <see cref="ArtFiles.ReadWhole(string)"/>.
+    /// </summary>
     public SKPicture Picture => Parts[0].Picture;
 }

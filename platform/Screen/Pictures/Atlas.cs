@@ -28,7 +28,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     readonly List<Picture> promised = [];
 
     /// <summary>
-    /// Buffer for small pictures, such as characters. They are painted at once, because passing them to another thread would take longer.
+    /// Buffer for small pictures, such as characters. They are painted at
+    /// once, because passing them to another thread would take longer.
     /// </summary>
     readonly uint[] small = new uint[48 * 48];
     int calm;
@@ -42,14 +43,20 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>Number of pictures drawn ahead of time that have no place yet.</summary>
     internal int Coming => coming.Count;
 
-    /// <summary>Draws a picture of this size in pixels and keeps it. An empty border prevents neighbours from showing at its edge.</summary>
+    /// <summary>
+    /// Draws a picture of this size in pixels and keeps it. An
+    /// empty border prevents neighbours from showing at its edge.
+    /// </summary>
     /// <param name="isApart">whether the picture gets a texture of its own</param>
     public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null, bool isApart = false)
     {
         width = Math.Max(1, width);
         height = Math.Max(1, height);
         int wide = width + 2, high = height + 2;
-        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1)) { IsPaintedInBackground = isApart };
+        var picture = new Picture(this, new(width, height), reach ?? new(0, 0, 1, 1))
+        {
+            IsPaintedInBackground = isApart
+        };
         if (!IsAhead && wide * high <= small.Length)
         {
             Paint(small, wide, high, canvas => Frame(canvas, wide, high, draw));
@@ -84,7 +91,9 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         }
     }
 
-    /// <summary>Places finished pictures that were drawn ahead of time, for at most the given number of seconds.</summary>
+    /// <summary>
+    /// Places finished pictures that were drawn ahead of time, for at most the given number of seconds.
+    /// </summary>
     internal void PlaceFinished(double seconds)
     {
         long start = Stopwatch.GetTimestamp();
@@ -118,7 +127,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     }
 
     /// <summary>
-    /// Paints everything that the graphics card is about to draw. This thread starts at the end, because the others start at the beginning.
+    /// Paints everything that the graphics card is about to draw. This
+    /// thread starts at the end, because the others start at the beginning.
     /// </summary>
     internal void PaintPending()
     {
@@ -145,7 +155,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         calm = 0;
     }
 
-    // Only looks at the last pages: pictures that are shown together should be on the same page, because that saves draw calls.
+    // Only looks at the last pages: pictures that are shown together
+    // should be on the same page, because that saves draw calls.
     AtlasPage Room(bool isApart, int wide, int high, out (int X, int Y) corner)
     {
         if (!isApart)

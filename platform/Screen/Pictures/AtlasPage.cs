@@ -3,7 +3,9 @@ using Microsoft.Xna.Framework.Graphics;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>One texture of the atlas. Its pictures are arranged on shelves, each for pictures of about the same height.</summary>
+/// <summary>
+/// One texture of the atlas. Its pictures are arranged on shelves, each for pictures of about the same height.
+/// </summary>
 sealed class AtlasPage(GraphicsDevice device, int width, int height)
 {
     struct Shelf
@@ -31,12 +33,14 @@ sealed class AtlasPage(GraphicsDevice device, int width, int height)
         for (int i = 0; i < shelves.Count; i++)
         {
             var shelf = shelves[i];
-            if (shelf.Height < high || shelf.Used + wide > width || !isTight && shelf.Height > high + high / 4 + 2) continue;
+            if (shelf.Height < high || shelf.Used + wide > width) continue;
+            if (!isTight && shelf.Height > high + high / 4 + 2) continue;
             if (best < 0 || shelf.Height < shelves[best].Height) best = i;
         }
         if (best < 0 && wide <= width && used + high <= height)
         {
-            int room = Math.Min(high + high / 8, height - used);                // slightly higher, so that other pictures fit, too
+            // Slightly higher, so that other pictures fit, too.
+            int room = Math.Min(high + high / 8, height - used);
             shelves.Add(new() { Top = used, Height = room });
             used += room;
             best = shelves.Count - 1;

@@ -16,7 +16,9 @@ public sealed class Photos
 
     public SKImage? Get(string name) => known.GetValueOrDefault(name);
 
-    /// <summary>Reads an image file. Returns null if it isn't one, or if it is so large that it could exhaust the memory.</summary>
+    /// <summary>
+    /// Reads an image file. Returns null if it isn't one, or if it is so large that it could exhaust the memory.
+    /// </summary>
     public static SKImage? Read(byte[] file)
     {
         using var data = SKData.CreateCopy(file);

@@ -4,7 +4,10 @@ using SkiaSharp;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>A picture on an atlas page. One that is drawn ahead of time gets its place when it has been painted, or when it is needed.</summary>
+/// <summary>
+/// A picture on an atlas page. One that is drawn ahead of time
+/// gets its place when it has been painted, or when it is needed.
+/// </summary>
 public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
 {
     Texture2D? texture;
@@ -14,7 +17,8 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     public Vector2 Size => size;
 
     /// <summary>
-    /// The area that the picture covers, in shares of the box for which it is drawn. A cat's tail, for example, extends beyond its widget.
+    /// The area that the picture covers, in shares of the box for which
+    /// it is drawn. A cat's tail, for example, extends beyond its widget.
     /// </summary>
     public Box DrawnArea => reach;
 
@@ -45,11 +49,17 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
     /// <summary>Upper left corner on the page, including the empty border.</summary>
     internal (int X, int Y) Corner { get; private set; }
 
-    internal void Put(Texture2D page, Vector4 place, (int, int) corner) => (texture, uv, Corner) = (page, place, corner);
+    internal void Put(Texture2D page, Vector4 place, (int, int) corner)
+    {
+        texture = page;
+        uv = place;
+        Corner = corner;
+    }
 }
 
 /// <summary>
-/// A drawing that is being painted. It is divided into bands, which are painted by other threads and by the one that needs the picture.
+/// A drawing that is being painted. It is divided into bands, which
+/// are painted by other threads and by the one that needs the picture.
 /// </summary>
 sealed class PaintJob : IThreadPoolWorkItem
 {
@@ -63,11 +73,14 @@ sealed class PaintJob : IThreadPoolWorkItem
 
     public PaintJob(SKPicture lines, int wide, int high)
     {
-        (this.lines, Wide, High) = (lines, wide, high);
+        this.lines = lines;
+        Wide = wide;
+        High = high;
         pixels = ArrayPool<uint>.Shared.Rent(wide * high);
         rows = Math.Max(1, BandPixels / wide);
         left = new((high + rows - 1) / rows);
-        for (int i = 0; i < Math.Min(left.InitialCount, Environment.ProcessorCount); i++) ThreadPool.UnsafeQueueUserWorkItem(this, preferLocal: false);
+        for (int i = 0; i < Math.Min(left.InitialCount, Environment.ProcessorCount); i++)
+            ThreadPool.UnsafeQueueUserWorkItem(this, preferLocal: false);
     }
 
     public int Wide { get; }

@@ -3,12 +3,13 @@ using System.Text.Json;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// The colours of effects that match a hero's skin. "skin_1.json" in the hero's folder lists the effects that have other colours with the
-/// first skin. Their names end like the skin's: "fx/furball_1" is "fx/furball" in those colours.
+/// The colours of effects that match a hero's skin. "skin_1.json" in the hero's folder lists the effects that have
+/// other colours with the first skin. Their names end like the skin's: "fx/furball_1" is "fx/furball" in those colours.
 /// </summary>
 sealed class SkinColours(string? heroes)
 {
-    readonly Lazy<Dictionary<string, (string Effect, Dictionary<string, string> Colours)>> all = new(() => Read(heroes));
+    readonly Lazy<Dictionary<string, (string Effect, Dictionary<string, string> Colours)>> all =
+        new(() => Read(heroes));
 
     public IEnumerable<string> Names => all.Value.Keys;
 
@@ -18,7 +19,8 @@ sealed class SkinColours(string? heroes)
     public Dictionary<string, string>? ColoursOf(string name) => Find(name)?.Colours;
 
     (string Effect, Dictionary<string, string> Colours)? Find(string name) =>
-        name.StartsWith("fx/", StringComparison.Ordinal) && char.IsAsciiDigit(name[^1]) && all.Value.TryGetValue(name, out var found) ? found : null;
+        name.StartsWith("fx/", StringComparison.Ordinal) && char.IsAsciiDigit(name[^1])
+        && all.Value.TryGetValue(name, out var found) ? found : null;
 
     static Dictionary<string, (string, Dictionary<string, string>)> Read(string? heroes)
     {
@@ -27,10 +29,11 @@ sealed class SkinColours(string? heroes)
         foreach (var file in Directory.GetFiles(heroes, "skin_*.json", SearchOption.AllDirectories))
         {
             using var skin = JsonDocument.Parse(File.ReadAllText(file));
-            var colours = skin.RootElement.GetProperty("colours").EnumerateObject().ToDictionary(c => c.Name, c => c.Value.GetString()!);
+            var colours = skin.RootElement.GetProperty("colours").EnumerateObject()
+                .ToDictionary(c => c.Name, c => c.Value.GetString()!);
             string number = Path.GetFileNameWithoutExtension(file)["skin".Length..];
-            foreach (string effect in skin.RootElement.GetProperty("effects").EnumerateArray().Select(e => e.GetString()!))
-                found[$"fx/{effect}{number}"] = ("fx/" + effect, colours);
+            var effects = skin.RootElement.GetProperty("effects").EnumerateArray().Select(e => e.GetString()!);
+            foreach (string effect in effects) found[$"fx/{effect}{number}"] = ("fx/" + effect, colours);
         }
         return found;
     }

@@ -5,15 +5,18 @@ using Microsoft.Xna.Framework.Graphics;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Calls the graphics driver directly where that saves time. Without a graphics card, only textures in BGRA order are drawn fast, which
-/// saves a third of the time for a rendered frame in a match. Filling a texture in here doesn't wait until the previous frame is done.
+/// Calls the graphics driver directly where that saves time. Without a graphics card, only
+/// textures in BGRA order are drawn fast, which saves a third of the time for a rendered
+/// frame in a match. Filling a texture in here doesn't wait until the previous frame is done.
 /// </summary>
 static unsafe class TextureMemory
 {
     const uint Flat = 0xDE1, Bound = 0x8069, Rgba = 0x1908, Bgra = 0x80E1, Bytes = 0x1401;
 
-    static readonly delegate* unmanaged<uint, int*, void> get = (delegate* unmanaged<uint, int*, void>)Find("glGetIntegerv\0"u8);
-    static readonly delegate* unmanaged<uint, int, void> bind = (delegate* unmanaged<uint, int, void>)Find("glBindTexture\0"u8);
+    static readonly delegate* unmanaged<uint, int*, void> get =
+        (delegate* unmanaged<uint, int*, void>)Find("glGetIntegerv\0"u8);
+    static readonly delegate* unmanaged<uint, int, void> bind =
+        (delegate* unmanaged<uint, int, void>)Find("glBindTexture\0"u8);
     static readonly delegate* unmanaged<uint, int, uint, int, int, int, uint, uint, void*, void> make =
         (delegate* unmanaged<uint, int, uint, int, int, int, uint, uint, void*, void>)Find("glTexImage2D\0"u8);
     static readonly delegate* unmanaged<uint, int, int, int, int, int, uint, uint, void*, void> fill =
@@ -21,7 +24,8 @@ static unsafe class TextureMemory
 
     static readonly delegate* unmanaged<void> finish = (delegate* unmanaged<void>)Find("glFinish\0"u8);
 
-    // The framework hides the driver's ID of a texture in this field. If an update renames it, the first rendered frame fails.
+    // The framework hides the driver's ID of a texture in this field.
+    // If an update renames it, the first rendered frame fails.
     [UnsafeAccessor(UnsafeAccessorKind.Field, Name = "glTexture")] static extern ref int Id(Texture texture);
     [DllImport("SDL2")] static extern nint SDL_GL_GetProcAddress(byte* name);
 
@@ -38,7 +42,9 @@ static unsafe class TextureMemory
         return before;
     }
 
-    /// <summary>Gives the target new, empty memory in BGRA order. That makes no difference for code that reads it.</summary>
+    /// <summary>
+    /// Gives the target new, empty memory in BGRA order. That makes no difference for code that reads it.
+    /// </summary>
     public static RenderTarget2D UseBgra(this RenderTarget2D target)
     {
         Make(target, target.Width, target.Height);
@@ -56,13 +62,16 @@ static unsafe class TextureMemory
         return texture;
     }
 
-    /// <summary>Waits until everything is drawn. If there is no window to show it, the driver would otherwise queue more and more.</summary>
+    /// <summary>
+    /// Waits until everything is drawn. If there is no window to
+    /// show it, the driver would otherwise queue more and more.
+    /// </summary>
     public static void Finish() => finish();
 
     /// <summary>
-    /// Configures how the C library returns memory. Without a graphics card, textures are in the process's own memory. The gaps that large
-    /// ones leave would accumulate, so they are returned to the system at once. Free memory at the end of the heap is kept: requesting it
-    /// again for each rendered frame took a third of the time.
+    /// Configures how the C library returns memory. Without a graphics card, textures are in the process's own
+    /// memory. The gaps that large ones leave would accumulate, so they are returned to the system at once. Free
+    /// memory at the end of the heap is kept: requesting it again for each rendered frame took a third of the time.
     /// </summary>
     public static void ConfigureAllocator()
     {

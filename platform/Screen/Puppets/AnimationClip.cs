@@ -3,7 +3,9 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Screen.Puppets;
 
-/// <summary>The animated properties of a part: position, rotation, scale, alpha, and steps forward in the drawing order.</summary>
+/// <summary>
+/// The animated properties of a part: position, rotation, scale, alpha, and steps forward in the drawing order.
+/// </summary>
 enum AnimatedProperty { X, Y, Rotation, ScaleX, ScaleY, Alpha, Order }
 
 /// <summary>A value over time, interpolated between its keys.</summary>
@@ -72,7 +74,8 @@ public sealed class AnimationClip
                     foreach (var key in track.Value.EnumerateArray())
                         if (key.TryGetProperty("v", out var face)) clip.faces.Add((Frame(key), face.GetString()!));
                 var curves = new Track();
-                foreach (var property in Enum.GetValues<AnimatedProperty>()) curves.Curves[(int)property] = Read(track.Value, property);
+                foreach (var property in Enum.GetValues<AnimatedProperty>())
+                    curves.Curves[(int)property] = Read(track.Value, property);
                 clip.Tracks[track.Name] = curves;
             }
         }
@@ -97,7 +100,8 @@ public sealed class AnimationClip
         List<Ease> eases = [];
         foreach (var key in keys.EnumerateArray())
         {
-            if (!key.TryGetProperty(name, out var value) && (both == "" || !key.TryGetProperty(both, out value))) continue;
+            if (!key.TryGetProperty(name, out var value)
+                && (both == "" || !key.TryGetProperty(both, out value))) continue;
             frames.Add(Frame(key));
             values.Add(value.GetSingle());
             string? ease = key.TryGetProperty("e", out var e) ? e.GetString() : null;

@@ -3,19 +3,23 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>
-/// The pictures of puppets' parts. They are drawn when first needed, and larger than they are shown, so that rotation doesn't blur them.
+/// The pictures of puppets' parts. They are drawn when first needed,
+/// and larger than they are shown, so that rotation doesn't blur them.
 /// </summary>
 public sealed class PartPictures(Atlas atlas)
 {
     /// <summary>
-    /// Pixels per unit above which parts get textures of their own, such as those of a hero that fills the screen. A new page of the atlas
-    /// would take longer than a rendered frame may.
+    /// Pixels per unit above which parts get textures of their own, such as those of a hero that
+    /// fills the screen. A new page of the atlas would take longer than a rendered frame may.
     /// </summary>
     const float Large = .6f;
 
     readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];
 
-    /// <summary>While the camera zooms: how much larger everything will be at the end. Redrawing it for each step would take too long.</summary>
+    /// <summary>
+    /// While the camera zooms: how much larger everything will be
+    /// at the end. Redrawing it for each step would take too long.
+    /// </summary>
     public float Zoom { get; set; } = 1;
 
     /// <param name="pixels">pixels on the screen per unit of the drawing</param>

@@ -2,7 +2,10 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Puppets;
 
-/// <summary>The placement of a part at a moment. The matrix maps units of the drawing to positions relative to the puppet's ground point.</summary>
+/// <summary>
+/// The placement of a part at a moment. The matrix maps units of
+/// the drawing to positions relative to the puppet's ground point.
+/// </summary>
 public struct PlacedPart
 {
     public ArtworkPart Part;
@@ -13,8 +16,8 @@ public struct PlacedPart
 }
 
 /// <summary>
-/// Calculates where the parts of a puppet are at a frame of one clip. Parts that the clip can't show are left out. Parents come before
-/// their children, so each is calculated once. Not thread-safe.
+/// Calculates where the parts of a puppet are at a frame of one clip. Parts that the clip can't show
+/// are left out. Parents come before their children, so each is calculated once. Not thread-safe.
 /// </summary>
 public sealed class Pose
 {
@@ -25,7 +28,7 @@ public sealed class Pose
         public Vector2 Pivot;
         public float Rest = 1;
         public bool Flat, Face, Shadow, Shown;
-        public bool IsTip, BearsTip;                     // head, ear or hat; or a joint to which one of them is attached
+        public bool IsTip, BearsTip;            // head, ear or hat; or a joint to which one of them is attached
         public Track? Track;
     }
 
@@ -139,7 +142,10 @@ public sealed class Pose
         return order;
     }
 
-    /// <summary>Returns how far the highest tip of head, ears and hat is below the ground point at a frame. The value is usually negative.</summary>
+    /// <summary>
+    /// Returns how far the highest tip of head, ears and hat is below
+    /// the ground point at a frame. The value is usually negative.
+    /// </summary>
     public float TopOfHead(float frame)
     {
         float top = 0;
@@ -168,7 +174,9 @@ public sealed class Pose
         {
             var b = p.Part.Bounds;
             if (b.IsEmpty || !p.Part.Id.StartsWith(parts, StringComparison.Ordinal)) continue;
-            foreach (var corner in (ReadOnlySpan<Vector2>)[b.Position, new(b.Right, b.Y), new(b.X, b.Bottom), new(b.Right, b.Bottom)])
+            ReadOnlySpan<Vector2> corners =
+                [b.Position, new(b.Right, b.Y), new(b.X, b.Bottom), new(b.Right, b.Bottom)];
+            foreach (var corner in corners)
             {
                 var at = Vector2.Transform(corner, p.Transform);
                 (from, to) = (Vector2.Min(from, at), Vector2.Max(to, at));

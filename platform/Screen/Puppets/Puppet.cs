@@ -4,8 +4,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>
-/// An animated look: its drawing, the joints between its parts and all its clips. All figures with this look share it. A
-/// <see cref="SpriteClipPlayer"/> plays the clips.
+/// An animated look: its drawing, the joints between its parts and all its clips. All
+/// figures with this look share it. A <see cref="SpriteClipPlayer"/> plays the clips.
 /// </summary>
 public sealed class Puppet
 {
@@ -45,10 +45,11 @@ public sealed class Puppet
     public AnimationClip? Find(string sequence) => clips.GetValueOrDefault(sequence);
 
     /// <summary>
-    /// Returns the box around the figure at a frame, relative to the ground point, in units of the drawing. <paramref name="parts"/> limits
-    /// it to parts whose IDs have this prefix.
+    /// Returns the box around the figure at a frame, relative to the ground point, in units of
+    /// the drawing. <paramref name="parts"/> limits it to parts whose IDs have this prefix.
     /// </summary>
-    public Box GetBounds(string sequence = "idle", float frame = 0, string parts = "") => Pose(sequence).GetBounds(frame, parts);
+    public Box GetBounds(string sequence = "idle", float frame = 0, string parts = "") =>
+        Pose(sequence).GetBounds(frame, parts);
 
     public Pose Pose(string sequence)
     {

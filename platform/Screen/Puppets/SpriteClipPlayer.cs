@@ -6,8 +6,9 @@ namespace Velmora.Screen.Puppets;
 public enum EffectLayer { All, Below, Above }
 
 /// <summary>
-/// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a sequence by name,
-/// <see cref="Update"/> runs it, <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws it at a position.
+/// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a sequence by
+/// name, <see cref="Update"/> runs it,
+/// <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws it at a position.
 /// <code>
 /// var cat = new SpriteClipPlayer(app.PuppetFiles.Get("puppets/dianmao"));
 /// cat.Play("walk");
@@ -45,7 +46,9 @@ public sealed class SpriteClipPlayer
     public string Sequence { get; private set; } = "";
     public int FrameCount => clip?.Frames ?? 1;
 
-    /// <summary>The current frame, which may be a fraction. Setting it doesn't raise <see cref="FrameChanged"/>.</summary>
+    /// <summary>
+    /// The current frame, which may be a fraction. Setting it doesn't raise <see cref="FrameChanged"/>.
+    /// </summary>
     public float Frame
     {
         get => frame;
@@ -122,7 +125,8 @@ public sealed class SpriteClipPlayer
     /// <param name="at">the position of the ground point, in canvas units</param>
     /// <param name="scale">the scale of the drawing: 0.30 for heroes, 0.26 for minions, 0.5 for buildings</param>
     /// <param name="turn">rotation in radians, clockwise, for projectiles</param>
-    public void Draw(Painter painter, Vector2 at, float scale, float turn = 0, EffectLayer layer = EffectLayer.All, float alpha = 1) =>
+    public void Draw(Painter painter, Vector2 at, float scale, float turn = 0, EffectLayer layer = EffectLayer.All,
+        float alpha = 1) =>
         Draw(painter, Matrix3x2.CreateScale(Flip ? -scale : scale, scale) * Matrix3x2.CreateRotation(turn)
             * Matrix3x2.CreateTranslation(at), layer, alpha);
 
@@ -134,11 +138,13 @@ public sealed class SpriteClipPlayer
         float pixels = MathF.Sqrt(Math.Abs(to.GetDeterminant())) * painter.PixelsPerUnit;
         if (pixels < .001f) return;
         var pictures = painter.Parts.Get(look, pixels);
-        foreach (ref readonly var part in pose.PlaceParts(frame, Shadow, Face != null && look.HasPart(Face) ? Face : null))
+        string? face = Face != null && look.HasPart(Face) ? Face : null;
+        foreach (ref readonly var part in pose.PlaceParts(frame, Shadow, face))
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != EffectLayer.All && layer == EffectLayer.Above != part.Part.IsAbove) continue;
-            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");       // should have been prepared
+            // The picture should have been prepared.
+            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
             var place = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * to;
             painter.DrawPicture(picture, place, Tint * (part.Alpha * alpha));

@@ -3,10 +3,10 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// Behaviour that is attached to a node. <see cref="OnCreate"/> is called when the node enters a scene, <see cref="OnStart"/> before the
-/// first update, <see cref="OnUpdate"/> and <see cref="OnLateUpdate"/> for every rendered frame while the node is shown,
-/// <see cref="OnShow"/> and <see cref="OnHide"/> when that changes, and <see cref="OnDestroy"/> once at the end. A component that throws an
-/// exception is removed, and the others go on.
+/// Behaviour that is attached to a node. <see cref="OnCreate"/> is called when the node enters a scene,
+/// <see cref="OnStart"/> before the first update, <see cref="OnUpdate"/> and <see cref="OnLateUpdate"/> for every
+/// rendered frame while the node is shown, <see cref="OnShow"/> and <see cref="OnHide"/> when that changes, and
+/// <see cref="OnDestroy"/> once at the end. A component that throws an exception is removed, and the others go on.
 /// </summary>
 public abstract class Component
 {
@@ -53,14 +53,22 @@ public abstract class Component
 
     void Step(float time)
     {
-        bool now = Node.IsShown;
-        if (now != shown)
+        bool isShown = Node.IsShown;
+        if (isShown != shown)
         {
-            shown = now;
-            if (now) { OnShow(); if (!started && !ended) { started = true; OnStart(); } }
+            shown = isShown;
+            if (isShown)
+            {
+                OnShow();
+                if (!started && !ended)
+                {
+                    started = true;
+                    OnStart();
+                }
+            }
             else OnHide();
         }
-        if (now && !ended) OnUpdate(time * (Node.Parent?.TimeScale ?? 1));
+        if (isShown && !ended) OnUpdate(time * (Node.Parent?.TimeScale ?? 1));
     }
 
     internal void LateUpdate(float time)

@@ -13,7 +13,14 @@ public abstract class Scene
 {
     readonly List<Component> components = [];
 
-    protected Scene() => Root = new Node { Ids = [Name], Anchor = Vector2.Zero, Pivot = Vector2.Zero, DesignSize = Stage.DesignSize, Scene = this };
+    protected Scene() => Root = new Node
+    {
+        Ids = [Name],
+        Anchor = Vector2.Zero,
+        Pivot = Vector2.Zero,
+        DesignSize = Stage.DesignSize,
+        Scene = this
+    };
 
     /// <summary>The name by which the scene is found. By default, it is that of the class.</summary>
     public virtual string Name => GetType().Name;
@@ -31,7 +38,8 @@ public abstract class Scene
 
     internal void Create(App app)
     {
-        (App, IsLoaded) = (app, true);
+        App = app;
+        IsLoaded = true;
         Root.Size = app.Stage.Root.Size;
         app.Stage.Root.Add(Root);
         Root.Enter(this);

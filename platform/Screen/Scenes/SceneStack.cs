@@ -2,7 +2,10 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Screen.Scenes;
 
-/// <summary>The loaded scenes. Each is drawn over the ones before it. Changes that are requested during an update are made after it.</summary>
+/// <summary>
+/// The loaded scenes. Each is drawn over the ones before it.
+/// Changes that are requested during an update are made after it.
+/// </summary>
 public sealed class SceneStack(App app)
 {
     readonly List<Scene> scenes = [];
@@ -64,7 +67,10 @@ public sealed class SceneStack(App app)
         Begin(time);
     }
 
-    /// <summary>Updates new scenes once before they are drawn. Otherwise they would show the sample texts of their tables for one frame.</summary>
+    /// <summary>
+    /// Updates new scenes once before they are drawn. Otherwise they
+    /// would show the sample texts of their tables for one frame.
+    /// </summary>
     void Begin(float time)
     {
         busy = true;

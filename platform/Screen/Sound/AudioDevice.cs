@@ -3,15 +3,20 @@ using System.Runtime.InteropServices;
 
 namespace Velmora.Screen.Sound;
 
-/// <summary>Mixes all sounds and plays them on a device, or into memory. If the device has been removed, all calls are ignored.</summary>
+/// <summary>
+/// Mixes all sounds and plays them on a device, or into memory. If the device has been removed, all calls are ignored.
+/// </summary>
 public sealed unsafe partial class AudioDevice : IDisposable
 {
     const string Library = "openal";
-    const int Connected = 0x313, Frequency = 0x1007, Channels = 0x1990, Type = 0x1991, Stereo = 0x1501, Float = 0x1406, Limiter = 0x199A;
-    const int Mono16 = 0x1101, Stereo16 = 0x1103, Pitch = 0x1003, Position = 0x1004, Looping = 0x1007, Buffer = 0x1009, Gain = 0x100A, Second = 0x1024;
+    const int Connected = 0x313, Frequency = 0x1007, Channels = 0x1990, Type = 0x1991;
+    const int Stereo = 0x1501, Float = 0x1406, Limiter = 0x199A, Mono16 = 0x1101, Stereo16 = 0x1103;
+    const int Pitch = 0x1003, Position = 0x1004, Looping = 0x1007, Buffer = 0x1009, Gain = 0x100A, Second = 0x1024;
     const int DefaultChanged = 0x19D6, PlaybackDevice = 0x19D4;
 
-    /// <summary>Number of times that the default device has changed. The system reports this to the whole process.</summary>
+    /// <summary>
+    /// Number of times that the default device has changed. The system reports this to the whole process.
+    /// </summary>
     static volatile int changes;
 
     readonly IntPtr device, context;
@@ -33,7 +38,7 @@ public sealed unsafe partial class AudioDevice : IDisposable
             WatchDefaultDevice();
             IntPtr device = alcOpenDevice(null);
             if (device != 0) return new(device);
-            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);          // it has logged the reason already
+            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);      // it has logged the reason already
         }
         catch (TypeLoadException) { }                          // there is no sound library
         return null;
@@ -44,7 +49,8 @@ public sealed unsafe partial class AudioDevice : IDisposable
 
     static void WatchDefaultDevice()
     {
-        var call = (delegate* unmanaged[Cdecl]<delegate* unmanaged[Cdecl]<int, int, IntPtr, int, byte*, IntPtr, void>, IntPtr, void>)
+        var call = (delegate* unmanaged[Cdecl]<
+            delegate* unmanaged[Cdecl]<int, int, IntPtr, int, byte*, IntPtr, void>, IntPtr, void>)
             alcGetProcAddress(0, "alcEventCallbackSOFT");
         var choose = (delegate* unmanaged[Cdecl]<int, int*, byte, byte>)alcGetProcAddress(0, "alcEventControlSOFT");
         if (call == null || choose == null) return;
@@ -54,9 +60,9 @@ public sealed unsafe partial class AudioDevice : IDisposable
     }
 
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
-    static void OnChange(int what, int kind, IntPtr device, int length, byte* message, IntPtr own)
+    static void OnChange(int change, int deviceType, IntPtr device, int length, byte* message, IntPtr context)
     {
-        if (kind == PlaybackDevice) changes++;
+        if (deviceType == PlaybackDevice) changes++;
     }
 
     /// <summary>Creates an output that plays into memory as fast as it is read, without a limiter.</summary>
@@ -78,7 +84,8 @@ public sealed unsafe partial class AudioDevice : IDisposable
     }
 
     /// <summary>
-    /// Loads a sound into the device and returns its ID. A song takes longer than a rendered frame may, so this can run on any thread.
+    /// Loads a sound into the device and returns its ID. A song takes
+    /// longer than a rendered frame may, so this can run on any thread.
     /// </summary>
     public uint LoadSound(Recording recording)
     {
@@ -86,7 +93,10 @@ public sealed unsafe partial class AudioDevice : IDisposable
         uint sound;
         alGenBuffers(1, &sound);
         fixed (byte* samples = recording.Samples)
-            alBufferData(sound, recording.Channels == 2 ? Stereo16 : Mono16, samples, recording.Samples.Length, recording.Rate);
+        {
+            int format = recording.Channels == 2 ? Stereo16 : Mono16;
+            alBufferData(sound, format, samples, recording.Samples.Length, recording.Rate);
+        }
         alcSetThreadContext(0);
         return sound;
     }
@@ -112,7 +122,8 @@ public sealed unsafe partial class AudioDevice : IDisposable
         Turn(voice, heard);
     }
 
-    // All sounds come from a half circle in front of the listener, so that those at the side aren't louder than the others.
+    // All sounds come from a half circle in front of the listener,
+    // so that those at the side aren't louder than the others.
     static void Turn(uint voice, in VoiceSettings heard)
     {
         alSourcef(voice, Gain, heard.Volume);
@@ -143,18 +154,24 @@ public sealed unsafe partial class AudioDevice : IDisposable
         alcCloseDevice(device);
     }
 
-    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcOpenDevice(string? name);
-    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcLoopbackOpenDeviceSOFT(string? name);
-    [LibraryImport("libasound.so.2")] private static partial void snd_lib_error_set_handler(delegate* unmanaged[Cdecl]<byte*, int, byte*, int, byte*, void> to);
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)]
+    private static partial IntPtr alcOpenDevice(string? name);
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)]
+    private static partial IntPtr alcLoopbackOpenDeviceSOFT(string? name);
+    [LibraryImport("libasound.so.2")]
+    private static partial void snd_lib_error_set_handler(
+        delegate* unmanaged[Cdecl]<byte*, int, byte*, int, byte*, void> to);
     [LibraryImport(Library)] private static partial byte alcCloseDevice(IntPtr device);
     [LibraryImport(Library)] private static partial void alcGetIntegerv(IntPtr device, int what, int size, int* into);
     [LibraryImport(Library)] private static partial void alcRenderSamplesSOFT(IntPtr device, float* into, int count);
-    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcGetProcAddress(IntPtr device, string name);
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)]
+    private static partial IntPtr alcGetProcAddress(IntPtr device, string name);
     [LibraryImport(Library)] private static partial IntPtr alcCreateContext(IntPtr device, int* wanted);
     [LibraryImport(Library)] private static partial void alcDestroyContext(IntPtr context);
     [LibraryImport(Library)] private static partial byte alcSetThreadContext(IntPtr context);
     [LibraryImport(Library)] private static partial void alGenBuffers(int count, uint* buffers);
-    [LibraryImport(Library)] private static partial void alBufferData(uint buffer, int format, byte* data, int size, int rate);
+    [LibraryImport(Library)]
+    private static partial void alBufferData(uint buffer, int format, byte* data, int size, int rate);
     [LibraryImport(Library)] private static partial void alGenSources(int count, uint* sources);
     [LibraryImport(Library)] private static partial void alSourcei(uint source, int what, int value);
     [LibraryImport(Library)] private static partial void alSourcef(uint source, int what, float value);

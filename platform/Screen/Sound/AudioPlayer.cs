@@ -28,27 +28,39 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
 
     public VolumeMix Mix { get; } = VolumeMix.Read(Path.Combine(data, "sounds", "mix.json"));
 
-    /// <summary>Receives everything that the player hears, even in a silent game. Called for each source in every rendered frame.</summary>
+    /// <summary>
+    /// Receives everything that the player hears, even in a silent
+    /// game. Called for each source in every rendered frame.
+    /// </summary>
     public Action<VoiceSettings>? Listener { get; set; }
 
     /// <summary>Whether a sound is spoken by the announcer, or is a team mate's signal.</summary>
     internal static bool IsSpeech(string name) =>
-        name.StartsWith("announcer/", StringComparison.Ordinal) || name.StartsWith("signals/", StringComparison.Ordinal);
+        name.StartsWith("announcer/", StringComparison.Ordinal)
+        || name.StartsWith("signals/", StringComparison.Ordinal);
 
     /// <summary>Volume of all sounds except the music, 0 to 1.</summary>
     public float Volume { get; set; } = 1;
 
-    /// <summary>Position of the listener in the world. Sounds with a position become quieter with distance, and come from their direction.</summary>
+    /// <summary>
+    /// Position of the listener in the world. Sounds with a position
+    /// become quieter with distance, and come from their direction.
+    /// </summary>
     public Vector2 ListenerPosition { get; set; }
 
-    /// <summary>The distance from which a sound can't be heard any more, and the one up to which it is loudest.</summary>
+    /// <summary>
+    /// The distance from which a sound can't be heard any more, and the one up to which it is loudest.
+    /// </summary>
     public float MaxDistance { get; set; } = 24;
     public float FullVolumeDistance { get; set; } = 8;
 
     public bool Has(string name) => FileOf(name) != null;
 
-    /// <summary>Plays a sound once. Returns null if the same one has only just started, or is already playing several times.</summary>
-    public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0, SoundKind kind = SoundKind.Screen)
+    /// <summary>
+    /// Plays a sound once. Returns null if the same one has only just started, or is already playing several times.
+    /// </summary>
+    public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0,
+        SoundKind kind = SoundKind.Screen)
     {
         if (!CanStart(name)) return null;
         int alike = 0;
@@ -66,7 +78,9 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         return source;
     }
 
-    /// <summary>Whether a sound may start now. Two equal ones at once would only be a single one that is twice as loud.</summary>
+    /// <summary>
+    /// Whether a sound may start now. Two equal ones at once would only be a single one that is twice as loud.
+    /// </summary>
     internal bool CanStart(string name) => !started.TryGetValue(name, out double last) || time - last >= Shortest;
 
     /// <summary>Loads sounds before they are needed.</summary>
@@ -83,12 +97,13 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     internal Task<LoadedSound?> Read(string name)
     {
         if (files.TryGetValue(name, out var task)) return task;
-        var to = output;
-        // A silent game reads only a few bytes, and waits for them: that way, it plays the same sounds on every machine.
-        return files[name] = silent ? Task.FromResult(Load(name, null)) : Task.Run(() => Load(name, to));
+        var device = output;
+        // A silent game reads only a few bytes, and waits for them:
+        // that way, it plays the same sounds on every machine.
+        return files[name] = silent ? Task.FromResult(Load(name, null)) : Task.Run(() => Load(name, device));
     }
 
-    LoadedSound? Load(string name, AudioDevice? to)
+    LoadedSound? Load(string name, AudioDevice? device)
     {
         if (FileOf(name) is not { } file)
         {
@@ -97,9 +112,9 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         }
         try
         {
-            if (to == null) return new(Recording.LengthOf(file));
+            if (device == null) return new(Recording.LengthOf(file));
             var recording = Recording.Read(file);
-            return new(recording.Seconds, to, to.LoadSound(recording));
+            return new(recording.Seconds, device, device.LoadSound(recording));
         }
         catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException)
         {
@@ -142,7 +157,8 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     }
 
     /// <summary>
-    /// Finds another device if there is none, or if the current one has been removed, such as headphones. Playing sounds go on there.
+    /// Finds another device if there is none, or if the current one has
+    /// been removed, such as headphones. Playing sounds go on there.
     /// </summary>
     void KeepDevice()
     {

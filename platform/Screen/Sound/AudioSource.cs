@@ -1,9 +1,12 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>How a source sounds from now on.</summary>
-public readonly record struct VoiceSettings(AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
+public readonly record struct VoiceSettings(
+    AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
 
-/// <summary>A source that plays one sound at a time, such as a hero's voice or the music. Starting another sound ends the first.</summary>
+/// <summary>
+/// A source that plays one sound at a time, such as a hero's voice or the music. Starting another sound ends the first.
+/// </summary>
 public sealed class AudioSource(AudioPlayer speaker)
 {
     uint voice;
@@ -27,7 +30,9 @@ public sealed class AudioSource(AudioPlayer speaker)
     public SoundKind Kind { get; set; }
     public bool IsPlaying { get; private set; }
 
-    /// <summary>The volume at the listener's position, before the player's settings and the effects of other sounds.</summary>
+    /// <summary>
+    /// The volume at the listener's position, before the player's settings and the effects of other sounds.
+    /// </summary>
     internal float Strength => Volume * fade * speaker.Mix[Kind]
         * (Place is { } place && !ConcernsOwnHero ? speaker.GetVolumeAndPan(place).Volume : 1);
 

@@ -16,7 +16,10 @@ public sealed class Recording
 
     public static Recording Read(string file) => file.EndsWith(".wav") ? ReadWave(file) : ReadOgg(file);
 
-    /// <summary>Returns the length in seconds without decoding the sound, which takes long for a song. Silent games need nothing else.</summary>
+    /// <summary>
+    /// Returns the length in seconds without decoding the sound,
+    /// which takes long for a song. Silent games need nothing else.
+    /// </summary>
     public static float LengthOf(string file)
     {
         if (file.EndsWith(".wav")) return ReadWave(file).Seconds;

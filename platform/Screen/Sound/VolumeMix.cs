@@ -31,7 +31,10 @@ public sealed class VolumeMix
     /// <summary>Seconds for fading out completely, and for fading in again after speech and after a blow.</summary>
     const float HushTime = .05f, BackTime = .5f, CalmTime = 3;
 
-    /// <summary>Seconds to wait for the next blow before other sounds fade in again. Otherwise they would swell between two blows.</summary>
+    /// <summary>
+    /// Seconds to wait for the next blow before other sounds fade
+    /// in again. Otherwise they would swell between two blows.
+    /// </summary>
     const float NextBlow = 1.2f;
 
     readonly float[] shares = [.. Enum.GetValues<SoundKind>().Select(static _ => 1f)];
@@ -41,11 +44,14 @@ public sealed class VolumeMix
     /// <summary>Limit for all surrounding sounds together: as loud as one sound at this volume.</summary>
     public float Crowd { get; private set; } = 1;
 
-    /// <summary>Volume of the surrounding sounds and the music while the player's hero strikes or is struck, or somebody speaks.</summary>
+    /// <summary>
+    /// Volume of the surrounding sounds and the music while the player's hero strikes or is struck, or somebody speaks.
+    /// </summary>
     public float BesideOwn { get; private set; } = 1;
 
     /// <summary>
-    /// Limit for all other sounds together while somebody speaks: as loud as one sound at this volume. Quieter ones aren't lowered.
+    /// Limit for all other sounds together while somebody speaks: as
+    /// loud as one sound at this volume. Quieter ones aren't lowered.
     /// </summary>
     public float BesideSpeech { get; private set; } = .85f;
 
@@ -54,7 +60,8 @@ public sealed class VolumeMix
     {
         var mix = new VolumeMix();
         if (!File.Exists(path)) return mix;
-        using var file = JsonDocument.Parse(File.ReadAllText(path), new() { CommentHandling = JsonCommentHandling.Skip });
+        var options = new JsonDocumentOptions { CommentHandling = JsonCommentHandling.Skip };
+        using var file = JsonDocument.Parse(File.ReadAllText(path), options);
         foreach (var row in file.RootElement.EnumerateObject())
         {
             if (!row.Value.TryGetSingle(out float share) || share is < 0 or > 1)
@@ -82,7 +89,8 @@ public sealed class VolumeMix
     float busy;
 
     /// <summary>Adjusts the volumes to what is playing now.</summary>
-    /// <param name="volume">of everything except the music; at 0, nothing is lowered for sounds that nobody hears</param>
+    /// <param name="volume">of everything except the music; at 0,
+    /// nothing is lowered for sounds that nobody hears</param>
     internal void Follow(List<AudioSource> playing, float seconds, float volume)
     {
         bool isSpoken = false;
@@ -102,7 +110,8 @@ public sealed class VolumeMix
         float share = crowd * besideOwn;
         Fade(ref hush, isSpoken ? Within(others + around * share * share, BesideSpeech) : 1, BackTime);
 
-        void Fade(ref float now, float to, float back) => now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
+        void Fade(ref float now, float to, float back) =>
+            now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
     }
 
     /// <summary>Returns the factor that makes several sounds together as loud as one at this volume.</summary>

@@ -1,7 +1,8 @@
 namespace Velmora.Screen.Storage;
 
 /// <summary>
-/// The folder of pictures, sounds, texts and tables. It is the one named by VELMORA_DATA, or else "data" beside the program or above it.
+/// The folder of pictures, sounds, texts and tables. It is the one named
+/// by VELMORA_DATA, or else "data" beside the program or above it.
 /// </summary>
 public static class DataPath
 {

@@ -25,7 +25,8 @@ public sealed class Preferences
     public int GetInt(string key, int other = 0) =>
         Number(key) is { } n && n == Math.Floor(n) && Math.Abs(n) <= int.MaxValue ? (int)n : other;
     public float GetFloat(string key, float other = 0) => Number(key) is { } n ? (float)n : other;
-    public string GetText(string key, string other = "") => values[key] is JsonValue v && v.TryGetValue(out string? s) ? s : other;
+    public string GetText(string key, string other = "") =>
+        values[key] is JsonValue value && value.TryGetValue(out string? text) ? text : other;
 
     public void SetInt(string key, int value) => Set(key, JsonValue.Create(value));
     public void SetFloat(string key, float value) => Set(key, JsonValue.Create(float.IsFinite(value) ? value : 0));

@@ -8,7 +8,9 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Screen.Tables;
 
-/// <summary>Checks that everything named in the tables of the screens exists: parts, widgets, looks, styles and terms.</summary>
+/// <summary>
+/// Checks that everything named in the tables of the screens exists: parts, widgets, looks, styles and terms.
+/// </summary>
 public sealed partial class ScreenCheck
 {
     /// <summary>A look that the match draws itself.</summary>
@@ -100,7 +102,8 @@ public sealed partial class ScreenCheck
             foreach (string term in unknown.Select(term => Colour().Replace(term, "")))
                 if (term.Any(char.IsLetter) && term[0] is not ('[' or '\'') && texts.Find(term) == "")
                     found.Add($"{table.GetLocation(text)}: no row of data/texts has the words for \"{term}\"; "
-                        + $"add one, or write [{term}] when it is a sample, '{term}' when it is the same in every language");
+                        + $"add one, or write [{term}] when it is a sample, "
+                        + $"'{term}' when it is the same in every language");
         }
         if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.Part(row));
         foreach (var child in widget["kids"] as JsonArray ?? []) Check(table, child!.AsObject());

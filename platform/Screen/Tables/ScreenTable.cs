@@ -5,13 +5,17 @@ using System.Text.Json.Nodes;
 namespace Velmora.Screen.Tables;
 
 /// <summary>
-/// Reads the table of a screen: a tree of widgets with their positions, looks and texts. Shared parts are inserted ("use") and changed by
-/// ID ("set"), and lists get sample rows ("rows").
+/// Reads the table of a screen: a tree of widgets with their positions, looks and texts. Shared
+/// parts are inserted ("use") and changed by ID ("set"), and lists get sample rows ("rows").
 /// </summary>
 public sealed class ScreenTable
 {
     static readonly JsonSerializerOptions plain = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
-    static readonly JsonDocumentOptions loose = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    static readonly JsonDocumentOptions loose = new()
+    {
+        CommentHandling = JsonCommentHandling.Skip,
+        AllowTrailingCommas = true
+    };
 
     readonly string folder, name;
     readonly List<string> read = [];
@@ -29,7 +33,9 @@ public sealed class ScreenTable
     public IEnumerable<string> Parts => (table["parts"] as JsonObject)?.Select(part => part.Key) ?? [];
     public IEnumerable<string> States => (table["states"] as JsonObject)?.Select(s => s.Key) ?? [];
 
-    /// <summary>Returns the whole screen. <paramref name="below"/> adds the other screen that the table puts behind it.</summary>
+    /// <summary>
+    /// Returns the whole screen. <paramref name="below"/> adds the other screen that the table puts behind it.
+    /// </summary>
     public JsonObject Tree(string? state = null, bool samples = true, bool below = true)
     {
         var root = Expand(CreateRoot(table), samples, below);
@@ -168,8 +174,8 @@ public sealed class ScreenTable
     }
 
     /// <summary>
-    /// Changes the widget with this ID: its text, or its look if it has no text; true or false shows or hides it; an object sets several
-    /// fields. Returns whether there is such a widget.
+    /// Changes the widget with this ID: its text, or its look if it has no text; true or false
+    /// shows or hides it; an object sets several fields. Returns whether there is such a widget.
     /// </summary>
     bool Set(JsonObject n, string id, JsonNode? change)
     {

@@ -72,8 +72,9 @@ public sealed class Screens(string folder, TextTable texts)
         else node = new();
         node.Ids = ((string?)t["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
         if (t["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
-        var to = (string?)t["to"] ?? "";
-        bool left = to.Contains('l'), right = to.Contains('r'), top = to.Contains('t'), bottom = to.Contains('b');
+        var edges = (string?)t["to"] ?? "";
+        bool left = edges.Contains('l'), right = edges.Contains('r');
+        bool top = edges.Contains('t'), bottom = edges.Contains('b');
         var at = t["at"] ?? throw new InvalidDataException($"the widget \"{node.Name}\" has no \"at\"");
         node.Size = Pair(at, 2);
         node.Anchor = node.Pivot = new(AnchorOf(left, right), AnchorOf(top, bottom));

@@ -52,7 +52,9 @@ public ref struct TableWriter
         bool wasComment = false;
         if (hasLines) indent++;
         int comma = 0;
-        for (int lines = Next(); reader.TokenType is not (JsonTokenType.EndObject or JsonTokenType.EndArray); lines = Next())
+        for (int lines = Next();
+            reader.TokenType is not (JsonTokenType.EndObject or JsonTokenType.EndArray);
+            lines = Next())
         {
             bool isComment = reader.TokenType == JsonTokenType.Comment;
             if (!isComment && comma > 0) written.Insert(comma, ',');
@@ -90,7 +92,9 @@ public ref struct TableWriter
     readonly void NewLine(bool isAfterBlank, int indent) =>
         written.Append(isAfterBlank ? "\n\n" : "\n").Append(' ', 2 * indent);
 
-    /// <summary>Whether a value contains fields. Lists of numbers and of empty samples don't, so they stay on one line.</summary>
+    /// <summary>
+    /// Whether a value contains fields. Lists of numbers and of empty samples don't, so they stay on one line.
+    /// </summary>
     static bool HasFields(Utf8JsonReader ahead)
     {
         int depth = ahead.CurrentDepth;

@@ -13,7 +13,10 @@ public sealed class FontFace
 {
     static readonly string[] folders =
     [
-        "/usr/share/fonts/truetype/lxgw-wenkai", "/usr/share/fonts/lxgw-wenkai", "/usr/local/share/fonts", "/Library/Fonts",
+        "/usr/share/fonts/truetype/lxgw-wenkai",
+        "/usr/share/fonts/lxgw-wenkai",
+        "/usr/local/share/fonts",
+        "/Library/Fonts",
         Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.UserProfile), ".local/share/fonts"),
         Environment.GetFolderPath(Environment.SpecialFolder.Fonts)
     ];
@@ -29,7 +32,8 @@ public sealed class FontFace
             "Bengali", "Devanagari", "Gujarati", "Gurmukhi", "Kannada", "Malayalam",
             "Oriya", "Sinhala", "Tamil", "Telugu", "Thai"
         ];
-        var names = scripts.Select(static script => $"noto/NotoSans{script}-Regular.ttf").Prepend("dejavu/DejaVuSans.ttf");
+        var names = scripts.Select(static script => $"noto/NotoSans{script}-Regular.ttf")
+            .Prepend("dejavu/DejaVuSans.ttf");
         return [.. names.Select(FallbackFileOf).Where(File.Exists)
             .Select(static file => Font(SKTypeface.FromFile(file), 1))];
     });
@@ -69,13 +73,22 @@ public sealed class FontFace
             ?? wide.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
 
     internal static SKFont Font(SKTypeface face, float size) =>
-        new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };
+        new(face, size)
+        {
+            Edging = SKFontEdging.Antialias,
+            Subpixel = true,
+            LinearMetrics = true,
+            Hinting = SKFontHinting.None
+        };
 
     public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
 
     const ushort Box = 0;
 
-    /// <summary>Returns the outline of a character. One that no font has becomes a box: if it were left out, two names could look the same.</summary>
+    /// <summary>
+    /// Returns the outline of a character. One that no font has becomes
+    /// a box: if it were left out, two names could look the same.
+    /// </summary>
     internal SKPath? Draw(int rune, SKFont font, out bool isBox)
     {
         ushort letter = font.GetGlyph(rune);
@@ -87,7 +100,8 @@ public sealed class FontFace
         return boxFont.GetGlyphPath(Box);
     }
 
-    /// <param name="isKnown">whether the font has the character; a known mark that modifies the previous character may have no outline</param>
+    /// <param name="isKnown">whether the font has the character; a known
+    /// mark that modifies the previous character may have no outline</param>
     static bool IsSeen(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
     {
         UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.SpaceSeparator

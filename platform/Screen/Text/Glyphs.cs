@@ -3,10 +3,15 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Text;
 
-/// <summary>A drawn character: its picture, and the position of the picture relative to that of the character on the line, in pixels.</summary>
+/// <summary>
+/// A drawn character: its picture, and the position of the picture
+/// relative to that of the character on the line, in pixels.
+/// </summary>
 readonly record struct Glyph(Picture? Picture, Vector2 At);
 
-/// <summary>Characters, drawn once for each size and outline. They are white, so that a text can give them any colour.</summary>
+/// <summary>
+/// Characters, drawn once for each size and outline. They are white, so that a text can give them any colour.
+/// </summary>
 sealed class Glyphs(Atlas atlas)
 {
     readonly record struct Key(int Rune, bool Bold, short Size, short Outline, byte Shift);
@@ -17,7 +22,8 @@ sealed class Glyphs(Atlas atlas)
     public const float Dark = -1;
 
     /// <summary>
-    /// Value for <c>outline</c>: the character itself, to be shown on its outline. It is drawn bolder, so that it stays readable there.
+    /// Value for <c>outline</c>: the character itself, to be shown on
+    /// its outline. It is drawn bolder, so that it stays readable there.
     /// </summary>
     public const float Strong = -2;
 
@@ -45,7 +51,8 @@ sealed class Glyphs(Atlas atlas)
         float edge = line / 2 + 1;
         box.Inflate(edge, edge);
         int x = (int)MathF.Floor(box.Left), y = (int)MathF.Floor(box.Top);
-        var picture = atlas.Draw((int)MathF.Ceiling(box.Right + shift) - x, (int)MathF.Ceiling(box.Bottom) - y, canvas =>
+        int width = (int)MathF.Ceiling(box.Right + shift) - x, height = (int)MathF.Ceiling(box.Bottom) - y;
+        var picture = atlas.Draw(width, height, canvas =>
         {
             using var paint = new SKPaint
             {
@@ -61,7 +68,8 @@ sealed class Glyphs(Atlas atlas)
                 }
             };
             canvas.Translate(shift - x, -y);
-            // Characters that are drawn as text become slightly bolder. That is right for light ones, but not for dark ones and outlines.
+            // Characters that are drawn as text become slightly bolder. That
+            // is right for light ones, but not for dark ones and outlines.
             if (outline != 0 || rune < 0 || isBox) canvas.DrawPath(path, paint);
             else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });

@@ -11,7 +11,9 @@ public struct Letter
     public Color? Colour;
     public float Size, Width, X;
 
-    /// <summary>The shape that replaces the character in joined words, and its offset; 0: the character itself.</summary>
+    /// <summary>
+    /// The shape that replaces the character in joined words, and its offset; 0: the character itself.
+    /// </summary>
     public int Shape;
     public Vector2 Shift;
 
@@ -20,8 +22,8 @@ public struct Letter
 }
 
 /// <summary>
-/// Parses complete, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt;, &lt;link=address&gt; and their ends.
-/// Everything else is shown as written, so players can type anything.
+/// Parses complete, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt;,
+/// &lt;link=address&gt; and their ends. Everything else is shown as written, so players can type anything.
 /// </summary>
 public static class RichText
 {
@@ -46,7 +48,8 @@ public static class RichText
     public static string Escape(string words) => words.Replace("<", "<" + NoTag);
 
     /// <summary>
-    /// Appends the characters of a text. <paramref name="size"/> is the font size of the style, to which the sizes in tags are compared.
+    /// Appends the characters of a text. <paramref name="size"/> is the
+    /// font size of the style, to which the sizes in tags are compared.
     /// </summary>
     public static void Read(ReadOnlySpan<char> text, float size, List<Letter> into)
     {

@@ -21,7 +21,9 @@ public sealed class TextBlock
     Vector2 box;
     float scale = 1;
 
-    /// <summary>Whether the text fits into its box. If not, it has its smallest size and extends beyond the box.</summary>
+    /// <summary>
+    /// Whether the text fits into its box. If not, it has its smallest size and extends beyond the box.
+    /// </summary>
     public bool Fits { get; private set; } = true;
 
     /// <summary>The size that the text takes, in canvas units.</summary>
@@ -38,17 +40,27 @@ public sealed class TextBlock
     public int Lines => lines.Count;
 
     /// <summary>Position of the caret behind the text, if it has one line.</summary>
-    public float End => letters.Count == 0 ? 0 : letters[^1].X + (IsFromRight(letters[^1].Rune) ? 0 : letters[^1].Width);
+    public float End
+    {
+        get
+        {
+            if (letters.Count == 0) return 0;
+            var last = letters[^1];
+            return IsFromRight(last.Rune) ? last.X : last.X + last.Width;
+        }
+    }
     internal IReadOnlyList<Letter> Letters => letters;
 
     /// <summary>The smallest font size in the text, in canvas units.</summary>
-    public float Smallest => letters.Count == 0 ? float.MaxValue : letters.Min(static l => l.Size) * style!.Size * scale;
+    public float Smallest =>
+        letters.Count == 0 ? float.MaxValue : letters.Min(static l => l.Size) * style!.Size * scale;
 
     /// <param name="shrinks">if false, the text keeps its size and only breaks into lines</param>
     /// <param name="isLabel">whether the text stays on one line if it can</param>
     /// <param name="isEven">whether to make the lines equally long, without adding
     /// any: in a centred text, no word should be alone on its line</param>
-    public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false, bool isEven = false)
+    public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false,
+        bool isEven = false)
     {
         if (text == this.text && style == this.style && box == this.box) return;
         this.text = text;
@@ -116,12 +128,15 @@ public sealed class TextBlock
         }
     }
 
-    /// <summary>Number of lines that end within a clause. They may even end within a word, because Chinese has no spaces.</summary>
+    /// <summary>
+    /// Number of lines that end within a clause. They may even end within a word, because Chinese has no spaces.
+    /// </summary>
     int Torn => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n')
         && letters[line.To - 1].Rune != ' ' && !IsMark(letters[line.To - 1].Rune));
 
     /// <summary>
-    /// Breaks the text into as few lines as possible. They end with a clause if that takes at most <paramref name="spare"/> more lines.
+    /// Breaks the text into as few lines as possible. They end with a
+    /// clause if that takes at most <paramref name="spare"/> more lines.
     /// </summary>
     void Break(float width, int spare = 0)
     {
@@ -171,11 +186,14 @@ public sealed class TextBlock
         return (at, 0);
     }
 
-    /// <summary>Returns the width of the blank part of a punctuation mark, which may extend beyond the end of a line.</summary>
+    /// <summary>
+    /// Returns the width of the blank part of a punctuation mark, which may extend beyond the end of a line.
+    /// </summary>
     float Hanging(int at) => "，。、；".Contains((char)Math.Min(letters[at].Rune, 0xffff)) ? letters[at].Width / 2 : 0;
 
     // A line may break after a space, and before any Chinese character except closing marks.
-    static bool MayBreak(int before, int at) => before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && !IsMark(at) && at != ' ';
+    static bool MayBreak(int before, int at) =>
+        before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && !IsMark(at) && at != ' ';
 
     static bool IsMark(int rune) => "，。！？；：）》、”".Contains((char)Math.Min(rune, 0xffff));
 
@@ -212,7 +230,8 @@ public sealed class TextBlock
     }
 
     static bool IsFromRight(int rune) =>
-        rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
+        rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900
+            or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
     /// <param name="at">position relative to the upper left corner of the box</param>
     public string? LinkAt(Vector2 at, char align, bool top)
@@ -234,7 +253,8 @@ public sealed class TextBlock
     /// <param name="align">l, c or r</param>
     /// <param name="zoom">the permanent scale, for which characters are redrawn</param>
     /// <param name="motion">the scale of an animation, which stretches them</param>
-    internal void Draw(Painter painter, Glyphs glyphs, Box place, char align, bool top, float zoom, float motion, float alpha, Color tint)
+    internal void Draw(Painter painter, Glyphs glyphs, Box place, char align, bool top, float zoom, float motion,
+        float alpha, Color tint)
     {
         if (style == null || letters.Count == 0) return;
         float unit = zoom * motion * scale;
@@ -245,6 +265,7 @@ public sealed class TextBlock
         // The outline fades faster. Otherwise it would show through translucent characters and make them brown.
         for (int pass = coloured ? 0 : 1; pass < 2; pass++)
         {
+            float opacity = pass == 0 ? alpha * alpha : alpha;
             float y = top ? place.Y : place.Y + (place.Height - Size.Y * zoom * motion) / 2;
             foreach (var line in lines)
             {
@@ -263,12 +284,13 @@ public sealed class TextBlock
                     var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? ink;
                     bool isStrong = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
                     float thick = pass == 1 ? 0 : outlineWidth * scale * l.Size * zoom;
-                    var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f)
-                        + l.Shift * (style.Size * l.Size * unit);
-                    painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom,
-                        isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * (pass == 0 ? alpha * alpha : alpha));
+                    float size = style.Size * l.Size;
+                    var at = new Vector2(x + l.X * unit, y + step / 2 + size * unit * .36f) + l.Shift * (size * unit);
+                    painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, size * scale * zoom,
+                        isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * opacity);
                     if (l.Link != null && pass == 1)
-                        painter.Fill(new(x + l.X * unit, y + step * .88f, l.Width * unit, style.Size * unit * .06f), colour.Times(tint) * alpha);
+                        painter.Fill(new(x + l.X * unit, y + step * .88f, l.Width * unit, style.Size * unit * .06f),
+                            colour.Times(tint) * alpha);
                 }
                 y += step;
             }

@@ -5,8 +5,8 @@ using SkiaSharp;
 namespace Velmora.Screen.Text;
 
 /// <summary>
-/// Shapes words in scripts whose letters join, stack or change places, such as Arabic and Hindi. Such words are drawn with the shapes that
-/// the typeface has for them. All other texts skip this.
+/// Shapes words in scripts whose letters join, stack or change places, such as Arabic and Hindi.
+/// Such words are drawn with the shapes that the typeface has for them. All other texts skip this.
 /// </summary>
 static class TextShaping
 {
@@ -15,14 +15,19 @@ static class TextShaping
 
     static readonly List<(SKTypeface Face, HarfBuzzSharp.Font Font)> known = [];
 
-    /// <summary>Whether a character may join with others. The digits of these scripts don't, and Thai needs no shaping.</summary>
+    /// <summary>
+    /// Whether a character may join with others. The digits of these scripts don't, and Thai needs no shaping.
+    /// </summary>
     public static bool IsJoined(int rune) => rune is >= 0x600 and < 0x1800
-        && rune is < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00 or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;
+        && rune is < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00
+            or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;
 
     // These two are invisible and control whether their neighbours join.
     static bool GoesOn(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;
 
-    /// <summary>Replaces the letters of all joined words by shapes, in reading order. The width of a shape is for font size 1.</summary>
+    /// <summary>
+    /// Replaces the letters of all joined words by shapes, in reading order. The width of a shape is for font size 1.
+    /// </summary>
     public static void ShapeWords(List<Letter> letters, FontFace face)
     {
         for (int from = 0; from < letters.Count; from++)
@@ -73,9 +78,11 @@ static class TextShaping
         using var file = typeface.OpenStream(out int index);
         var bytes = new byte[file.Length];
         file.Read(bytes, bytes.Length);
-        var memory = Marshal.AllocHGlobal(bytes.Length);              // never freed, because the font is used until the game ends
+        // Never freed, because the font is used until the game ends.
+        var memory = Marshal.AllocHGlobal(bytes.Length);
         Marshal.Copy(bytes, 0, memory, bytes.Length);
-        var font = new HarfBuzzSharp.Font(new HarfBuzzSharp.Face(new Blob(memory, bytes.Length, MemoryMode.ReadOnly), index));
+        var data = new Blob(memory, bytes.Length, MemoryMode.ReadOnly);
+        var font = new HarfBuzzSharp.Font(new HarfBuzzSharp.Face(data, index));
         font.SetScale(Parts, Parts);
         font.SetFunctionsOpenType();
         return font;

@@ -11,12 +11,15 @@ public static class FatalErrorMessage
     const uint IsError = 0x10;
 
     [DllImport("SDL2")]
-    static extern int SDL_ShowSimpleMessageBox(
-        uint flags, [MarshalAs(UnmanagedType.LPUTF8Str)] string title, [MarshalAs(UnmanagedType.LPUTF8Str)] string message, nint window);
+    static extern int SDL_ShowSimpleMessageBox(uint flags, [MarshalAs(UnmanagedType.LPUTF8Str)] string title,
+        [MarshalAs(UnmanagedType.LPUTF8Str)] string message, nint window);
 
-    /// <summary>Whether the game was started from a console, or there is no desktop on which anybody could click a button.</summary>
+    /// <summary>
+    /// Whether the game was started from a console, or there is no desktop on which anybody could click a button.
+    /// </summary>
     public static bool HasConsole => OperatingSystem.IsLinux()
-        && (!Console.IsInputRedirected || string.IsNullOrEmpty(Environment.GetEnvironmentVariable("XDG_CURRENT_DESKTOP")));
+        && (!Console.IsInputRedirected
+            || string.IsNullOrEmpty(Environment.GetEnvironmentVariable("XDG_CURRENT_DESKTOP")));
 
     public static void Show(string text)
     {
@@ -27,6 +30,6 @@ public static class FatalErrorMessage
             SdlInput.FindLibrary();
             SDL_ShowSimpleMessageBox(IsError, "Velmora", text, 0);
         }
-        catch (DllNotFoundException) { }                           // SDL itself is missing, so only the console can show the text
+        catch (DllNotFoundException) { }                // SDL itself is missing, so only the console can show the text
     }
 }

@@ -21,7 +21,8 @@ sealed class FrameLimiter
     public void Wait()
     {
         double now = clock.Elapsed.TotalSeconds;
-        next = Math.Max(next + each * .99, now);           // slightly short, so that it never conflicts with a driver that does wait
+        // Slightly short, so that it never conflicts with a driver that does wait.
+        next = Math.Max(next + each * .99, now);
         if (next - now is > .0005 and var left) Thread.Sleep(TimeSpan.FromSeconds(left));
     }
 }

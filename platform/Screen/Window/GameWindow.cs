@@ -10,8 +10,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// The window of the game. It passes touches, keys and time to the app, and draws it. The caller's <c>started</c> loads the first scene.
-/// With a script, time runs in equal steps, so that every run renders the same frames.
+/// The window of the game. It passes touches, keys and time to the app, and draws it. The caller's <c>started</c>
+/// loads the first scene. With a script, time runs in equal steps, so that every run renders the same frames.
 /// </summary>
 public sealed class GameWindow : Game
 {
@@ -44,15 +44,25 @@ public sealed class GameWindow : Game
     IFocus? written;
 
     /// <param name="size">renders in this size instead of the window's, for screenshots</param>
-    public GameWindow(App app, string title, ILookRenderer stills, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
+    public GameWindow(App app, string title, ILookRenderer stills, Action started, ScriptPlayer? script = null,
+        (int Width, int Height)? size = null)
     {
-        (this.app, this.stills, this.started, this.script) = (app, stills, started, script);
+        this.app = app;
+        this.stills = stills;
+        this.started = started;
+        this.script = script;
         app.Prerenderer.IsDrawn = true;
         asked = size is { } s ? new(s.Width, s.Height) : null;
         kept = size == null ? new(app.Preferences) : null;
         var (width, height) = size ?? kept!.First();
-        graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None,
-            PreferredBackBufferWidth = width, PreferredBackBufferHeight = height, SynchronizeWithVerticalRetrace = script == null };
+        graphics = new(this)
+        {
+            GraphicsProfile = GraphicsProfile.HiDef,
+            PreferredDepthStencilFormat = DepthFormat.None,
+            PreferredBackBufferWidth = width,
+            PreferredBackBufferHeight = height,
+            SynchronizeWithVerticalRetrace = script == null
+        };
         // Keeps the contents of a frame while parts of it are drawn to a texture.
         graphics.PreparingDeviceSettings += static (_, e) =>
             e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
@@ -61,20 +71,31 @@ public sealed class GameWindow : Game
         Window.Title = title;
         Window.AllowUserResizing = true;
         SdlInput.Start();
-        signals = [.. ((PosixSignal[])[PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP]).Select(kind => PosixSignalRegistration.Create(kind, End))];
+        PosixSignal[] kinds = [PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP];
+        signals = [.. kinds.Select(kind => PosixSignalRegistration.Create(kind, End))];
         app.Copy = static text => SDL_SetClipboardText(text);
         app.Keys.ReadClipboard = Copied;
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
-            if (e.Key == Key.Enter) Write();                 // after a slow frame, the characters typed before it are still waiting
+            // After a slow frame, the characters typed before Enter are still waiting.
+            if (e.Key == Key.Enter) Write();
             app.Keys.Down(e.Key);
         };
         Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
         Activated += (_, _) => app.IsActive = true;
-        Deactivated += (_, _) => { app.IsActive = false; app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
+        Deactivated += (_, _) =>
+        {
+            app.IsActive = false;
+            app.Stage.ReleaseAll();
+            app.Keys.ReleaseAll();
+        };
         // Scenes save data when they end. They have to do so while there still is a connection.
-        Exiting += (_, _) => { app.Close(); app.Scenes.End(); };
+        Exiting += (_, _) =>
+        {
+            app.Close();
+            app.Scenes.End();
+        };
     }
 
     static string Copied()
@@ -85,7 +106,8 @@ public sealed class GameWindow : Game
     }
 
     /// <summary>
-    /// Closes the game as if by its close button, with everything saved, when the system ends the process. A second signal ends it at once.
+    /// Closes the game as if by its close button, with everything saved,
+    /// when the system ends the process. A second signal ends it at once.
     /// </summary>
     void End(PosixSignalContext signal)
     {
@@ -99,7 +121,8 @@ public sealed class GameWindow : Game
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookCache(app.Art, atlas, stills));
         pace = new();
-        isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";     // its window never has the requested size
+        // The window of this driver never has the requested size.
+        isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";
         if (script != null) script.Finish = TextureMemory.Finish;
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
@@ -108,7 +131,8 @@ public sealed class GameWindow : Game
         started();
     }
 
-    Point Buffer => new(GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
+    Point Buffer => new(
+        GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
     Point Size => asked ?? Buffer;
 
     // While the window is being resized, the old pictures are stretched. They are redrawn afterwards.
@@ -121,8 +145,12 @@ public sealed class GameWindow : Game
             still = 0;
             return;
         }
-        if (drawnFor != 0 && ++still < 12) return;
-        if (drawnFor != 0) Renew();
+        if (drawnFor != 0)
+        {
+            still++;
+            if (still < 12) return;
+            Renew();
+        }
         drawnFor = app.Stage.PixelsPerUnit;
         still = 0;
     }
@@ -140,7 +168,8 @@ public sealed class GameWindow : Game
         float passed = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
         script?.Update(app, passed);
         app.Update(passed);
-        if ((saved += passed) > 1)
+        saved += passed;
+        if (saved > 1)
         {
             saved = 0;
             kept?.Save(Window.Handle, Buffer.X, Buffer.Y);
@@ -167,7 +196,9 @@ public sealed class GameWindow : Game
         var focus = app.Keys.IsTyping ? app.Stage.Focus : null;
         if (written == focus) return;
         written = focus;
-        SdlInput.BeginTextInput(focus?.Node.Bounds is { } field ? new(field.Position * app.Stage.PixelsPerUnit, field.Size * app.Stage.PixelsPerUnit) : null);
+        SdlInput.BeginTextInput(focus?.Node.Bounds is { } field
+            ? new(field.Position * app.Stage.PixelsPerUnit, field.Size * app.Stage.PixelsPerUnit)
+            : null);
     }
 
     void Read()
@@ -192,11 +223,17 @@ public sealed class GameWindow : Game
             int id = 0;
             if (!mouse && !fingers.TryGetValue(p.Id, out id))
             {
-                for (id = 1; fingers.ContainsValue(id);) id++;
+                id = 1;
+                while (fingers.ContainsValue(id)) id++;
                 fingers[p.Id] = id;
             }
-            app.Stage.Pointer(id, p.Kind switch { Pointing.Down => TouchPhase.Down, Pointing.Up => TouchPhase.Up, _ => TouchPhase.Move },
-                mouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
+            var phase = p.Kind switch
+            {
+                Pointing.Down => TouchPhase.Down,
+                Pointing.Up => TouchPhase.Up,
+                _ => TouchPhase.Move
+            };
+            app.Stage.Pointer(id, phase, mouse ? new(p.X, p.Y) : new(p.X * size.X, p.Y * size.Y));
             if (!mouse && p.Kind == Pointing.Up) fingers.Remove(p.Id);
         }
     }
@@ -223,7 +260,11 @@ public sealed class GameWindow : Game
         painter.End();
         if (!aside) return;
         GraphicsDevice.SetRenderTarget(null);
-        if (isUnseen && ++unseen % Unfinished == 0) TextureMemory.Finish();
+        if (isUnseen)
+        {
+            unseen++;
+            if (unseen % Unfinished == 0) TextureMemory.Finish();
+        }
         if (script?.ScreenshotFile is { } file)
         {
             Save(file);
@@ -236,7 +277,8 @@ public sealed class GameWindow : Game
         var pixels = new byte[sheet!.Width * sheet.Height * 4];
         sheet.GetData(pixels);
         for (int i = 3; i < pixels.Length; i += 4) pixels[i] = 255;
-        using var image = SKImage.FromPixelCopy(new SKImageInfo(sheet.Width, sheet.Height, SKColorType.Rgba8888, SKAlphaType.Opaque), pixels);
+        var format = new SKImageInfo(sheet.Width, sheet.Height, SKColorType.Rgba8888, SKAlphaType.Opaque);
+        using var image = SKImage.FromPixelCopy(format, pixels);
         using var data = image.Encode(SKEncodedImageFormat.Png, 100);
         Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
         File.WriteAllBytes(file, data.ToArray());

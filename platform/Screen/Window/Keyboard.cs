@@ -2,7 +2,10 @@ using Velmora.Screen.Nodes;
 
 namespace Velmora.Screen.Window;
 
-/// <summary>The state of the keys. While the player types into a field, all keys count as released, so that a name casts no skills.</summary>
+/// <summary>
+/// The state of the keys. While the player types into a field,
+/// all keys count as released, so that a name casts no skills.
+/// </summary>
 public sealed class Keyboard(Stage stage)
 {
     readonly HashSet<Key> held = [], pressed = [], released = [];
@@ -40,7 +43,8 @@ public sealed class Keyboard(Stage stage)
         }
         if (!held.Add(key)) return;
         pressed.Add(key);
-        if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) Type(text);          // now: Ctrl may be up when a slow frame ends
+        // Pasted now, because Ctrl may be up when a slow frame ends.
+        if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) Type(text);
     }
 
     internal void Up(Key key)
@@ -53,10 +57,10 @@ public sealed class Keyboard(Stage stage)
         if (IsTyping) Send(field => field.OnTextTyped(text));
     }
 
-    void Send(Action<IFocus> what)
+    void Send(Action<IFocus> action)
     {
         var field = stage.Focus!;
-        ErrorReporter.RunGuarded(field.Node.Description, () => what(field));
+        ErrorReporter.RunGuarded(field.Node.Description, () => action(field));
     }
 
     internal void ReleaseAll()

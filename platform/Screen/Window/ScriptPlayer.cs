@@ -5,10 +5,10 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Plays a script from a text file: touches, keys, screenshots. Each line has one action and its time, in seconds since
-/// the start, or "+1.5" after the previous line. Positions are canvas units (1920 x 1080) from the upper left corner. The
-/// ID of a widget is its middle, "id+x,y" a point beside it. "#" begins a comment. Time runs in steps of 1/60 s, however
-/// slow the machine is.
+/// Plays a script from a text file: touches, keys, screenshots. Each line has one action and its
+/// time, in seconds since the start, or "+1.5" after the previous line. Positions are canvas units
+/// (1920 x 1080) from the upper left corner. The ID of a widget is its middle, "id+x,y" a point
+/// beside it. "#" begins a comment. Time runs in steps of 1/60 s, however slow the machine is.
 /// <code>
 /// 0.5  tap shopBtn              # presses and lifts a finger; fails if another widget covers this one
 /// 1    down 1 Skill0            # finger 1 goes down, then moves for 0.2 s, then lifts
@@ -66,7 +66,8 @@ public sealed class ScriptPlayer
             number++;
             var words = raw.Split('#')[0].Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries);
             if (words.Length == 0) continue;
-            if (words.Length < 2 || !double.TryParse(words[0], NumberStyles.Float, CultureInfo.InvariantCulture, out double when))
+            if (words.Length < 2
+                || !double.TryParse(words[0], NumberStyles.Float, CultureInfo.InvariantCulture, out double when))
                 throw new FormatException($"{file}, line {number}: write a time, then what to do: \"{raw.Trim()}\"");
             at = words[0][0] == '+' ? at + when : when;
             lines.Add(new(at, words[1], words[2..], number));
@@ -136,7 +137,10 @@ public sealed class ScriptPlayer
         var rest = line.Arguments;
         switch (line.Command)
         {
-            case "tap" when char.IsAsciiDigit(rest[0][0]): Press(stage, 0, Place(stage, rest[0])); Lift(stage, 0); break;
+            case "tap" when char.IsAsciiDigit(rest[0][0]):
+                Press(stage, 0, Place(stage, rest[0]));
+                Lift(stage, 0);
+                break;
             case "tap": stage.Tap(Shown(stage, rest[0])); break;
             case "down": Press(stage, Id(rest[0]), Place(stage, rest[1])); break;
             case "move" when rest.Length > 2:

@@ -21,11 +21,15 @@ static unsafe class SdlInput
     public static readonly ConcurrentQueue<(Pointing Kind, long Id, float X, float Y)> Pointers = new();
     public static readonly ConcurrentQueue<string> Typed = new();
 
-    /// <summary>Keys that can't be named after the character that they write, see <see cref="GetKeyByPosition"/>.</summary>
+    /// <summary>
+    /// Keys that can't be named after the character that they write, see <see cref="GetKeyByPosition"/>.
+    /// </summary>
     public static readonly ConcurrentQueue<(Key Key, bool IsDown)> Keys = new();
 
-    [DllImport("SDL2")] static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
-    [DllImport("SDL2", CharSet = CharSet.Ansi, BestFitMapping = false)] static extern int SDL_SetHint(string name, string value);
+    [DllImport("SDL2")]
+    static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
+    [DllImport("SDL2", CharSet = CharSet.Ansi, BestFitMapping = false)]
+    static extern int SDL_SetHint(string name, string value);
     [DllImport("SDL2")] static extern void SDL_StartTextInput();
     [DllImport("SDL2")] static extern void SDL_StopTextInput();
     [DllImport("SDL2")] static extern void SDL_SetTextInputRect(int[] place);
@@ -51,8 +55,8 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// Starts text input at this place of the window, next to which the system suggests Chinese characters. Null stops it: then the game
-    /// gets all keys, whatever the player's input method is.
+    /// Starts text input at this place of the window, next to which the system suggests Chinese
+    /// characters. Null stops it: then the game gets all keys, whatever the player's input method is.
     /// </summary>
     public static void BeginTextInput(Box? place)
     {
@@ -63,8 +67,8 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// Names a key by its place if its character can't be the name. That applies to letter keys on Cyrillic or Greek keyboards, and to
-    /// digit keys on French ones. Returns null if the character is the name.
+    /// Names a key by its place if its character can't be the name. That applies to letter keys on Cyrillic
+    /// or Greek keyboards, and to digit keys on French ones. Returns null if the character is the name.
     /// </summary>
     /// <param name="place">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
     internal static Key? GetKeyByPosition(int place, int written) => place switch

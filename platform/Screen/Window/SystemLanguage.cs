@@ -3,7 +3,9 @@ using Velmora.Running;
 
 namespace Velmora.Screen.Window;
 
-/// <summary>The language of the player's system. .NET doesn't know it, because the game uses the same culture on every machine.</summary>
+/// <summary>
+/// The language of the player's system. .NET doesn't know it, because the game uses the same culture on every machine.
+/// </summary>
 public static unsafe class SystemLanguage
 {
     /// <summary>Returns pairs of language and country, up to an empty one.</summary>

@@ -38,7 +38,9 @@ sealed class WindowSize(Preferences preferences)
         if ((state & Minimized) == 0) Save((state & Maximized) != 0, width, height);
     }
 
-    /// <summary>Saves the size. That of a maximized window isn't saved, so that the previous one can be restored.</summary>
+    /// <summary>
+    /// Saves the size. That of a maximized window isn't saved, so that the previous one can be restored.
+    /// </summary>
     internal void Save(bool isFull, int width, int height)
     {
         preferences.SetInt(Full, isFull ? 1 : 0);
