@@ -38,7 +38,11 @@ public sealed class CoveredPageTests
             PressAll(test.App, time => test.Run(time, .05f), key =>
             {
                 foreach (var (place, text) in PageNumbers.ReadTexts(page, withWords: true))
-                    if (before.GetValueOrDefault(place) != text) changed.Add($"{key} {place}: {before.GetValueOrDefault(place)} -> {text}");
+                {
+                    bool isRandom = place.Contains("chatbox");          // the cat at home says something now and then
+                    if (!isRandom && before.GetValueOrDefault(place) != text)
+                        changed.Add($"{key} {place}: {before.GetValueOrDefault(place)} -> {text}");
+                }
             });
         }
         Assert.Equal([], changed);
