@@ -124,6 +124,7 @@ public sealed class FriendshipTests
         Assert.True(await mimi.Request(new AnswerFriendRequest(request.Id, FriendAnswer.Accept)));
         Assert.Equal(him.Id, Assert.Single(await mimi.Request(new ListFriends(0, 9))).User.Id);
         Assert.Empty(await mimi.Request(new ListDeclinedRequests(0, 9)));
+        await Wait.Until(() => notices > 0);                            // notifications may arrive after later responses
         Assert.Equal(1, notices);
     }
 
