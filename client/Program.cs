@@ -90,7 +90,8 @@ static class Program
         bool showsAccount = options.Gallery is { } shown
             && (shown is Home or "ranks" || PanelOf(shown, options.State) != null);
         var sample = showsAccount ? SampleAccount.Open(app) : null;
-        using var window = new GameWindow(app, "Velmora", new LookRenderer(app.Art, app.PuppetFiles), Start, script, size);
+        using var window = new GameWindow(app, "Velmora", new LookRenderer(app.Art, app.PuppetFiles), Start, script,
+            size);
         window.Run();
         if (isOnline)
         {

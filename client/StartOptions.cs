@@ -8,7 +8,8 @@ sealed record StartOptions(string? Gallery, string? State, string? Shot, string 
     {
         var options = new CommandLineOptions(args);
         var start = new StartOptions(
-            Gallery: options.Text("gallery", "screen to open alone with sample data, or a look such as dianmao or fx/claw"),
+            Gallery: options.Text("gallery",
+                "screen to open alone with sample data, or a look such as dianmao or fx/claw"),
             State: options.Text("state", "state of that screen"),
             Shot: options.Text("shot", "file for a screenshot; the client exits after saving it"),
             At: options.Text("at", "seconds before the screenshot; 0.5 by default") ?? "0.5",

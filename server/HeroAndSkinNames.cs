@@ -40,7 +40,8 @@ sealed class HeroAndSkinNames
         foreach (var good in all)
             if (good.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) return good.Key;
         var near = all
-            .OrderBy(good => good.Name.Contains(name, StringComparison.OrdinalIgnoreCase) ? 0 : Difference(good.Name, name))
+            .OrderBy(good => good.Name.Contains(name, StringComparison.OrdinalIgnoreCase)
+                ? 0 : Difference(good.Name, name))
             .DistinctBy(static good => good.Key).Take(Shown);
         string similar = string.Join(", ", near.Select(static good => good.Name));
         throw new FormatException($"there is no hero or skin called {name}. Similar names: {similar}");

@@ -19,26 +19,30 @@ static class Limits
 {
     // ---- how often. A whole school may share an IP address.
 
-    public static readonly RateQuota Calls = new("requests, 8 KB each with their responses and notifications", new(30, 300), new(1000, 10_000));
+    public static readonly RateQuota Calls = new("requests, 8 KB each with their responses and notifications",
+        new(30, 300), new(1000, 10_000));
 
     /// <summary>
     /// Each connection has a part of its own, which is enough to sign in, whatever others send from the same IP
     /// address.
     /// </summary>
-    public static readonly RateQuota AnonymousCalls = new("requests before sign-in, per connection and not per account", new(10, 50), new(100, 3000));
+    public static readonly RateQuota AnonymousCalls = new("requests before sign-in, per connection and not per account",
+        new(10, 50), new(100, 3000));
 
     /// <summary>
     /// Callers over these quotas go after the others, see <see cref="FairSemaphore"/>. The quota for changes is lower,
     /// because they hold up others: a SQLite file stores one after the other.
     /// </summary>
-    public static readonly RateQuota ReadMilliseconds = new("milliseconds of database queries", new(100, 3000), new(1000, 20_000)),
+    public static readonly RateQuota ReadMilliseconds = new("milliseconds of database queries", new(100, 3000),
+        new(1000, 20_000)),
         WriteMilliseconds = new("milliseconds of database changes", new(20, 100), new(100, 300));
 
     /// <summary>At most 2 GB in an evening.</summary>
     public static readonly RateQuota KilobytesStored = new("KB stored", new(16, 4 << 10), new(100, 100 << 10));
 
     /// <summary>Counts all data from clients. What isn't a request costs little, but is counted nowhere else.</summary>
-    public static readonly RateQuota KilobytesReceived = new("KB sent to the server", new(300, 4 << 10), new(2000, 16 << 10));
+    public static readonly RateQuota KilobytesReceived = new("KB sent to the server", new(300, 4 << 10),
+        new(2000, 16 << 10));
 
     /// <summary>
     /// After an update or a pause of the server, all clients reconnect at once. The server can't tell them from an
@@ -51,31 +55,38 @@ static class Limits
     /// Further new accounts wait for their turn, see <see cref="NewAccountQueue"/>: a class of forty for two minutes.
     /// </summary>
     public static readonly RateQuota NewAccounts = new("new accounts", null, new(20 / Rate.Minute, 300, MaxWait: 0));
-    public static readonly RateQuota SignIns = new("sign-ins, per connection and not per account", new(5, 50), new(10, 2000));
+    public static readonly RateQuota SignIns = new("sign-ins, per connection and not per account", new(5, 50),
+        new(10, 2000));
 
     /// <summary>An empty room waits for its players for up to ten minutes. Each quick match begins in a room.</summary>
-    public static readonly RateQuota NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400), GuaranteedShare: .5);
+    public static readonly RateQuota NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400),
+        GuaranteedShare: .5);
 
     /// <summary>
     /// A match is expensive, even if nobody plays it. Players may still try one hero after the other.
     /// </summary>
-    public static readonly RateQuota NewMatches = new("matches started", new(2 / Rate.Minute, 10), new(1, 200), GuaranteedShare: .5);
+    public static readonly RateQuota NewMatches = new("matches started", new(2 / Rate.Minute, 10), new(1, 200),
+        GuaranteedShare: .5);
 
     /// <summary>
     /// A key has only six digits. Players who know it get in at the first attempt, whatever their neighbours have
     /// tried.
     /// </summary>
-    public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50), new(6 / Rate.Minute, 50),
+    public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50),
+        new(6 / Rate.Minute, 50),
         GuaranteedShare: .002);
 
     /// <summary>Operators choose the codes, and some choose a word.</summary>
-    public static readonly RateQuota WrongGiftCodes = new("wrong gift codes", new(6 / Rate.Minute, 10), new(6 / Rate.Minute, 50));
+    public static readonly RateQuota WrongGiftCodes = new("wrong gift codes", new(6 / Rate.Minute, 10),
+        new(6 / Rate.Minute, 50));
 
     /// <summary>Neither an account nor an IP address can use up most of what all players may write together.</summary>
-    public static readonly RateQuota PublicMessages = new("messages in public rooms", new(30 / Rate.Minute, 30), new(3, 100));
+    public static readonly RateQuota PublicMessages = new("messages in public rooms", new(30 / Rate.Minute, 30),
+        new(3, 100));
 
     /// <summary>Messages to all players would fill the disk with what nobody reads.</summary>
-    public static readonly RateQuota NewConversations = new("new conversations with players", new(6 / Rate.Minute, 50), new(1, 500));
+    public static readonly RateQuota NewConversations = new("new conversations with players", new(6 / Rate.Minute, 50),
+        new(1, 500));
 
     /// <summary>Requests with a lower limit of their own, per account.</summary>
     public static readonly Dictionary<string, RateQuota> PerRequest = new RateQuota[]
@@ -110,7 +121,8 @@ static class Limits
     /// <summary>
     /// The server closes connections of clients that don't complete their requests, or don't read the responses.
     /// </summary>
-    public static readonly CapacityQuota PendingCallBytes = new("size of unanswered requests", 2 << 20, 8 << 20, 64 << 20),
+    public static readonly CapacityQuota PendingCallBytes = new("size of unanswered requests", 2 << 20, 8 << 20,
+        64 << 20),
         PendingDeliveryBytes = new("size of undelivered responses and notifications", 4 << 20, 32 << 20, 256 << 20);
     public static readonly TimeSpan DeliveryTimeout = TimeSpan.FromSeconds(30);
 
@@ -161,7 +173,8 @@ static class Limits
     /// <summary>
     /// How long the response to a change is kept for repeats. A player who has paid may ask much later.
     /// </summary>
-    public static readonly TimeSpan ResponseLifetime = TimeSpan.FromHours(1), PaymentResponseLifetime = TimeSpan.FromDays(30);
+    public static readonly TimeSpan ResponseLifetime = TimeSpan.FromHours(1),
+        PaymentResponseLifetime = TimeSpan.FromDays(30);
 
     public static readonly HashSet<string> PaymentRequests = [nameof(BuyInTestShop), nameof(PayOrderInTestShop)];
 
@@ -222,7 +235,8 @@ static class Limits
         var all = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
         var rows = all.OfType<RateQuota>().Select(static a => (a.What, Text(a.PerAccount), Text(a.PerAddress), ""))
             .Concat(PerRequest.Values.Select(static a => ($"`{a.What}`", Text(a.PerAccount), Text(a.PerAddress), "")))
-            .Concat(all.OfType<CapacityQuota>().Select(static s => (s.What, Number(s.PerAccount), Number(s.PerAddress), Number(s.All))));
+            .Concat(all.OfType<CapacityQuota>()
+                .Select(static s => (s.What, Number(s.PerAccount), Number(s.PerAddress), Number(s.All))));
         return "| | per account | per IP address | per server |\n|---|---|---|---|"
             + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 

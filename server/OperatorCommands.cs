@@ -59,7 +59,8 @@ sealed class OperatorCommands
         if (!address.Contains('=') && !File.Exists(address))
             throw new FileNotFoundException("there is no database " + address);
         await using var database = Database.Create(address);
-        return await database.RunOrExplain(() => database.RunTransaction(work => new OperatorCommands(database, work).Execute(words)));
+        return await database.RunOrExplain(() =>
+            database.RunTransaction(work => new OperatorCommands(database, work).Execute(words)));
     }
 
     Task<string> Execute(string[] words) => words switch
@@ -78,11 +79,13 @@ sealed class OperatorCommands
         var (kind, content) = Gift(reward);
         if (player == Everybody)
         {
-            await store.Add(work, "", new RewardForAllPlayers { title = title, describe = text, rewardType = kind, rewardContent = content });
+            await store.Add(work, "", new RewardForAllPlayers { title = title, describe = text, rewardType = kind,
+                rewardContent = content });
             return "everybody gets the mail when they next start the game";
         }
         var (id, name) = await Find(player);
-        await store.Add(work, id, new RewardForPlayer { title = title, describe = text, rewardType = kind, rewardContent = content });
+        await store.Add(work, id, new RewardForPlayer { title = title, describe = text, rewardType = kind,
+            rewardContent = content });
         return $"{name} gets the mail when they next start the game";
     }
 

@@ -317,7 +317,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// the program that has started this server.
     /// </summary>
     /// <returns>The row's ID. If the class has many rows per player, it is always a new one.</returns>
-    public Task<string> OverwriteRow(string account, string className, Fields fields) => database.RunTransactionWithRetry(async work =>
+    public Task<string> OverwriteRow(string account, string className, Fields fields) =>
+        database.RunTransactionWithRetry(async work =>
     {
         var earlier = await store.Lock(work, className, null, account);
         var saved = await store.SaveFields(work, className, account, earlier, fields);

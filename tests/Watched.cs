@@ -9,8 +9,12 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
     static readonly TimeSpan longest = TimeSpan.FromMinutes(30);
 
-    /// <summary>Runs a test; subclasses can wrap it. Each has a thread of its own, so that an endless loop doesn't block the others.</summary>
-    protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(test, TaskCreationOptions.LongRunning).Unwrap();
+    /// <summary>
+    /// Runs a test; subclasses can wrap it. Each has a thread of its own, so that an endless loop doesn't block the
+    /// others.
+    /// </summary>
+    protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) =>
+        Task.Factory.StartNew(test, TaskCreationOptions.LongRunning).Unwrap();
 
     protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) =>
         new Executor(this, assembly, SourceInformationProvider, DiagnosticMessageSink);
@@ -18,14 +22,16 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     sealed class Executor(Watched all, AssemblyName assembly, ISourceInformationProvider source, IMessageSink sink)
         : XunitTestFrameworkExecutor(assembly, source, sink)
     {
-        protected override void RunTestCases(IEnumerable<IXunitTestCase> tests, IMessageSink to, ITestFrameworkExecutionOptions options) =>
+        protected override void RunTestCases(IEnumerable<IXunitTestCase> tests, IMessageSink to,
+            ITestFrameworkExecutionOptions options) =>
             base.RunTestCases(tests.Select(test => new Test(all, test)), to, options);
     }
 
 #pragma warning disable xUnit3001                   // the object stays in this process
     sealed class Test(Watched all, IXunitTestCase test) : LongLivedMarshalByRefObject, IXunitTestCase
     {
-        public async Task<RunSummary> RunAsync(IMessageSink sink, IMessageBus bus, object[] arguments, ExceptionAggregator faults, CancellationTokenSource end)
+        public async Task<RunSummary> RunAsync(IMessageSink sink, IMessageBus bus, object[] arguments,
+            ExceptionAggregator faults, CancellationTokenSource end)
         {
             var run = all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
             if (await Task.WhenAny(run, Task.Delay(longest)) == run) return await run;         // clock: it gives up
@@ -38,13 +44,15 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 
         public Exception InitializationException => test.InitializationException;
         /// <summary>A collection of its own for each test, so that tests of one class run in parallel, too.</summary>
-        public ITestMethod TestMethod { get; } = new TestMethod(new TestClass(new Alone(test), test.TestMethod.TestClass.Class), test.Method);
+        public ITestMethod TestMethod { get; } = new TestMethod(new TestClass(new Alone(test),
+            test.TestMethod.TestClass.Class), test.Method);
 
         public IMethodInfo Method => test.Method;
         int IXunitTestCase.Timeout => test.Timeout;
         public string DisplayName => test.DisplayName;
         public string SkipReason => test.SkipReason;
-        public ISourceInformation SourceInformation { get => test.SourceInformation; set => test.SourceInformation = value; }
+        public ISourceInformation SourceInformation { get => test.SourceInformation; set =>
+            test.SourceInformation = value; }
         public object[] TestMethodArguments => test.TestMethodArguments;
         public Dictionary<string, List<string>> Traits => test.Traits;
         public string UniqueID => test.UniqueID;
@@ -52,15 +60,20 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
         public void Serialize(IXunitSerializationInfo info) => test.Serialize(info);
     }
 
-    sealed class Alone(IXunitTestCase test) : TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly, null, test.DisplayName)
+    sealed class Alone(IXunitTestCase test) : TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly,
+        null, test.DisplayName)
     {
         public bool IsLong { get; } = test.Traits.ContainsKey("Long");
     }
 
-    /// <summary>Starts the tests with the trait "Long" first, so that none of them runs alone at the end. The others run in random order.</summary>
+    /// <summary>
+    /// Starts the tests with the trait "Long" first, so that none of them runs alone at the end. The others run in
+    /// random order.
+    /// </summary>
     public sealed class LongFirst : ITestCollectionOrderer
     {
         public IEnumerable<ITestCollection> OrderTestCollections(IEnumerable<ITestCollection> tests) =>
-            tests.OrderByDescending(static test => test is Alone { IsLong: true }).ThenBy(static _ => Random.Shared.Next());
+            tests.OrderByDescending(static test => test is Alone { IsLong: true })
+                .ThenBy(static _ => Random.Shared.Next());
     }
 }

@@ -10,8 +10,10 @@ static class CheckCommand
 {
     public static int Run(CommandLineOptions options)
     {
-        bool showsCoverage = options.Flag("coverage", "short cases for all skills and equipment, which find parts without any effect");
-        if (options.Flag("tidy", "consistent formatting of the screen tables before the check")) ScreenCheck.Tidy(DataPath.Root);
+        bool showsCoverage = options.Flag("coverage",
+            "short cases for all skills and equipment, which find parts without any effect");
+        if (options.Flag("tidy", "consistent formatting of the screen tables before the check"))
+            ScreenCheck.Tidy(DataPath.Root);
         options.RejectUnknown();
         var watch = Stopwatch.StartNew();
         List<string> errors = [.. DataCheck.Run()];

@@ -8,8 +8,9 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// A reference for people who edit data files. It prints the fields of a record or asset that they can set, with type and description, from the XML
-/// comments in the code. For types that only exist in matches, and for commands, it prints the order of their fields on the wire.
+/// A reference for people who edit data files. It prints the fields of a record or asset that they can set, with type
+/// and description, from the XML comments in the code. For types that only exist in matches, and for commands, it
+/// prints the order of their fields on the wire.
 /// </summary>
 static class FieldsCommand
 {
@@ -19,17 +20,21 @@ static class FieldsCommand
         options.RejectUnknown();
         if (name == null)
         {
-            Console.WriteLine("Records in data files: " + string.Join(", ", Settable.Select(static type => type.Name).Order()));
+            Console.WriteLine("Records in data files: " + string.Join(", ",
+                Settable.Select(static type => type.Name).Order()));
             return 0;
         }
-        var record = Settable.Concat(OnTheWire).FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? Member(name)
+        var record = Settable.Concat(OnTheWire)
+            .FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? Member(name)
             ?? throw new UsageException($"there is no record {name}; without a name, this command lists all");
         if (Explain(record) is { Length: > 0 } description) Console.WriteLine(description + "\n");
         (string Name, Type Type, string Description)[] fields = [.. Settings(record)];
         if (fields.Length == 0)
         {
-            Console.WriteLine("Not set in data files. Order on the wire: " + string.Join(' ', WireOrder.Of(record)) + "\n");
-            fields = [.. record.GetFields().Where(static field => !field.IsLiteral).Select(static field => (field.Name, field.FieldType, Explain(field)))];
+            Console.WriteLine("Not set in data files. Order on the wire: " + string.Join(' ', WireOrder.Of(record))
+                + "\n");
+            fields = [.. record.GetFields().Where(static field => !field.IsLiteral)
+                .Select(static field => (field.Name, field.FieldType, Explain(field)))];
         }
         foreach (var field in fields)
         {
@@ -41,28 +46,37 @@ static class FieldsCommand
 
     /// <summary>Errors for all fields that data files can set, but that have no description.</summary>
     public static IEnumerable<string> Unexplained => Settable.SelectMany(static type => Settings(type)
-        .Where(static set => set.Description.Length == 0).Select(set => $"{type.Name}.{set.Name} has no description; add a summary where it is declared"));
+        .Where(static set => set.Description.Length == 0)
+            .Select(set => $"{type.Name}.{set.Name} has no description; add a summary where it is declared"));
 
     /// <summary>Returns the type of a union member, found by its name in data files.</summary>
     static Type? Member(string name) =>
-        Settable.Where(static type => type.IsAssignableTo(typeof(IRecord))).Select(Shape.Of).Where(static shape => shape.Kind == ShapeKind.Union)
-            .SelectMany(static shape => shape.Members).Where(member => member.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
+        Settable.Where(static type => type.IsAssignableTo(typeof(IRecord))).Select(Shape.Of)
+            .Where(static shape => shape.Kind == ShapeKind.Union)
+            .SelectMany(static shape => shape.Members)
+                .Where(member => member.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
             .Select(static member => member.Shape.Type).FirstOrDefault();
 
     static IEnumerable<Type> OnTheWire =>
         typeof(MatchRules).Assembly.GetTypes()
-            .Where(static type => type.IsAssignableTo(typeof(IWire)) || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
+            .Where(static type => type.IsAssignableTo(typeof(IWire))
+                || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
 
-    /// <summary>The components of prototypes and the top-level objects of the files, with everything that they contain.</summary>
+    /// <summary>
+    /// The components of prototypes and the top-level objects of the files, with everything that they contain.
+    /// </summary>
     static IReadOnlyCollection<Type> Settable =>
         settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
-        typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo), typeof(InheritInfoAsset),
-        typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig), typeof(RankLevel), typeof(SignInRewards),
+        typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo),
+        typeof(InheritInfoAsset),
+        typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig),
+        typeof(RankLevel), typeof(SignInRewards),
         typeof(Prices),
         typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. Bots]);
 
     static IEnumerable<Type> Bots => typeof(MatchRules).Assembly.GetTypes()
-        .Where(static type => !type.IsAbstract && (type.IsSubclassOf(typeof(BotAction)) || type.IsSubclassOf(typeof(BotDecision))));
+        .Where(static type => !type.IsAbstract
+            && (type.IsSubclassOf(typeof(BotAction)) || type.IsSubclassOf(typeof(BotDecision))));
 
     static HashSet<Type>? settable;
 
@@ -81,27 +95,38 @@ static class FieldsCommand
     }
 
     /// <summary>
-    /// Returns whether a type belongs to the game. The engine's types, such as numbers and references, are written as plain values.
+    /// Returns whether a type belongs to the game. The engine's types, such as numbers and references, are written as
+    /// plain values.
     /// </summary>
-    static bool IsOwn(Type type) => type.Namespace?.StartsWith("Velmora") == true && type.Namespace != typeof(Frame).Namespace;
+    static bool IsOwn(Type type) => type.Namespace?.StartsWith("Velmora") == true
+        && type.Namespace != typeof(Frame).Namespace;
 
-    /// <summary>Returns the element type of a list, or the asset type of a reference. References in data files only contain a name.</summary>
+    /// <summary>
+    /// Returns the element type of a list, or the asset type of a reference. References in data files only contain a
+    /// name.
+    /// </summary>
     static Type Inner(Type type, bool byName = true) => type.IsArray ? Inner(type.GetElementType()!, byName)
-        : type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>)) ? Inner(type.GenericTypeArguments[^1], byName) : type;
+        : type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>))
+            ? Inner(type.GenericTypeArguments[^1], byName) : type;
 
     /// <summary>Returns the fields that data files can set, in the order of their declaration.</summary>
     static IEnumerable<(string Name, Type Type, string Description)> Settings(Type record)
     {
         var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
         if (!record.IsAssignableTo(typeof(IRecord)))
-            return [.. fields.Where(AssetFill.IsSetting).Select(static field => (field.Name, field.FieldType, Explain(field))),
-                .. record.GetProperties().Where(property => property.SetMethod is { IsPublic: true, IsStatic: false } && property.DeclaringType == record)
+            return [.. fields.Where(AssetFill.IsSetting)
+                .Select(static field => (field.Name, field.FieldType, Explain(field))),
+                .. record.GetProperties().Where(property => property.SetMethod is { IsPublic: true, IsStatic: false }
+                    && property.DeclaringType == record)
                     .Select(static property => (property.Name, property.PropertyType, Explain(property)))];
         var shape = Shape.Of(record);
         if (shape.Kind == ShapeKind.Union)
-            return shape.Members.Select(static member => (member.Name.ToUpperInvariant(), member.Shape.Type, Explain(member.Shape.Type)));
-        var settings = shape.Members.Where(static member => member.IsSetting).Select(static member => member.Name).ToHashSet();
-        return fields.Where(field => settings.Contains(field.Name)).Select(static field => (field.Name, field.FieldType, Explain(field)));
+            return shape.Members.Select(static member => (member.Name.ToUpperInvariant(), member.Shape.Type,
+                Explain(member.Shape.Type)));
+        var settings = shape.Members.Where(static member => member.IsSetting).Select(static member => member.Name)
+            .ToHashSet();
+        return fields.Where(field => settings.Contains(field.Name))
+            .Select(static field => (field.Name, field.FieldType, Explain(field)));
     }
 
     static string KindOf(Type type)
@@ -114,7 +139,8 @@ static class FieldsCommand
         if (type.IsEnum) return type.IsDefined(typeof(FlagsAttribute)) ? "some of" : "one of";
         string inner = Inner(type) is var of && of != type ? KindOf(of) : type.Name;
         if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>))
-            return inner switch { nameof(EntityPrototype) => "prototype", nameof(AudioPlaybackData) => "sound", _ => inner };
+            return inner switch { nameof(EntityPrototype) => "prototype", nameof(AudioPlaybackData) => "sound",
+                _ => inner };
         return type.IsArray || type.IsGenericType ? "list of " + inner : inner;
     }
 
@@ -122,11 +148,13 @@ static class FieldsCommand
 
     static readonly Dictionary<Assembly, Dictionary<string, string>> descriptions = [];
 
-    static string Explain(FieldInfo field) => Explain(field.DeclaringType!.Assembly, $"F:{field.DeclaringType.FullName!.Replace('+', '.')}.{field.Name}");
+    static string Explain(FieldInfo field) =>
+        Explain(field.DeclaringType!.Assembly, $"F:{field.DeclaringType.FullName!.Replace('+', '.')}.{field.Name}");
 
     /// <summary>Properties of positional records are described as parameters of the record.</summary>
     static string Explain(PropertyInfo property) =>
-        Explain(property.DeclaringType!.Assembly, $"P:{property.DeclaringType.FullName}.{property.Name}") is { Length: > 0 } own ? own
+        Explain(property.DeclaringType!.Assembly,
+            $"P:{property.DeclaringType.FullName}.{property.Name}") is { Length: > 0 } own ? own
             : Explain(property.DeclaringType!.Assembly, $"T:{property.DeclaringType.FullName}:{property.Name}");
 
     static string Explain(Type type) => Explain(type.Assembly, "T:" + type.FullName!.Replace('+', '.'));
@@ -142,13 +170,17 @@ static class FieldsCommand
             {
                 string at = member.Attribute("name")!.Value;
                 all[at] = Plain(member.Element("summary"));
-                foreach (var part in member.Elements("param")) all[$"{at}:{part.Attribute("name")!.Value}"] = Plain(part);
+                foreach (var part in member.Elements("param"))
+                    all[$"{at}:{part.Attribute("name")!.Value}"] = Plain(part);
             }
         }
         return all.GetValueOrDefault(name, "");
     }
 
-    /// <summary>Returns the text of a comment in one line. References have no text, so they are replaced by the name that they refer to.</summary>
+    /// <summary>
+    /// Returns the text of a comment in one line. References have no text, so they are replaced by the name that they
+    /// refer to.
+    /// </summary>
     static string Plain(XElement? comment)
     {
         var parts = comment?.DescendantNodes().Select(static node => node switch
@@ -160,10 +192,13 @@ static class FieldsCommand
         return string.Join(' ', string.Concat(parts ?? []).Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries));
     }
 
-    /// <summary>Returns the last part of a reference: "MinAnimationTime" for "F:Velmora.Sim.AbilityData.MinAnimationTime".</summary>
+    /// <summary>
+    /// Returns the last part of a reference: "MinAnimationTime" for "F:Velmora.Sim.AbilityData.MinAnimationTime".
+    /// </summary>
     static string NameIn(XElement reference)
     {
-        string id = (reference.Attribute("cref") ?? reference.Attribute("name") ?? reference.Attribute("langword"))?.Value ?? "";
+        string id = (reference.Attribute("cref") ?? reference.Attribute("name")
+            ?? reference.Attribute("langword"))?.Value ?? "";
         return id.Split('(', '`')[0].Split('.', ':')[^1];
     }
 }

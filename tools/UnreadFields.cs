@@ -6,14 +6,16 @@ using Velmora.Server;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Finds fields in data files that no code reads. A misspelt field has no effect, so nobody would notice it. The readers of heroes, prototypes,
-/// equipment, bots, the map and screens report unknown fields themselves; the types of all other tables are listed here.
+/// Finds fields in data files that no code reads. A misspelt field has no effect, so nobody would notice it. The
+/// readers of heroes, prototypes, equipment, bots, the map and screens report unknown fields themselves; the types of
+/// all other tables are listed here.
 /// </summary>
 static partial class UnreadFields
 {
     static readonly (Regex Files, Type Type)[] tables =
     [
-        (Named("emoticons"), typeof(EmoticonPack[])), (Named("online/edition"), typeof(Edition)), (Named("online/searches"), typeof(QuickMatchConfig)),
+        (Named("emoticons"), typeof(EmoticonPack[])), (Named("online/edition"), typeof(Edition)),
+        (Named("online/searches"), typeof(QuickMatchConfig)),
         (Named("online/tasks"), typeof(TaskCatalogue)), (Named("online/season"), typeof(BattlePassRewardConfig)),
         (Named("online/rows"), typeof(Everybodys)), (Named("pethome/pethome"), typeof(PetConfigData)),
         (Named("pethome/collections"), typeof(CollectionConfig)), (Named("tutorials/.*"), typeof(Client.Core.Tutorial)),
@@ -23,27 +25,34 @@ static partial class UnreadFields
         (Named("art/.*|heroes/.*/fx/.*|heroes/.*/look"), typeof(Look))
     ];
 
-    static readonly Regex known = Named("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
+    static readonly Regex known =
+        Named("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
 
     // What the code reads from files that it doesn't read as a whole.
-    sealed record Everybodys(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData, SignInRewards[] SignInData, Prices[] HeroPriceList);
+    sealed record Everybodys(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData,
+        SignInRewards[] SignInData, Prices[] HeroPriceList);
     sealed record Names(string avatar, string[] en, string[] es, string[] pt, string[] zh);
     sealed record Heirloom(string Name, Dictionary<string, float[]> AttributeInfos);
-    sealed record FirstMatches(string Learner, string Opponent, string[] Friends, string[] Foes, string[] Later, string[] NotDrawn);
+    sealed record FirstMatches(string Learner, string Opponent, string[] Friends, string[] Foes, string[] Later,
+        string[] NotDrawn);
     sealed record Recoloured(string[] effects, Dictionary<string, string> colours);
-    sealed record Look(int fps, Dictionary<string, Clip> clips, Dictionary<string, string>? parents = null, Dictionary<string, JsonElement>? components = null);
+    sealed record Look(int fps, Dictionary<string, Clip> clips, Dictionary<string, string>? parents = null,
+        Dictionary<string, JsonElement>? components = null);
     sealed record Clip(int frames, Dictionary<string, Key[]> tracks, bool loop = false);
-    sealed record Key(float f = 0, float x = 0, float y = 0, float r = 0, float s = 0, float sx = 0, float sy = 0, float a = 0, float z = 0,
+    sealed record Key(float f = 0, float x = 0, float y = 0, float r = 0, float s = 0, float sx = 0, float sy = 0,
+        float a = 0, float z = 0,
         string e = "", string v = "");
 
-    static readonly JsonSerializerOptions strict = new(Edition.JsonOptions) { UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow };
+    static readonly JsonSerializerOptions strict = new(Edition.JsonOptions) { UnmappedMemberHandling =
+        JsonUnmappedMemberHandling.Disallow };
 
     static Regex Named(string files) => new($"^({files})\\.json$");
 
     /// <param name="data">the data folder, which must have no other errors</param>
     public static IEnumerable<string> Find(string data)
     {
-        foreach (string file in Directory.EnumerateFiles(data, "*.json", SearchOption.AllDirectories).Order(StringComparer.Ordinal))
+        foreach (string file in Directory.EnumerateFiles(data, "*.json", SearchOption.AllDirectories)
+            .Order(StringComparer.Ordinal))
         {
             string name = Path.GetRelativePath(data, file).Replace('\\', '/');
             if (known.IsMatch(name)) continue;

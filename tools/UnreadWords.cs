@@ -9,14 +9,18 @@ namespace Velmora.Tools;
 static unsafe partial class UnreadWords
 {
     /// <summary>
-    /// The description of a skill has the skill's name as its key, followed by this word. For the passive of equipment, the names of both come first.
+    /// The description of a skill has the skill's name as its key, followed by this word. For the passive of equipment,
+    /// the names of both come first.
     /// </summary>
     const string Description = "描述";
 
     [GeneratedRegex("\"([^\"\n]*)\"")]
     private static partial Regex Quoted { get; }
 
-    /// <summary>Error codes of external services, such as LBM100006: the code contains the letters, and the number comes at run time.</summary>
+    /// <summary>
+    /// Error codes of external services, such as LBM100006: the code contains the letters, and the number comes at run
+    /// time.
+    /// </summary>
     [GeneratedRegex("(?<=^[A-Z]+)\\d+$")]
     private static partial Regex Refusal { get; }
 
@@ -24,8 +28,10 @@ static unsafe partial class UnreadWords
     public static IEnumerable<string> Find(string data)
     {
         var game = typeof(Client.Core.DataCheck).Assembly;
-        var parts = game.GetReferencedAssemblies().Where(static part => part.Name!.StartsWith("velmora", StringComparison.OrdinalIgnoreCase));
-        HashSet<string> used = [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf), .. FilesOf("*.json").SelectMany(TextsOf)];
+        var parts = game.GetReferencedAssemblies()
+            .Where(static part => part.Name!.StartsWith("velmora", StringComparison.OrdinalIgnoreCase));
+        HashSet<string> used = [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf),
+            .. FilesOf("*.json").SelectMany(TextsOf)];
         foreach (string table in FilesOf("*.tsv"))
             foreach (var (number, row) in File.ReadLines(table).Index().Skip(1))
             {
@@ -33,28 +39,34 @@ static unsafe partial class UnreadWords
                 if (!IsUsed(term)) yield return $"data/{place}:{number + 1}: \"{term}\" isn't used; delete the row";
             }
 
-        IEnumerable<string> FilesOf(string kind) => Directory.EnumerateFiles(data, kind, SearchOption.AllDirectories).Order(StringComparer.Ordinal);
+        IEnumerable<string> FilesOf(string kind) =>
+            Directory.EnumerateFiles(data, kind, SearchOption.AllDirectories).Order(StringComparer.Ordinal);
 
         bool IsUsed(string term) =>
-            used.Contains(Refusal.Replace(term, "")) || term.EndsWith(Description) && IsNamed(term[..^Description.Length]);
+            used.Contains(Refusal.Replace(term, "")) || term.EndsWith(Description)
+                && IsNamed(term[..^Description.Length]);
 
         bool IsNamed(string what) =>
-            Enumerable.Range(0, what.Length).Any(end => (end == 0 || used.Contains(what[..end])) && used.Contains(what[end..]));
+            Enumerable.Range(0, what.Length)
+                .Any(end => (end == 0 || used.Contains(what[..end])) && used.Contains(what[end..]));
     }
 
     /// <summary>
-    /// Returns all texts in an assembly, and the names of its constants, because some texts are looked up by the name of an enum value.
+    /// Returns all texts in an assembly, and the names of its constants, because some texts are looked up by the name
+    /// of an enum value.
     /// </summary>
     static List<string> TextsOf(Assembly part)
     {
         var texts = new List<string>();
         if (!part.TryGetRawMetadata(out byte* start, out int length)) return texts;
         var metadata = new MetadataReader(start, length);
-        for (var at = metadata.GetNextHandle(default(UserStringHandle)); !at.IsNil; at = metadata.GetNextHandle(at)) texts.Add(metadata.GetUserString(at));
+        for (var at = metadata.GetNextHandle(default(UserStringHandle)); !at.IsNil; at = metadata.GetNextHandle(at))
+            texts.Add(metadata.GetUserString(at));
         foreach (var field in metadata.FieldDefinitions.Select(metadata.GetFieldDefinition))
             if (field.Attributes.HasFlag(FieldAttributes.Literal)) texts.Add(metadata.GetString(field.Name));
         return texts;
     }
 
-    static IEnumerable<string> TextsOf(string file) => Quoted.Matches(File.ReadAllText(file)).SelectMany(static text => text.Groups[1].Value.Split('|'));
+    static IEnumerable<string> TextsOf(string file) =>
+        Quoted.Matches(File.ReadAllText(file)).SelectMany(static text => text.Groups[1].Value.Split('|'));
 }

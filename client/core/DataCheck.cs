@@ -18,7 +18,8 @@ public static class DataCheck
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Errors;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
-            .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
+            .SelectMany(file => Try("tutorials/" + Path.GetFileName(file),
+                () => Tutorial.Parse(File.ReadAllText(file))));
         var screens = new ScreenCheck(data.Root, static (art, looks) => new LookRenderer(art, looks));
         return
         [
@@ -39,8 +40,10 @@ public static class DataCheck
     static List<string> CheckTasks(DataFolder data)
     {
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
-            if (task["challengeId"]?.Text != TaskConstants.MonthlyCard && !MatchTasks.Actions.Contains(task["actionId"]?.Text))
-                data.ReportError(task, $"nothing reports \"{task["actionId"]?.Text}\": add it to MatchTasks.cs, or use one of "
+            if (task["challengeId"]?.Text != TaskConstants.MonthlyCard
+                && !MatchTasks.Actions.Contains(task["actionId"]?.Text))
+                data.ReportError(task,
+                    $"nothing reports \"{task["actionId"]?.Text}\": add it to MatchTasks.cs, or use one of "
                     + string.Join(", ", MatchTasks.Actions));
         return data.Errors;
     }

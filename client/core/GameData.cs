@@ -31,5 +31,6 @@ public static class GameData
 
     /// <summary>The equipment that heroes can buy in a match, in the shop's order.</summary>
     public static IEnumerable<CommodityInfo> ShopEquipment =>
-        Content.Assets.Find(Content.NewConfig().ShopInfo)!.ShopInfos.Select(Content.Assets.Find).OfType<CommodityInfo>();
+        Content.Assets.Find(Content.NewConfig().ShopInfo)!.ShopInfos.Select(Content.Assets.Find)
+            .OfType<CommodityInfo>();
 }

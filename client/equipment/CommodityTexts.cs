@@ -26,12 +26,14 @@ public static class CommodityTexts
             if (IsHeading(line))
             {
                 passive = line.Split('-')[1].Replace("：", "");
-                string heading = (isChinese ? line : line.Replace("<size=30>", "<size=29>").Replace(Passive + "-", Passive + " · ")).Replace("：", "");
+                string heading = (isChinese ? line : line.Replace("<size=30>", "<size=29>")
+                    .Replace(Passive + "-", Passive + " · ")).Replace("：", "");
                 text.Append(heading.Replace(passive, Say(passive)).Replace(Passive, Say(Passive)));
             }
             else if (passive != "")
             {
-                text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Say(passive + "描述"));           // many items share the same text
+                // Many items share the same text.
+                text.Append(LocalizationUtil.FindTranslation(info.Name + passive + "描述") ?? Say(passive + "描述"));
                 if (line.Contains(End)) text.Append(End);
                 passive = "";
             }

@@ -3,8 +3,9 @@ using Velmora.Sim;
 namespace Velmora.Client.Equipment;
 
 /// <summary>
-/// The equipment for sale in four categories, one for each tab. Basic items are on the left, the best on the right, and lines connect an item with
-/// its components. <c>new EquipmentCatalogue(scroll, tabs, first: default, column: 350, tapped: Show)</c>
+/// The equipment for sale in four categories, one for each tab. Basic items are on the left, the best on the right, and
+/// lines connect an item with its components. <c>new EquipmentCatalogue(scroll, tabs, first: default, column: 350,
+/// tapped: Show)</c>
 /// </summary>
 public sealed class EquipmentCatalogue
 {
@@ -23,14 +24,16 @@ public sealed class EquipmentCatalogue
     /// <param name="first">position of the first item in a category</param>
     /// <param name="column">distance between two columns</param>
     /// <param name="shelves">a background for each row, which scrolls with the items</param>
-    public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped, Node? shelves = null)
+    public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped,
+        Node? shelves = null)
     {
         (this.scroll, this.tabs) = (scroll, tabs);
         make = scroll.CreateRow;
         (this.tapped, this.shelves) = (tapped, shelves);
         if (shelves != null) page.Add(shelves);
         foreach (var info in GameData.ShopEquipment)
-            page.Add(Put(info, first + new Vector2(column * (Column(info.Index) - 1), RowHeight * (Row(info.Index) - 1))));
+            page.Add(Put(info, first + new Vector2(column * (Column(info.Index) - 1),
+                RowHeight * (Row(info.Index) - 1))));
         (scroll.CreateRow, scroll.Count) = (() => page, 1);
         tabs.Changed += group =>
         {
@@ -71,7 +74,9 @@ public sealed class EquipmentCatalogue
     {
         var item = Make();
         var node = item.Node;
-        (node.Anchor, node.Pivot, node.Position) = (Vector2.Zero, new(.5f), at + node.Size / 2);
+        node.Anchor = Vector2.Zero;
+        node.Pivot = new(.5f);
+        node.Position = at + node.Size / 2;
         item.SetIcon(info.Index);
         item.SetName(MenuManager.Localization(info.Name), info.Price);
         goods.TryAdd(info.Index, (info, item));
@@ -112,7 +117,8 @@ public sealed class EquipmentCatalogue
     }
 
     /// <summary>
-    /// Draws the line from a component to an item in the next column: a short piece at each end and, if their rows differ, pieces between them.
+    /// Draws the line from a component to an item in the next column: a short piece at each end and, if their rows
+    /// differ, pieces between them.
     /// </summary>
     void Connect(int part, int target)
     {

@@ -4,7 +4,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Equipment;
 
-/// <summary>The items that a hero buys in matches, in order. Stored on the device and in the account, where the match reads it.</summary>
+/// <summary>
+/// The items that a hero buys in matches, in order. Stored on the device and in the account, where the match reads it.
+/// </summary>
 public sealed class ItemBuild
 {
     public const int Slots = 12;
@@ -35,7 +37,9 @@ public sealed class ItemBuild
     /// <summary>The commodity in a slot, or -1.</summary>
     public int this[int slot] => slot >= 0 && slot < goods.Count && goods[slot] > 0 ? goods[slot] : -1;
 
-    /// <summary>Fills a slot. If it is beyond the end of a restored build, the commodity is appended to the build.</summary>
+    /// <summary>
+    /// Fills a slot. If it is beyond the end of a restored build, the commodity is appended to the build.
+    /// </summary>
     public void Add(int slot, int commodity)
     {
         if (slot < goods.Count) goods[slot] = commodity;
@@ -68,9 +72,11 @@ public sealed class ItemBuild
     {
         var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();
         foreach (var hero in missing)
-            Player.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero)) : Write(DefaultOf(hero));
+            Player.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero))
+                : Write(DefaultOf(hero));
         return TapDataStorage.Instance.SetCustomData(
-            preparation: missing.ToDictionary(static hero => hero.HeroName, static hero => Player.preparation[hero.HeroName]));
+            preparation: missing.ToDictionary(static hero => hero.HeroName,
+                static hero => Player.preparation[hero.HeroName]));
     }
 
     static string KeyOf(HeroInfo hero) => "preparation-" + hero.HeroName;
@@ -78,15 +84,18 @@ public sealed class ItemBuild
     static unsafe List<int> DefaultOf(HeroInfo hero)
     {
         var build = new List<int>();
-        if (GameData.Content.Assets.Find(hero.Prototype) is { } prototype && prototype.Find<Inventory>() is var inventory && inventory != null)
+        if (GameData.Content.Assets.Find(hero.Prototype) is { } prototype
+            && prototype.Find<Inventory>() is var inventory && inventory != null)
             foreach (int commodity in prototype.Open(inventory->Preset)) build.Add(commodity);
         return build;
     }
 
     static string Write(IEnumerable<int> goods) =>
-        string.Concat(goods.Where(static commodity => commodity > 0).Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
+        string.Concat(goods.Where(static commodity => commodity > 0)
+            .Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
 
     static List<int> Read(string text) =>
-        [.. text.Split('/').Select(static part => int.TryParse(part, CultureInfo.InvariantCulture, out int commodity) ? commodity : 0)
+        [.. text.Split('/').Select(static part => int.TryParse(part, CultureInfo.InvariantCulture, out int commodity)
+            ? commodity : 0)
             .Where(static commodity => commodity > 0).Take(Slots)];
 }

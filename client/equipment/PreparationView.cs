@@ -3,7 +3,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Equipment;
 
-/// <summary>Edits the items that each hero buys in matches, and their order. Below is all the equipment of the match shop.</summary>
+/// <summary>
+/// Edits the items that each hero buys in matches, and their order. Below is all the equipment of the match shop.
+/// </summary>
 public sealed class PreparationView() : Panel("builds", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
     static readonly string[] groups = ["physics", "magic", "defense", "move"];
@@ -23,7 +25,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     protected override void OnCreate()
     {
         tab0.Clicked += () => SwitchTo(GetOrCreate<InheritView>(Scene).SelectHero(build.Hero));
-        cabinets = new(scroll, new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1), first: default, column: 350, item => Choose(item, -1, item.Index));
+        cabinets = new(scroll, new Tabs([.. groups.Select(Widgets.Find<Widget>)], first: 1), first: default,
+            column: 350, item => Choose(item, -1, item.Index));
         slots.Bind = FillSlot;
         slots.OnTap(slot => Choose(null, slot, build[slot]));
         slots.OnTap(Add, "AddBtn");
@@ -73,7 +76,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     {
         build = new(hero, App.Preferences);
         (portrait.Look, HeroName.Text) = ("avatar/" + hero.Folder, MenuManager.Localization(hero.HeroName));
-        bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;           // the player may want the same item for several heroes
+        // The player may want the same item for several heroes.
+        bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;
         if (!isFromCabinet)
         {
             ShowDetails(cabinets.InfoOf(build[0]));
@@ -115,7 +119,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         foreach (var part in details.Children) part.Visible = info != null;
         if (info == null) return;
         string description = CommodityTexts.Details(info, !App.Texts.IsLatin);
-        (detailIcon.Look, detailName.Text, price.Text) = ("item/" + info.Index, MenuManager.Localization(info.Name), Numbers.Format(info.Price));
+        (detailIcon.Look, detailName.Text, price.Text) = ("item/" + info.Index, MenuManager.Localization(info.Name),
+            Numbers.Format(info.Price));
         text.Text = description[(description.IndexOf('\n') + 1)..];                 // the name is already shown above
         cabinets.ShowLines(info);
     }
@@ -132,5 +137,6 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         slots.Refresh();
     }
 
-    void ShowButton(bool isEditing) => (isChangePreparation, editing.Visible, change.Visible) = (isEditing, isEditing, !isEditing);
+    void ShowButton(bool isEditing) => (isChangePreparation, editing.Visible, change.Visible) =
+        (isEditing, isEditing, !isEditing);
 }

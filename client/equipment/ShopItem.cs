@@ -19,9 +19,12 @@ public sealed class ShopItem : Component
     public ShopItem(Node button)
     {
         image = button.Find<Widget>("image");
-        (nameTxt, coinsTxt, detailTxt) = (button.FindOrNull("nameTxt") as Widget, button.FindOrNull("coinsTxt") as Widget,
-            button.FindOrNull("detailTxt") as Widget);
-        (mask, aperture, PreOrderIcon) = (button.FindOrNull("mask"), button.FindOrNull("aperture"), button.FindOrNull("PreOrderIcon"));
+        nameTxt = button.FindOrNull("nameTxt") as Widget;
+        coinsTxt = button.FindOrNull("coinsTxt") as Widget;
+        detailTxt = button.FindOrNull("detailTxt") as Widget;
+        mask = button.FindOrNull("mask");
+        aperture = button.FindOrNull("aperture");
+        PreOrderIcon = button.FindOrNull("PreOrderIcon");
     }
 
     public bool IsChosen { set => aperture!.Visible = value; }
@@ -31,7 +34,8 @@ public sealed class ShopItem : Component
     {
         Index = commodity;
         image.Look = "item/" + commodity;
-        if (Node.FindOrNull("cell") is Widget cell) cell.Look = "cell_" + (commodity / 100 % 10) switch { 1 => 0, 2 => 1, _ => 3 };
+        if (Node.FindOrNull("cell") is Widget cell)
+            cell.Look = "cell_" + (commodity / 100 % 10) switch { 1 => 0, 2 => 1, _ => 3 };
     }
 
     public void SetName(string name, int price) => (nameTxt!.Text, coinsTxt!.Text) = (name, Numbers.Format(price));
@@ -41,7 +45,9 @@ public sealed class ShopItem : Component
     /// <summary>Shows a description for a few seconds.</summary>
     public void SetDetailTxt(string text)
     {
-        (detailTxt!.Text, mask!.Visible, showDetailTime) = (text, true, DetailTime);
+        detailTxt!.Text = text;
+        mask!.Visible = true;
+        showDetailTime = DetailTime;
     }
 
     protected override void OnUpdate(float time)

@@ -2,7 +2,9 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>A second client of the same player. It knows only what the server has stored, so it shows the true state.</summary>
+/// <summary>
+/// A second client of the same player. It knows only what the server has stored, so it shows the true state.
+/// </summary>
 static class AnotherDevice
 {
     const int RetryMilliseconds = 10;
@@ -15,16 +17,20 @@ static class AnotherDevice
         Func<App, LoginManager, Task>? arrive = null, Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null)
     {
         string settings = Copy(preferences), keys = Copy(secrets);
-        var (clock, edition, begun) = (DateTimeUtil.Clock, Cloud.Edition, UserManager.Instance.SignedInAt);
+        var clock = DateTimeUtil.Clock;
+        var edition = Cloud.Edition;
+        var begun = UserManager.Instance.SignedInAt;
         GameInstance.StartNew();
         (DateTimeUtil.Clock, Cloud.Edition) = (clock, edition);
-        await using var connection = Cloud.Connection = new(servers) { Interceptor = way ?? (static (_, send) => send()) };
+        await using var connection = Cloud.Connection =
+            new(servers) { Interceptor = way ?? (static (_, send) => send()) };
         using var device = new App(new Preferences(settings), silent: true);
         LocalizationUtil.Use(device.Texts);
         var login = new LoginManager(new(new Secrets(keys)), device.Preferences);
         if (arrive != null) await arrive(device, login);
         else while (!await login.TryAgain()) await Task.Delay(RetryMilliseconds);
-        UserManager.Instance.SignedInAt = begun;         // rewards of a day or season that has ended stay open until the next sign-in
+        // Rewards of a day or season that has ended stay open until the next sign-in.
+        UserManager.Instance.SignedInAt = begun;
         var seen = await look(device);
         await login.SignOut();
         return seen;

@@ -10,14 +10,17 @@ sealed class CrowdScene : Scene
 
     protected override void OnCreate()
     {
-        var heroes = Directory.GetDirectories(Screen.Storage.DataPath.Combine("heroes")).Select(f => Path.GetFileName(f)).Order()
+        var heroes = Directory.GetDirectories(Screen.Storage.DataPath.Combine("heroes"))
+            .Select(f => Path.GetFileName(f)).Order()
             .Concat(["minion_soldier", "minion_mage", "minion_tank", "minion_super"]).ToArray();
         string[] clips = ["walk", "attack", "idle", "skill_1"];
         for (int i = 0; i < 100; i++)
         {
-            var player = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + heroes[i % heroes.Length])) { Flip = i % 2 == 1 };
+            var player = new SpriteClipPlayer(App.PuppetFiles.Get("puppets/" + heroes[i % heroes.Length])) { Flip =
+                i % 2 == 1 };
             player.Play(clips[i % clips.Length], i, loops: true);
-            units.Add((player, new(100 + i % 13 * 144, 170 + i / 13 * 124), heroes[i % heroes.Length].StartsWith("minion") ? .26f : .3f));
+            units.Add((player, new(100 + i % 13 * 144, 170 + i / 13 * 124),
+                heroes[i % heroes.Length].StartsWith("minion") ? .26f : .3f));
         }
     }
 

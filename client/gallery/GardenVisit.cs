@@ -3,7 +3,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>The map without the battle interface, <c>--gallery garden</c>. Bots fight on it. C stops the camera.</summary>
+/// <summary>
+/// The map without the battle interface, <c>--gallery garden</c>. Bots fight on it. C stops the camera.
+/// </summary>
 sealed class GardenVisit : Component
 {
     /// <summary>Seconds of play until the heroes have met.</summary>
@@ -29,7 +31,8 @@ sealed class GardenVisit : Component
     {
         var views = EntityViews.Instance!;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero } hero && hero.GetComponent<HealthBarUpdater>() == null)
+            if (views[i] is CharacterEntityView { Type: UnitType.Hero } hero
+                && hero.GetComponent<HealthBarUpdater>() == null)
                 hero.Attach(new HealthBarUpdater());
         TopDownCameraControllerRoom.Instance!.Target ??= views.Find(GameManager.GetLocalPlayer());
     }

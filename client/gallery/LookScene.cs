@@ -37,6 +37,7 @@ sealed class LookScene(string look) : Scene
     protected override void OnDraw(Painter painter)
     {
         painter.Fill(Root.Bounds, Colours.Parse("#A2D97C"));
-        foreach (var (player, name) in clips) player.Draw(painter, name.Bounds.Position + room * new Vector2(.45f, .88f), scale);
+        foreach (var (player, name) in clips)
+            player.Draw(painter, name.Bounds.Position + room * new Vector2(.45f, .88f), scale);
     }
 }

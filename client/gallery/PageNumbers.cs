@@ -4,21 +4,24 @@ using Velmora.Client.Match;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// Reads the numbers on all pages outside of matches, including pages that are added later. A page that stays open must show the same as a new one,
-/// and a client that has run all day the same as one that has just started.
+/// Reads the numbers on all pages outside of matches, including pages that are added later. A page that stays open must
+/// show the same as a new one, and a client that has run all day the same as one that has just started.
 /// </summary>
 static partial class PageNumbers
 {
     const int Pauses = 4;
 
-    /// <summary>After a match, positions in a ranking may change until the results of all players have been stored.</summary>
+    /// <summary>
+    /// After a match, positions in a ranking may change until the results of all players have been stored.
+    /// </summary>
     const int Attempts = 6;
 
     const float PauseTime = .5f, FrameTime = .05f;
 
     /// <summary>The tables of the pages.</summary>
     public static string[] Pages { get; } =
-        [.. Panel.Tables.Where(static table => Panel.CreateFor(table)!.GetType().Namespace != typeof(GameScene).Namespace)];
+        [.. Panel.Tables.Where(static table => Panel.CreateFor(table)!.GetType()
+            .Namespace != typeof(GameScene).Namespace)];
 
     public static async Task<Panel> Open(App app, string table)
     {
@@ -48,21 +51,29 @@ static partial class PageNumbers
     }
 
     /// <summary>Compares the texts of this client with those of a newly started one.</summary>
-    /// <returns>the number of positions that both have, and the texts that still differ after several attempts</returns>
+    /// <returns>
+    /// the number of positions that both have, and the texts that still differ after several attempts
+    /// </returns>
     public static async Task<(int Compared, Dictionary<string, (string Own, string Anew)> Odd)> Compare(string[] pages,
-        Func<string[], Task<Dictionary<string, string>>> read, Func<string[], Task<Dictionary<string, string>>> readAnew)
+        Func<string[], Task<Dictionary<string, string>>> read,
+        Func<string[], Task<Dictionary<string, string>>> readAnew)
     {
         int compared = 0;
         Dictionary<string, (string Own, string Anew)> odd = [];
-        // Changes by other players have arrived by the next attempt, and texts that depend on time or chance have changed by then.
+        // Changes by other players have arrived by the next attempt, and texts that depend on time or chance have
+        // changed by then.
         for (int i = 0; i < Attempts && pages.Length > 0; i++)
         {
-            var (own, anew, before) = (await read(pages), await readAnew(pages), odd);
+            var own = await read(pages);
+            var anew = await readAnew(pages);
+            var before = odd;
             string[] both = [.. own.Keys.Intersect(anew.Keys)];
             if (i == 0) compared = both.Length;
-            odd = both.Where(place => own[place] != anew[place] && (i == 0 || before.GetValueOrDefault(place) == (own[place], anew[place])))
+            odd = both.Where(place => own[place] != anew[place]
+                && (i == 0 || before.GetValueOrDefault(place) == (own[place], anew[place])))
                 .ToDictionary(static place => place, place => (own[place], anew[place]));
-            pages = [.. pages.Where(page => odd.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
+            pages =
+                [.. pages.Where(page => odd.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
         }
         return (compared, odd);
     }
@@ -77,8 +88,10 @@ static partial class PageNumbers
 
         void Read(Node node, string place)
         {
-            if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;  // tips are chosen at random
-            if (node is Widget { Text: { Length: > 0 } text } && (withWords || IgnoredDigits().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
+            // Tips are chosen at random.
+            if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;
+            if (node is Widget { Text: { Length: > 0 } text }
+                && (withWords || IgnoredDigits().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
             for (int i = 0; i < node.Children.Count; i++) Read(node.Children[i], $"{place}/{node.Children[i].Name}{i}");
         }
     }

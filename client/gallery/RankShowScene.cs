@@ -3,15 +3,19 @@ using Velmora.Client.Ranks;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>Shows everything that a ranked match can do to a rank, one change after the other: <c>--gallery ranks</c>.</summary>
+/// <summary>
+/// Shows everything that a ranked match can do to a rank, one change after the other: <c>--gallery ranks</c>.
+/// </summary>
 sealed class RankShowScene : Scene
 {
     /// <summary>
-    /// One more star, a new level, one star less, one level less, a star saved by points, the highest rank, and a defeat that costs nothing.
+    /// One more star, a new level, one star less, one level less, a star saved by points, the highest rank, and a
+    /// defeat that costs nothing.
     /// </summary>
     static readonly (Rank Before, bool IsWin, int Points)[] matches =
     [
-        (new(11, 2, 64, 1, 11), true, 21), (new(14, 4, 64, 1, 14), true, 21), (new(15, 2, 10, 1, 15), false, 8), (new(7, 0, 10, 1, 9), false, 8),
+        (new(11, 2, 64, 1, 11), true, 21), (new(14, 4, 64, 1, 14), true, 21), (new(15, 2, 10, 1, 15), false, 8),
+        (new(7, 0, 10, 1, 9), false, 8),
         (new(12, 2, 100, 1, 12), false, 20), (new(25, 12, 250, 3, 25), true, 35), (Rank.Initial, false, 8)
     ];
 

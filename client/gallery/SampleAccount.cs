@@ -9,22 +9,26 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>What the sample player has: a little of everything, nothing at all, or long names and high numbers everywhere.</summary>
+/// <summary>
+/// What the sample player has: a little of everything, nothing at all, or long names and high numbers everywhere.
+/// </summary>
 public enum Sample { Usual, Newcomer, Veteran }
 
 /// <summary>
-/// A player with some history, on a server that runs as long as the gallery: friends, some of them online, two friend requests, mails, matches, coins
-/// and vouchers, heirlooms, a pet. Everything that a screen reads or buys is real.
+/// A player with some history, on a server that runs as long as the gallery: friends, some of them online, two friend
+/// requests, mails, matches, coins and vouchers, heirlooms, a pet. Everything that a screen reads or buys is real.
 /// </summary>
 public sealed class SampleAccount : IAsyncDisposable
 {
     // Nickname, rank, stars, and whether the player is online.
     static readonly (string Name, int Rank, int Stars, bool IsThere)[] usual =
-        [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true), ("三花队长", 14, 4, false),
+        [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true),
+            ("三花队长", 14, 4, false),
             ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
 
     static readonly MatchModeType[] modes =
-        [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching, MatchModeType.AIMatching];
+        [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching,
+            MatchModeType.AIMatching];
 
     // Some can be upgraded, and some aren't in a set.
     static readonly (int Id, int Level, int Debris)[] heirlooms =
@@ -64,13 +68,18 @@ public sealed class SampleAccount : IAsyncDisposable
         bool isLong = kind == Sample.Veteran;
         own = isLong ? Long + 'W' : "喵小侠";
         others = kind == Sample.Newcomer ? [] : !isLong ? usual
-            : [.. usual.Select(static (other, i) => other with { Name = Long + (char)('A' + i), Stars = other.Stars * Wealth })];
+            : [.. usual.Select(static (other, i) => other with { Name = Long + (char)('A' + i),
+                Stars = other.Stars * Wealth })];
     }
 
     int Times => kind == Sample.Veteran ? Wealth : 1;
 
-    /// <summary>Texts that aren't the client's own: names, including those in the samples of the tables, and the contents of mails.</summary>
-    public IEnumerable<string> Written => others.Concat(usual).Select(static other => other.Name).Append(own).Concat(mails.Select(static mail => mail.Text));
+    /// <summary>
+    /// Texts that aren't the client's own: names, including those in the samples of the tables, and the contents of
+    /// mails.
+    /// </summary>
+    public IEnumerable<string> Written => others.Concat(usual).Select(static other => other.Name).Append(own)
+        .Concat(mails.Select(static mail => mail.Text));
 
     public VelmoraServer Server => server;
     public LoginManager Login { get; private set; } = null!;
@@ -86,7 +95,8 @@ public sealed class SampleAccount : IAsyncDisposable
 
     /// <summary>Lets the same player look at another device.</summary>
     /// <param name="arrive">see <see cref="AnotherDevice"/>, also for the other parameters</param>
-    internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look, Func<App, LoginManager, Task>? arrive = null,
+    internal Task<T> RunOnOtherDevice<T>(string preferences, Func<App, Task<T>> look,
+        Func<App, LoginManager, Task>? arrive = null,
         Func<Envelope, Func<Task<Response>>, Task<Response>>? way = null) =>
         AnotherDevice.Look(preferences, Keys, [server.Address], device =>
         {
@@ -107,7 +117,8 @@ public sealed class SampleAccount : IAsyncDisposable
             Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, RateLimitFactor = Speed,
             Content = static () => Task.FromResult(GameData.Content)
         }));
-        Cloud.Connection = new(account.server.Address) { RequestTimeout = answerTimeout, Interceptor = road ?? (static (_, send) => send()) };
+        Cloud.Connection = new(account.server.Address) { RequestTimeout = answerTimeout,
+            Interceptor = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
         if (!await account.Login.Start()) throw new InvalidOperationException("the sample account can't sign in");
@@ -115,34 +126,40 @@ public sealed class SampleAccount : IAsyncDisposable
         TapIAP.Instance.Connect(new SimulatedStore(preferences));
         Player.UserName = account.own;
         await account.server.OverwriteRow(Player.ObjectId, (PlayerProfile mine) => mine.nickname = account.own);
-        await account.server.OverwriteRow(Player.ObjectId, (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
+        await account.server.OverwriteRow(Player.ObjectId,
+            (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
         await Task.WhenAll(account.others.Select(account.AddPlayer));
         await account.AcceptFriends();
         Player.isCompletedNoviceGuidance = true;
-        if (kind != Sample.Newcomer) await Task.WhenAll(account.Refill(), account.Play(), Task.Run(account.RecordReplays));
+        if (kind != Sample.Newcomer) await Task.WhenAll(account.Refill(), account.Play(),
+            Task.Run(account.RecordReplays));
         return account;
     }
 
     Task Refill() => Task.WhenAll(Own(), SampleRewards.AddTo(server), Write());
 
     /// <summary>
-    /// Restores what the player may have spent or lost. If it was the player's first week, it isn't any more, and the other way round.
+    /// Restores what the player may have spent or lost. If it was the player's first week, it isn't any more, and the
+    /// other way round.
     /// </summary>
     internal async Task BeginAgain()
     {
         bool isNew = !Player.Account.isfirstWeekRewards;
         foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);
-        await Task.WhenAll([Refill(), .. people.Select(connection => Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))))]);
+        await Task.WhenAll([Refill(), .. people.Select(connection =>
+            Cloud.RunAndLogErrors(() => connection.Request(new AskFriendship(Id: Player.ObjectId))))]);
         await AcceptFriends();
         if (isNew)
-            await server.OverwriteRow(Player.ObjectId, static (Account account) => (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
+            await server.OverwriteRow(Player.ObjectId, static (Account account) =>
+                (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
         await Store.LoadAll();
     }
 
     /// <summary>Accepts the first friend requests.</summary>
     async Task AcceptFriends()
     {
-        foreach (var request in (await Social.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname))
+        foreach (var request in (await Social.QueryFriendRequestList()
+            ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname))
             .Take(Friends - Player.friendInfos.Count))
             Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
@@ -157,14 +174,18 @@ public sealed class SampleAccount : IAsyncDisposable
         var user = await connection.SignIn(DeviceKey.Create(), isNew: true);
         ids[other.Name] = user.Id;
         string face = RandomAvatarData.AddressPrefix + GameData.Heroes[Array.IndexOf(others, other)].Folder;
-        await server.OverwriteRow(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (other.Name, face, 800));
+        await server.OverwriteRow(user.Id,
+            (Account account) => (account.userName, account.userAvatar, account.coin) = (other.Name, face, 800));
         var reached = new Rank(other.Rank, other.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: other.Rank);
-        await server.OverwriteRow(user.Id, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (other.Name, face, reached));
+        await server.OverwriteRow(user.Id,
+            (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (other.Name, face, reached));
         await server.OverwriteRow<PetStories>(user.Id, stories => SamplePet.AddStories(stories, other.Rank));
         await server.OverwriteRow(user.Id,
-            (PlayerProfile person) => (person.nickname, person.avatar, person.win, person.score) = (other.Name, face, 1, 3 + other.Rank % 5));
+            (PlayerProfile person) => (person.nickname, person.avatar, person.win, person.score) =
+                (other.Name, face, 1, 3 + other.Rank % 5));
         await connection.Request(new SetPresence(other.IsThere,
-            new() { ["status"] = (other.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
+            new() { ["status"] = (other.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(),
+                _ => null } }));
         await connection.Request(new AskFriendship(Id: Player.ObjectId));
     }
 
@@ -172,22 +193,30 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         // The last third of the heroes and those on sale are still locked, if they have a price.
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName,
-            hero => hero.Index < GameData.Heroes.Length * 2 / 3 && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
+            hero => hero.Index < GameData.Heroes.Length * 2 / 3
+                && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
         await server.OverwriteRow<Account>(Player.ObjectId, account =>
         {
-            (account.coin, account.cash, account.voucher, account.unlockHero) = (12480 * Times, 900 * Times, 330, heroes);
-            string missing = heroes.First(static hero => !hero.Value).Key;             // a skin for a hero that the player doesn't own yet
-            account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1", missing + "_1"]).ToDictionary(static skin => skin, static _ => true);
+            account.coin = 12480 * Times;
+            account.cash = 900 * Times;
+            account.voucher = 330;
+            account.unlockHero = heroes;
+            // A skin for a hero that the player doesn't own yet.
+            string missing = heroes.First(static hero => !hero.Value).Key;
+            account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1", missing + "_1"]).ToDictionary(static skin => skin,
+                static _ => true);
         });
         await server.OverwriteRow<HeirloomInventory>(Player.ObjectId, gear =>
         {
             gear.keyCount = 95 * Times;
-            gear.infos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+            gear.infos = [.. heirlooms.Select(static piece => new InheritInfo { id = piece.Id, level = piece.Level,
+                debris = piece.Debris })];
             gear.inheritPageInfos[0].ids = [101, 202, 301, 401, 503, 601, 702, 801, 0];
             gear.inheritPageInfos[1].ids = [0, 0, 0, 402, 0, 0, 701, 0, 901];
         });
         var reached = new Rank(Level: 11, Stars: 2, Integral: 85, ConsecutiveWins: 1, MaxLevel: 11);
-        await server.OverwriteRow(Player.ObjectId, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, Player.Avatar, reached));
+        await server.OverwriteRow(Player.ObjectId,
+            (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (own, Player.Avatar, reached));
         await server.OverwriteRow<PetInfo>(Player.ObjectId, home => SamplePet.Furnish(home, Times));
         await server.OverwriteRow<PetStories>(Player.ObjectId, SamplePet.AddStories);
         await Store.LoadAll();
@@ -198,7 +227,8 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         foreach (var (title, text, coins) in mails)
             await server.OverwriteRow(Player.ObjectId,
-                (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = (title, text, coins > 0 ? 1 : 0, $"{coins}"));
+                (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) =
+                    (title, text, coins > 0 ? 1 : 0, $"{coins}"));
     }
 
     async Task Play()
@@ -208,21 +238,30 @@ public sealed class SampleAccount : IAsyncDisposable
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
                 userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name,
-                userId = seat == 0 ? Player.ObjectId : ids[others[(seat + i) % others.Length].Name], heroGuid = Hero(i + seat),
+                userId = seat == 0 ? Player.ObjectId : ids[others[(seat + i) % others.Length].Name],
+                heroGuid = Hero(i + seat),
                 kda = $"{seat + i}/{seat}/{9 - seat}",
-                equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000,
+                equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat,
+                sufferDamage = 7000,
                 coin = 6100 - 300 * seat, level = 12 - seat % 3,
                 damagePercentVal = .3f, sufferDamagePercentVal = .3f, coinPercentVal = .3f
             }).ToArray();
             string match = await server.OverwriteRow("", (MatchHistoryDetails all) =>
             {
-                (all.totalScore, all.TeamA, all.TeamB) = ("23/17", PlayerInfo.Join(team[..3]), PlayerInfo.Join(team[3..]));
+                all.totalScore = "23/17";
+                all.TeamA = PlayerInfo.Join(team[..3]);
+                all.TeamB = PlayerInfo.Join(team[3..]);
                 (all.winTeam, all.gameDuration) = (i % 2, 780 + 40 * i);
             });
             await server.OverwriteRow(Player.ObjectId, (MatchHistoryEntry line) =>
             {
-                (line.userName, line.competitionInfoId, line.heroGuid, line.type) = (Player.UserName, match, Hero(i), modes[i % modes.Length].ToString());
-                (line.isFinish, line.isWin, line.isMvp, line.kda, line.equipmentId) = (true, i % 2 == 0, i % 3 == 0, team[0].kda, team[0].equipmentId);
+                (line.userName, line.competitionInfoId, line.heroGuid, line.type) =
+                    (Player.UserName, match, Hero(i), modes[i % modes.Length].ToString());
+                line.isFinish = true;
+                line.isWin = i % 2 == 0;
+                line.isMvp = i % 3 == 0;
+                line.kda = team[0].kda;
+                line.equipmentId = team[0].equipmentId;
                 (line.gameDuration, line.score) = (780 + 40 * i, 12 - i);
             });
         }
@@ -233,7 +272,8 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>Records the beginning of two matches between bots.</summary>
     void RecordReplays()
     {
-        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
+        ReplayDataManager.folderPath = Path.Combine(folder.FullName, "Replay");
+        ReplayDataManager.supportReplay = true;
         for (int seed = 1; seed <= 2; seed++)
         {
             var config = LocalMatch.Settings(MatchModeType.CreateRoom, 0, seed, "zh-CN");

@@ -8,19 +8,25 @@ static class SamplePet
     public static void Furnish(PetInfo home, int times)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
-        (home.diamond, home.goldfish, home.silverfish, home.homeLevel, home.homeGrowthValue) = (12, 1340 * times, 265 * times, 2, 22000);
+        home.diamond = 12;
+        home.goldfish = 1340 * times;
+        home.silverfish = 265 * times;
+        home.homeLevel = 2;
+        home.homeGrowthValue = 22000;
         home.petCatInfos =
         [
             new()
             {
-                level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62, bookStage = [2, 2, 2, 1],
+                level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62,
+                bookStage = [2, 2, 2, 1],
                 foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now }
             }
         ];
         var finds = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63),
             ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) };
         home.collections = [.. finds.Select(
-            static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })];
+            static find => new PetCollectionInfo { code = find.Item1, value = find.Item2,
+                rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })];
     }
 
     /// <summary>Adds the stories of the player's own cat.</summary>
@@ -29,13 +35,16 @@ static class SamplePet
         long now = DateTimeUtil.GetSecondsTimestamp();
         stories.meowFriendCircles =
         [
-            new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust", collectionValue = 20 },
-            new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle", collectionValue = 180, isNew = true }
+            new() { catId = 0, outingEventId = 8, timeStamp = now - 100_000, collectionCode = "crust",
+                collectionValue = 20 },
+            new() { catId = 0, outingEventId = 21, timeStamp = now - 70, collectionCode = "bottle",
+                collectionValue = 180, isNew = true }
         ];
     }
 
     /// <summary>Adds a story of a friend's cat: a race over the roofs.</summary>
     /// <param name="number">gives each friend's story a different time</param>
     public static void AddStories(PetStories stories, int number) =>
-        stories.meowFriendCircles = [new() { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) }];
+        stories.meowFriendCircles = [new() { outingEventId = 13,
+            timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) }];
 }

@@ -10,8 +10,10 @@ namespace Velmora.Client.Gallery;
 /// Script commands in addition to those of <see cref="ScriptPlayer"/>:
 /// <code>
 /// 1    account                  # prints the player's account as the server has it
-/// 2    go home                  # or "go match": a practice match with the first hero; "go match lizi" chooses another one
-/// 2    fight 7 330              # a match of six bots with seed 7, after 330 seconds of play; "fight 7 330 Solo" for another mode
+/// 2    go home                  # or "go match": a practice match with the first hero; "go match lizi" chooses another
+/// one
+/// 2    fight 7 330              # a match of six bots with seed 7, after 330 seconds of play; "fight 7 330 Solo" for
+/// another mode
 /// 3    panel shop               # opens the panel with this table, or closes it if it is open
 /// 4    gallery menu more        # a single screen in one of its states, like "./play --gallery menu --state more"
 /// 5    lang es                  # changes the language for everything that is shown from now on
@@ -24,25 +26,32 @@ static class ScriptCommands
     {
         script.Commands["account"] = static words => _ = Cloud.RunAndLogErrors(PrintAccount);
         script.Commands["go"] = where => app.Scenes.Load(
-            where is ["match", ..] ? LocalMatch.CreateScene(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice, 0, seed: 7) : new MainMenu());
+            where is ["match", ..] ? LocalMatch.CreateScene(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice,
+                0, seed: 7) : new MainMenu());
         script.Commands["fight"] = words => app.Scenes.Load(Fight(app, words));
         script.Commands["panel"] =
-            name => Switch(Panel.GetOrCreate(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"unknown panel: \"{name[0]}\""));
-        script.Commands["gallery"] = screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
+            name => Switch(Panel.GetOrCreate(app.Scenes.All[^1], name[0])
+                ?? throw new KeyNotFoundException($"unknown panel: \"{name[0]}\""));
+        script.Commands["gallery"] =
+            screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
         script.Commands["lang"] = language => app.Texts.Language = language[0];
         script.Commands["memory"] = static _ => PrintMemory();
     }
 
-    /// <summary>Creates a match between bots. Ladder matches need a person, so there the player of the first hero stands still.</summary>
+    /// <summary>
+    /// Creates a match between bots. Ladder matches need a person, so there the player of the first hero stands still.
+    /// </summary>
     static GameScene Fight(App app, string[] words)
     {
         var mode = Enum.Parse<MatchModeType>(words.ElementAtOrDefault(2) ?? nameof(MatchModeType.AIMatching));
-        return LocalMatch.CreateScene(mode == MatchModeType.LadderMatching ? Hero(null) : null, mode, 0, int.Parse(words[0]), app.Texts.Language,
+        return LocalMatch.CreateScene(mode == MatchModeType.LadderMatching ? Hero(null) : null, mode, 0,
+            int.Parse(words[0]), app.Texts.Language,
             int.Parse(words[1]));
     }
 
     static HeroInfo Hero(string? folder) =>
-        GameData.Heroes.FirstOrDefault(hero => folder == null || hero.Folder == folder) ?? throw new KeyNotFoundException($"unknown hero: \"{folder}\"");
+        GameData.Heroes.FirstOrDefault(hero => folder == null || hero.Folder == folder)
+            ?? throw new KeyNotFoundException($"unknown hero: \"{folder}\"");
 
     static async Task PrintAccount()
     {
@@ -56,7 +65,8 @@ static class ScriptCommands
     }
 
     /// <summary>
-    /// Returns free memory between the graphics driver's allocations to the system. Their number depends on the order of all allocations so far.
+    /// Returns free memory between the graphics driver's allocations to the system. Their number depends on the order
+    /// of all allocations so far.
     /// </summary>
     [DllImport("libc")] static extern int malloc_trim(nuint keep);
 

@@ -14,10 +14,12 @@ public sealed class LocalReplay : Component
     ReplaySession session = null!;
     bool hasDiverged, isOver;
 
-    LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> sums) => (this.setup, this.log, this.sums) = (setup, log, sums);
+    LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> sums) =>
+        (this.setup, this.log, this.sums) = (setup, log, sums);
 
     /// <param name="folder">
-    /// the folder of the replay. If it contains no data, today's data are used. If it contains no checksums, the replay isn't verified.
+    /// the folder of the replay. If it contains no data, today's data are used. If it contains no checksums, the replay
+    /// isn't verified.
     /// </param>
     /// <exception cref="InvalidDataException">The replay can't be played. The message is a single line.</exception>
     public static LocalReplay Read(string folder)
@@ -29,9 +31,11 @@ public sealed class LocalReplay : Component
                 ? GameData.Content : Content.Load(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
             using var file = File.OpenRead(FileOf(ReplayDataManager.Replay));
             var log = TickLog.Load(file, new MatchRules(), out byte[] config);
-            return new(content.NewMatch(config), log, sums == null ? [] : JsonSerializer.Deserialize<Dictionary<int, ulong>>(sums)!);
+            return new(content.NewMatch(config), log,
+                sums == null ? [] : JsonSerializer.Deserialize<Dictionary<int, ulong>>(sums)!);
         }
-        catch (Exception error) when (error is IOException or UnauthorizedAccessException or JsonException or DataException)
+        catch (Exception error)
+            when (error is IOException or UnauthorizedAccessException or JsonException or DataException)
         {
             throw new InvalidDataException(error.Message, error);
         }
@@ -43,13 +47,16 @@ public sealed class LocalReplay : Component
     /// <summary>Plays the replay from the beginning. The selection of heroes is skipped.</summary>
     public void Play(App app)
     {
-        var session = new ReplaySession(setup, log) { ShouldSkip = static frame => frame.Global.Status < GamePlayStatus.Prepare };
+        var session = new ReplaySession(setup, log) { ShouldSkip = static frame =>
+            frame.Global.Status < GamePlayStatus.Prepare };
         var again = new LocalReplay(setup, log, sums) { session = session };
         session.TickClosed += again.Compare;
         var scene = new GameScene(session);
         scene.Root.Attach(again);
-        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED, e => session.Speed = scene.World.TimeScale = ((FloatData)e.eventParams!).value));
-        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SLIDER, e => session.JumpTo(((FloatData)e.eventParams!).value)));
+        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SPEED,
+            e => session.Speed = scene.World.TimeScale = ((FloatData)e.eventParams!).value));
+        scene.Root.Attach(new Listener(EventTypeName.REPLAY_SLIDER,
+            e => session.JumpTo(((FloatData)e.eventParams!).value)));
         app.Scenes.Load(scene);
     }
 
@@ -58,10 +65,13 @@ public sealed class LocalReplay : Component
     {
         if (isOver || !session.IsOver) return;
         isOver = true;
-        if (session.Verified.Global.Status < GamePlayStatus.Finished) MessagesUI.AddTo(Scene).AddMessage("录像到这里就结束了", "", MessageLevel.None);
+        if (session.Verified.Global.Status < GamePlayStatus.Finished)
+            MessagesUI.AddTo(Scene).AddMessage("录像到这里就结束了", "", MessageLevel.None);
     }
 
-    /// <summary>Logs the first difference from the original match, which another version with other rules may cause.</summary>
+    /// <summary>
+    /// Logs the first difference from the original match, which another version with other rules may cause.
+    /// </summary>
     void Compare(Frame frame)
     {
         if (hasDiverged || !sums.TryGetValue(frame.Tick, out ulong sum) || sum == frame.Checksum()) return;

@@ -4,20 +4,25 @@ using Velmora.Sim;
 namespace Velmora.Client.History;
 
 /// <summary>
-/// Shows rows of old matches. Other versions of the client may have written them, with other heroes and equipment; unknown ones stay empty.
+/// Shows rows of old matches. Other versions of the client may have written them, with other heroes and equipment;
+/// unknown ones stay empty.
 /// </summary>
 static class MatchRows
 {
-    public static void ShowHero(this Widget image, long heroGuid) => image.Look = GameData.HeroOf(heroGuid) is { } hero ? "bust/" + hero.Folder : "";
+    public static void ShowHero(this Widget image, long heroGuid) =>
+        image.Look = GameData.HeroOf(heroGuid) is { } hero ? "bust/" + hero.Folder : "";
 
     /// <summary>Fills the equipment slots of a row.</summary>
     /// <param name="ids">commodity numbers, separated by "/"</param>
     public static void ShowEquipment(this Node row, string ids)
     {
-        string[] icons = [.. ids.Split('/').Select(static id => int.TryParse(id, NumberStyles.None, CultureInfo.InvariantCulture, out int index) ? index : 0)
-            .Where(static index => index > 0).Select(static index => GameData.ShopEquipment.Any(info => info.Index == index) ? "item/" + index : "")];
+        string[] icons = [.. ids.Split('/').Select(static id =>
+            int.TryParse(id, NumberStyles.None, CultureInfo.InvariantCulture, out int index) ? index : 0)
+            .Where(static index => index > 0).Select(static index =>
+                GameData.ShopEquipment.Any(info => info.Index == index) ? "item/" + index : "")];
         var slots = row.Find<ScrollList>("equipImgs");
-        (slots.Count, slots.Bind) = (Inventory.MAX_ITEMS, (slot, i) => slot.Find<Widget>("item").Look = i < icons.Length ? icons[i] : "");
+        slots.Count = Inventory.MAX_ITEMS;
+        slots.Bind = (slot, i) => slot.Find<Widget>("item").Look = i < icons.Length ? icons[i] : "";
         slots.Refresh();
     }
 

@@ -3,7 +3,9 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.History;
 
-/// <summary>The latest matches of a player. A tap opens the details. Players can hide their own matches from others.</summary>
+/// <summary>
+/// The latest matches of a player. A tap opens the details. Players can hide their own matches from others.
+/// </summary>
 public sealed class PlayerRecordView() : Panel("history", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int MaxMatches = 50;
@@ -14,7 +16,9 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     [Id] readonly Widget toggle0 = null!, hideRecordToggle = null!;
     List<Row> records = [];
 
-    /// <summary>The player whose matches are shown, and the one who was requested; "" for the signed-in player.</summary>
+    /// <summary>
+    /// The player whose matches are shown, and the one who was requested; "" for the signed-in player.
+    /// </summary>
     string userId = "", wanted = "";
     int loads;
 
@@ -39,7 +43,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnTapAsync(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Player.hideRecord, static isOn => Store.SetUserCustomPermissions(isOn)));
+        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Player.hideRecord,
+            static isOn => Store.SetUserCustomPermissions(isOn)));
     }
 
     /// <summary>Opens the matches of this player.</summary>
@@ -68,8 +73,10 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         int load = ++loads;
         userId = player;
         Fill([]);
-        bool isHidden = player != Player.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.hideRecord;
-        var found = isHidden ? [] : await LoadingOverlay.Load(Node, () => Store.GetCompetitionRecord(player, MaxMatches, 0));
+        bool isHidden = player != Player.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions
+            && permissions.hideRecord;
+        var found = isHidden ? [] : await LoadingOverlay.Load(Node,
+            () => Store.GetCompetitionRecord(player, MaxMatches, 0));
         if (load != loads || IsDestroyed) return;
         if (found == null) userId = "";
         else
@@ -99,7 +106,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         result.Style = result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) };
         row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
         row.Find<Widget>("kdaTxt").Text = PlayerText.ToSingleLine(match.kda.Replace("/", " / "));
-        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(DateTimeUtil.Local(record.UpdatedAt), DateTimeUtil.GetLocalTime());
+        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(DateTimeUtil.Local(record.UpdatedAt),
+            DateTimeUtil.GetLocalTime());
         row.ShowEquipment(match.equipmentId);
         row.Find("detailBtn").Visible = match.isFinish;
     }
@@ -107,7 +115,9 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     async Task ShowDetail(Row record)
     {
         string player = userId;
-        var match = await LoadingOverlay.For(Node, Store.GetCompetitionInfo(record.As<MatchHistoryEntry>().competitionInfoId));
-        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) ShowToast("暂无详细信息");
+        var match = await LoadingOverlay.For(Node,
+            Store.GetCompetitionInfo(record.As<MatchHistoryEntry>().competitionInfoId));
+        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match)))
+            ShowToast("暂无详细信息");
     }
 }

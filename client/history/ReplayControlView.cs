@@ -8,7 +8,8 @@ public sealed class ReplayControlView : Component
 {
     static readonly float[] speeds = [.5f, 1, 1.5f, 2, 3, 4];
 
-    [Id] readonly Widget pause = null!, pauseButtonTxt = null!, speedDropdown = null!, played = null!, knob = null!, reload = null!, leave = null!;
+    [Id] readonly Widget pause = null!, pauseButtonTxt = null!, speedDropdown = null!, played = null!, knob = null!,
+        reload = null!, leave = null!;
     [Id("slider")] readonly Widget bar = null!;
     Slider slider = null!;
     int chosen = 1;
@@ -64,7 +65,9 @@ public sealed class ReplayControlView : Component
     public void OnReload() => Scene.Root.GetComponent<LocalReplay>()?.Play(App);
 
     void Show() =>
-        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), Numbers.FormatDecimal(speed, "0.##") + "×");
+        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"),
+            Numbers.FormatDecimal(speed, "0.##") + "×");
 
-    void Send(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
+    void Send(string name, float value) =>
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 }

@@ -41,17 +41,23 @@ public static class ReplayDataManager
 
     /// <summary>The folders of all replays, newest first. Their names are times of equal length.</summary>
     public static string[] Replays => !Directory.Exists(folderPath) ? []
-        : [.. Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null).OrderDescending(StringComparer.Ordinal)];
+        : [.. Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null)
+            .OrderDescending(StringComparer.Ordinal)];
 
     /// <summary>Returns the local time at which a replay was saved; null if the folder isn't a replay.</summary>
     public static DateTime? TimeOf(string folder) =>
-        Path.GetFileName(folder) is { Length: > Seconds } name && long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)
-            ? DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(long.Parse(name.AsSpan(0, Seconds), CultureInfo.InvariantCulture)).UtcDateTime) : null;
+        Path.GetFileName(folder) is { Length: > Seconds } name
+            && long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)
+            ? DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(long.Parse(name.AsSpan(0, Seconds),
+                CultureInfo.InvariantCulture)).UtcDateTime) : null;
 
-    /// <summary>Saves a match that the player leaves. Does nothing if the match has been saved already, or has never begun.</summary>
+    /// <summary>
+    /// Saves a match that the player leaves. Does nothing if the match has been saved already, or has never begun.
+    /// </summary>
     public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
     {
-        if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game || !running.Value.TryGetValue(game, out var sums)) return;
+        if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game
+            || !running.Value.TryGetValue(game, out var sums)) return;
         running.Value.Remove(game);
         try
         {
@@ -64,12 +70,14 @@ public static class ReplayDataManager
     /// <returns>false if an older replay must be deleted first</returns>
     static bool TrySave(Session game, SortedDictionary<int, ulong> sums, string extension)
     {
-        const long Full = 8 << 20;                              // the disk counts as full below this number of free bytes
-        string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture)), unfinished = folder + ".new";
+        const long Full = 8 << 20;                            // the disk counts as full below this number of free bytes
+        string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture));
+        string unfinished = folder + ".new";
         try
         {
             Directory.CreateDirectory(unfinished);
-            using (var file = File.Create(FileOf(Replay))) game.Recording.Save(file, ((RuntimeConfig)game.Setup.Config).ToByteArray());
+            using (var file = File.Create(FileOf(Replay)))
+                game.Recording.Save(file, ((RuntimeConfig)game.Setup.Config).ToByteArray());
             File.WriteAllText(FileOf(Db), PackedData);
             if (sums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(sums));
             Directory.Move(unfinished, folder);

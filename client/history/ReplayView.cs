@@ -13,7 +13,8 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     protected override void OnCreate()
     {
         content.Bind = (row, i) =>
-            row.Find<Widget>("nameTxt").Text = ReplayDataManager.TimeOf(folders[i])!.Value.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
+            row.Find<Widget>("nameTxt").Text = ReplayDataManager.TimeOf(folders[i])!.Value.ToString("MM-dd HH:mm",
+                CultureInfo.InvariantCulture);
         content.OnTapAsync(i => OnReplay(folders[i]), "replayBtn");
         content.OnTap(i => OnDelete(folders[i]), "deleteBtn");
     }
@@ -49,7 +50,8 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     {
         if (isReading) return;
         try { Directory.Delete(folder, recursive: true); }
-        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { Engine.Log.Error(error.Message); }
+        catch (Exception error)
+            when (error is IOException or UnauthorizedAccessException) { Engine.Log.Error(error.Message); }
         UpdateList();
     }
 }

@@ -5,10 +5,12 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client;
 
 /// <summary>
-/// Signs the player in and loads their records into <see cref="UserManager"/>. This happens in the background, and players can start without a
-/// server. Code that needs the records waits for them, and continues on the main thread when an attempt has succeeded:
+/// Signs the player in and loads their records into <see cref="UserManager"/>. This happens in the background, and
+/// players can start without a server. Code that needs the records waits for them, and continues on the main thread
+/// when an attempt has succeeded:
 /// <code>
-/// if (await LoginManager.WaitForPlayer(this)) Lay(UserManager.Instance.customLayout);     // false if the component is gone or nobody signs in
+/// if (await LoginManager.WaitForPlayer(this)) Lay(UserManager.Instance.customLayout);     // false if the component is
+/// gone or nobody signs in
 /// </code>
 /// </summary>
 public sealed partial class LoginManager(SignIn device, Preferences preferences)

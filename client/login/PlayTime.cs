@@ -8,7 +8,8 @@ namespace Velmora.Client;
 /// </summary>
 public static class PlayTime
 {
-    public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050, IdentityWithheld = 9002;
+    public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050,
+        IdentityWithheld = 9002;
     const int OldestChild = 7;
 
     static readonly PerGame<App?> app = new();

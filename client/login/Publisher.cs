@@ -101,7 +101,8 @@ public static class Publisher
             case "InitOruSdkSuccess": Log.Message("init talvent sdk Success"); break;
             case "InitOruSdkFail": Log.Message("init talvent sdk Fail"); break;
             case "LoginOruFail": Log.Message("Login talvent Fail"); break;
-            case "OnLogoutVesk" or "OnLogoutOru": await LoginManager.Instance!.Logout(app, isThirdPartyExit: true); break;
+            case "OnLogoutVesk" or "OnLogoutOru": await LoginManager.Instance!.Logout(app,
+                isThirdPartyExit: true); break;
             case "LoginVeskSuccess": await Enter("vesk", Read(text)); break;
             case "LoginOruSuccess":
                 var player = Read(text);

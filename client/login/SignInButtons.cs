@@ -48,7 +48,8 @@ sealed class SignInButtons(Node row) : Component
     {
         "tapLogin" => edition.Channel == "tap",
         "qqLogin" or "wxLogin" => edition is { Channel: "tap", IsRegionCN: true },
-        "googleLogin" or "facebookLogin" or "appleLogin" => edition is { Channel: "tap" or "google" or "kestrane", IsRegionCN: false },
+        "googleLogin" or "facebookLogin" or "appleLogin" => edition is { Channel: "tap" or "google" or "kestrane",
+            IsRegionCN: false },
         "veskLogin" => edition.Channel == "vesk",
         _ => edition.Channel == "oru",
     };

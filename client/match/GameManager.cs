@@ -46,14 +46,17 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>Leaves the match at the player's request.</summary>
-    /// <param name="back">the room in which the player's team searched for this match; null to return to the main menu</param>
+    /// <param name="back">
+    /// the room in which the player's team searched for this match; null to return to the main menu
+    /// </param>
     public static void Leave(App app, ReturnPlan? back = null)
     {
         GameLobby.Instance.Leave(back);
         if (MatchSimulation.Session is { } match)
         {
             ReplayDataManager.ExportDialogReplayAndDB(match);
-            if (match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching && ServerMatch.IdOf(match) is { Length: > 0 } left)
+            if (match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching
+                && ServerMatch.IdOf(match) is { Length: > 0 } left)
                 Outbox.Instance.Post(new LeaveMatch(left), "");
         }
         app.Scenes.Load(GameScene.Next());
@@ -83,7 +86,9 @@ public sealed partial class GameManager : Component
         return player != null && frame.IsLocal(player->Player.Slot);
     }
 
-    /// <summary>Returns the local player's team, even while they look at the far end of the map and their hero isn't predicted.</summary>
+    /// <summary>
+    /// Returns the local player's team, even while they look at the far end of the map and their hero isn't predicted.
+    /// </summary>
     public static int GetLocalEntityTeamID()
     {
         if (MatchSimulation.Predicted is not { } frame) return 0;
@@ -107,12 +112,15 @@ public sealed partial class GameManager : Component
         }
     }
 
-    /// <summary>Returns a player's name without markup. On the ladder, players are anonymous: 1 to 3 and 4 to 6.</summary>
+    /// <summary>
+    /// Returns a player's name without markup. On the ladder, players are anonymous: 1 to 3 and 4 to 6.
+    /// </summary>
     public static string NameOf(Frame frame, EntityRef hero)
     {
         ref readonly var player = ref frame.Get<PlayerData>(hero);
         return frame.Config.MatchModeType != MatchModeType.LadderMatching ? RichText.Escape(player.Nickname.ToString())
-            : MenuManager.Localization("天梯玩家") + Numbers.Format((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
+            : MenuManager.Localization("天梯玩家")
+                + Numbers.Format((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
     }
 
     /// <summary>Returns the view of an entity, or null.</summary>

@@ -6,12 +6,13 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The scene of a match. It runs the simulation, draws the battlefield, and shows the interface on top. Components of the whole match are attached to
-/// "Canvas", those of a single unit to its <see cref="EntityView"/>.
+/// The scene of a match. It runs the simulation, draws the battlefield, and shows the interface on top. Components of
+/// the whole match are attached to "Canvas", those of a single unit to its <see cref="EntityView"/>.
 /// </summary>
 public sealed class GameScene(Session session) : Scene
 {
-    static readonly PerGame<Func<Scene>> next = new(static () => static () => throw new InvalidOperationException("GameScene.Next isn't set"));
+    static readonly PerGame<Func<Scene>> next =
+        new(static () => static () => throw new InvalidOperationException("GameScene.Next isn't set"));
 
     /// <summary>Creates the scene that follows a match. Set once when the client starts.</summary>
     public static Func<Scene> Next { get => next.Value; set => next.Value = value; }
@@ -26,7 +27,8 @@ public sealed class GameScene(Session session) : Scene
     {
         RunningMatches.Add(session);
         ReplayDataManager.CollectChecksums(session);
-        World = Root.Add(new World { Grow = Vector2.One, Size = Stage.DesignSize, Anchor = Vector2.Zero, Pivot = Vector2.Zero });
+        World = Root.Add(new World { Grow = Vector2.One, Size = Stage.DesignSize, Anchor = Vector2.Zero,
+            Pivot = Vector2.Zero });
         World.Ground = new(World, App.Art);
         World.Add(new FogEffect { Size = Root.Size });
         World.Attach(new TopDownCameraController());
@@ -37,7 +39,8 @@ public sealed class GameScene(Session session) : Scene
         Canvas = Root.Add(App.Screens.Build("hud"));
         Canvas.Ids = ["Canvas", .. Canvas.Ids];
         // The table contains a sample fight for previews. The real one replaces it.
-        foreach (string sample in (string[])["world", "calm", "calmBars", "fight", "fightBars"]) Canvas.FindOrNull(sample)?.Destroy();
+        foreach (string sample in (string[])["world", "calm", "calmBars", "fight", "fightBars"])
+            Canvas.FindOrNull(sample)?.Destroy();
         Canvas.Attach(new GameManager());
         MatchComponents.AttachTo(this);
     }
@@ -54,11 +57,13 @@ public sealed class GameScene(Session session) : Scene
     }
 
     /// <summary>
-    /// Closing the window doesn't leave a running match. A finished or lost one is saved as a replay, however the player leaves it.
+    /// Closing the window doesn't leave a running match. A finished or lost one is saved as a replay, however the
+    /// player leaves it.
     /// </summary>
     protected override void OnDestroy()
     {
-        if (RunningMatches.Current == session && (session.DisconnectReason != null || session.Verified.Global.Status == GamePlayStatus.Finished))
+        if (RunningMatches.Current == session
+            && (session.DisconnectReason != null || session.Verified.Global.Status == GamePlayStatus.Finished))
             ReplayDataManager.ExportDialogReplayAndDB(session);
         if (GameLobby.Instance.State is LobbyState.Match) session.ReserveSeat();
         RunningMatches.Shutdown(session);

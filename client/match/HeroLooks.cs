@@ -13,16 +13,21 @@ public static class HeroLooks
         foreach (var hero in GameData.Heroes)
         {
             folders[hero.Prototype.Id] = hero.Folder;
-            for (int i = 0; i < hero.Skins.Length; i++) folders[hero.Skins[i].Prototype.Id] = HeroCollection.GetArtName(hero, i + 1);
+            for (int i = 0; i < hero.Skins.Length; i++)
+                folders[hero.Skins[i].Prototype.Id] = HeroCollection.GetArtName(hero, i + 1);
         }
         return folders;
     });
 
-    /// <summary>Returns the name of a hero's drawing: the hero's folder, with a suffix for a skin. Null if the prototype isn't a hero.</summary>
+    /// <summary>
+    /// Returns the name of a hero's drawing: the hero's folder, with a suffix for a skin. Null if the prototype isn't a
+    /// hero.
+    /// </summary>
     public static string? FindDrawing(long prototype) => folders.Value.GetValueOrDefault(prototype);
 
     public static string FolderOf(EntityRef hero) =>
-        MatchSimulation.Predicted is { } frame && frame.Has<View>(hero) ? FindDrawing(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
+        MatchSimulation.Predicted is { } frame && frame.Has<View>(hero)
+            ? FindDrawing(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
 
     /// <param name="skill">0 to 2, or 3 for the passive skill</param>
     public static string OfSkill(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";

@@ -14,7 +14,8 @@ public static class LocalMatch
 
     /// <param name="hero">the player's hero; null for a match between bots, one of which the camera follows</param>
     /// <param name="played">seconds of play to skip before the match is shown</param>
-    public static GameScene CreateScene(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN", int played = 0)
+    public static GameScene CreateScene(HeroInfo? hero, MatchModeType mode, int team, int seed,
+        string language = "zh-CN", int played = 0)
     {
         var config = Settings(mode, hero == null ? 0 : 1, seed, language);
         config.GameNetMode = GameNetMode.Local;
@@ -27,16 +28,19 @@ public static class LocalMatch
 
     static void Skip(LocalSession session, int played)
     {
-        while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global && (global.Status != GamePlayStatus.Game || global.GameTime < played))
+        while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global
+            && (global.Status != GamePlayStatus.Game || global.GameTime < played))
             session.RunTick();
-        session.Update(0);                                     // delivers the events of the skipped ticks before anybody subscribes
+        session.Update(0);                         // delivers the events of the skipped ticks before anybody subscribes
     }
 
     /// <summary>Starts practice or the tutorial. Neither needs other players or a server.</summary>
     public static Session StartPractice(MatchModeType mode, int played, string language)
     {
         var config = Settings(mode, 1, Random.Shared.Next(), language);
-        (config.GameNetMode, config.LobbyTime, config.TotalField) = (GameNetMode.Local, RuntimeConfig.ChoosingTime, played);
+        config.GameNetMode = GameNetMode.Local;
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        config.TotalField = played;
         (config.PlayersCount, config.AiPlayerCount) = (1, 0);
         return new LocalSession(GameData.Content.NewMatch(config), 0);
     }
@@ -49,36 +53,50 @@ public static class LocalMatch
         return new(new LocalSession(GameData.Content.NewMatch(config), 0));
     }
 
-    /// <summary>Fills a ladder match with players. Its seats can't be given to bots, which only stand in for absent players.</summary>
+    /// <summary>
+    /// Fills a ladder match with players. Its seats can't be given to bots, which only stand in for absent players.
+    /// </summary>
     static void FillLadder(LocalSession session, HeroInfo hero, int team)
     {
         var heroes = GameData.Heroes.Where(h => h != hero).ToArray();
         Random.Shared.Shuffle(heroes);
         var players = Enumerable.Range(0, (int)session.Verified.Config.PlayersCount)
-            .Select(slot => slot == 0 ? Player(hero, team) : Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName)).ToArray();
+            .Select(slot => slot == 0 ? Player(hero, team)
+                : Player(heroes[slot], slot < 3 ? team : 1 - team, heroes[slot].HeroName)).ToArray();
         for (int slot = 0; slot < players.Length; slot++) session.SendRecord(slot, players[slot] with { Lock = false });
         session.TickClosed += frame =>
         {
             if (frame.Global.Status != GamePlayStatus.Lobby) return;
             for (int slot = 0; slot < players.Length; slot++)
-                if (frame.GetPlayerData(slot) is { IsBanPick: true, Lock: false }) session.SendRecord(slot, players[slot]);
+                if (frame.GetPlayerData(slot) is { IsBanPick: true, Lock: false })
+                    session.SendRecord(slot, players[slot]);
         };
     }
 
-    /// <summary>Returns the settings of a match for a number of players who have chosen their heroes already. Bots get the other seats.</summary>
+    /// <summary>
+    /// Returns the settings of a match for a number of players who have chosen their heroes already. Bots get the other
+    /// seats.
+    /// </summary>
     internal static RuntimeConfig Settings(MatchModeType mode, int people, int seed, string language)
     {
         var config = GameData.Content.NewConfig();
         int size = MatchMode.Of(mode).TeamSize;
-        (config.Seed, config.MatchModeType, config.LanguagesCode) = (seed, mode, language);
-        (config.TeamSize, config.PlayersCount, config.Playground) = (size, 2 * size, mode == MatchModeType.Practice);
-        (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (2 * size - people, true, (Fp)0.5);
+        config.Seed = seed;
+        config.MatchModeType = mode;
+        config.LanguagesCode = language;
+        config.TeamSize = size;
+        config.PlayersCount = 2 * size;
+        config.Playground = mode == MatchModeType.Practice;
+        config.AiPlayerCount = 2 * size - people;
+        config.IsFillAi = true;
+        config.LobbyTime = (Fp)0.5;
         return config;
     }
 
     internal static RuntimePlayer Player(HeroInfo hero, int team, string? name = null) => new()
     {
         TeamID = team, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true,
-        IsConfirmStartGame = true, Nickname = name ?? MenuManager.Localization("你"), UserId = UserManager.Instance.ObjectId,
+        IsConfirmStartGame = true, Nickname = name ?? MenuManager.Localization("你"),
+        UserId = UserManager.Instance.ObjectId,
     };
 }

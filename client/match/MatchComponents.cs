@@ -7,10 +7,12 @@ namespace Velmora.Client.Match;
 static class MatchComponents
 {
     /// <summary>Whether the match has tutorial lessons. A replay of the tutorial has none.</summary>
-    public static bool HasLessons => MatchSimulation.ModeType == MatchModeType.NoviceGuidance && !MatchSimulation.IsWatching;
+    public static bool HasLessons => MatchSimulation.ModeType == MatchModeType.NoviceGuidance
+        && !MatchSimulation.IsWatching;
 
     /// <summary>
-    /// Attaches what exists once per match, such as controls, panels and sounds. If a component lacks its widgets, only that one is missing.
+    /// Attaches what exists once per match, such as controls, panels and sounds. If a component lacks its widgets, only
+    /// that one is missing.
     /// </summary>
     public static void AttachTo(GameScene scene)
     {
@@ -54,9 +56,12 @@ static class MatchComponents
         if (HasLessons) By(NoviceGuidanceGameView.AddTo);
 
         void By(Action<GameScene> add) => ErrorReporter.RunGuarded(add.Method.DeclaringType!.Name, () => add(scene));
-        void On(string widget, Component part) => ErrorReporter.RunGuarded(part, () => canvas.Find(widget).Attach(part));
-        // Panels are attached from the start: their buttons are on the battle screen, and most also work while they are closed.
-        void Add(Panel panel, string host = "Canvas") => ErrorReporter.RunGuarded(panel, () => Panel.AddTo(scene, panel, canvas.Find(host)));
+        void On(string widget, Component part) =>
+            ErrorReporter.RunGuarded(part, () => canvas.Find(widget).Attach(part));
+        // Panels are attached from the start: their buttons are on the battle screen, and most also work while they are
+        // closed.
+        void Add(Panel panel, string host = "Canvas") =>
+            ErrorReporter.RunGuarded(panel, () => Panel.AddTo(scene, panel, canvas.Find(host)));
     }
 
     /// <summary>Attaches the components of a unit or skill object, whose entity must exist in the frame.</summary>
@@ -100,7 +105,8 @@ static class MatchComponents
         view.Attach(new ProjectileSize());
         view.Attach(new AutoSwitchAnimation());
         foreach (var component in LookComponent.Of(view.Player!.Puppet)) view.Attach(component);
-        if (PooledEntityView.KindOf(view.Player.Puppet) == EffectKind.Area && view.GetComponent<ScaleWithCollider>() == null)
+        if (PooledEntityView.KindOf(view.Player.Puppet) == EffectKind.Area
+            && view.GetComponent<ScaleWithCollider>() == null)
             view.Attach(new ScaleWithCollider());
     }
 }

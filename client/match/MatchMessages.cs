@@ -25,7 +25,9 @@ public sealed partial class GameManager
         _ = SubscribeToChat();
     }
 
-    /// <summary>Subscribes to chat messages. Signing in may take longer than the start of the match, or even the whole match.</summary>
+    /// <summary>
+    /// Subscribes to chat messages. Signing in may take longer than the start of the match, or even the whole match.
+    /// </summary>
     async Task SubscribeToChat()
     {
         await LoginManager.PlayerLoaded;
@@ -50,15 +52,18 @@ public sealed partial class GameManager
 
     void OnMessageBroadcast(in EventMessageBroadcast e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
-        bool isSameTeam = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner), isAll = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner))
+            return;
+        bool isSameTeam = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner);
+        bool isAll = e.InputMessage.TeamType == (int)InputMessageTeamType.All;
         if (!isAll && !isSameTeam) return;
         ShowMessage(frame, e.Owner, e.InputMessage, isSameTeam, isAll);
     }
 
     void ShowMessage(Frame frame, EntityRef owner, in InputMessageData message, bool isSameTeam, bool isAll)
     {
-        if (signalView == null || Estoppel.Contains(owner) || UserManager.Instance.HasBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
+        if (signalView == null || Estoppel.Contains(owner)
+            || UserManager.Instance.HasBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
         string portrait = "avatar/" + HeroLooks.FolderOf(owner);
         switch ((InputMessageType)message.Type)
         {
@@ -79,7 +84,8 @@ public sealed partial class GameManager
         }
     }
 
-    void Speak(string line) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, line), this);
+    void Speak(string line) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, line),
+        this);
 
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {
@@ -98,7 +104,8 @@ public sealed partial class GameManager
 
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner))
+            return;
         // Both teams may have the same hero, so the name shows whose player it is.
         signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner),
             $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
@@ -107,7 +114,8 @@ public sealed partial class GameManager
     void OnSurrenderMessage(in EventSurrenderMessage e)
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
-        signalView?.ShowQuickMessage(null, MenuManager.Localization(e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输"));
+        signalView?.ShowQuickMessage(null,
+            MenuManager.Localization(e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输"));
     }
 
     void OnSurrender(in EventSurrender e)
@@ -131,7 +139,8 @@ public sealed partial class GameManager
 
     void OnRaise(in EventRaise e)
     {
-        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner))
+            return;
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
         signalView?.ShowMessage(
             $"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "

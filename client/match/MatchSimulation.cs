@@ -22,7 +22,9 @@ public static class MatchSimulation
     /// <summary>Whether the player watches a replay or somebody else's match, and follows a hero there.</summary>
     public static bool IsWatching => Mode is RunMode.Replay or RunMode.Spectating;
 
-    /// <summary>The predicted frame, for drawing. Fetch it for each use, because the session swaps its two frames.</summary>
+    /// <summary>
+    /// The predicted frame, for drawing. Fetch it for each use, because the session swaps its two frames.
+    /// </summary>
     public static Frame? Predicted => Session?.Predicted;
 
     /// <summary>The verified frame, for decisions.</summary>

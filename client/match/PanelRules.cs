@@ -59,7 +59,8 @@ public sealed partial class GameManager
     }
 
     /// <summary>Shows or hides a panel. If it is missing, the others still work.</summary>
-    void Show(string part, bool isShown) => ErrorReporter.RunGuarded(part, () => Scene.Root.Find(part).Visible = isShown);
+    void Show(string part, bool isShown) =>
+        ErrorReporter.RunGuarded(part, () => Scene.Root.Find(part).Visible = isShown);
 
     void ShowPanels(Frame frame)
     {
@@ -75,12 +76,16 @@ public sealed partial class GameManager
         foreach (var panel in HideObjects)
         {
             panel.Visible = !isWatching || panel.Ids.Contains("SpectatingRevertHideObjects");
-            if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;         // invisible, but it still moves the camera
+            // Invisible, but it still moves the camera.
+            if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;
         }
         SlideIn();
     }
 
-    /// <summary>Slides each panel in from its edge. The controls come up together, because the player may have moved them anywhere.</summary>
+    /// <summary>
+    /// Slides each panel in from its edge. The controls come up together, because the player may have moved them
+    /// anywhere.
+    /// </summary>
     void SlideIn()
     {
         var calls = Scene.Root.Find("signalView");

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Phrases;
 
-/// <summary>Lets players choose and order the emoticons for matches. They can only choose those that they own.</summary>
+/// <summary>
+/// Lets players choose and order the emoticons for matches. They can only choose those that they own.
+/// </summary>
 public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emoticons)
 {
     const float Faded = .4f;
@@ -11,9 +13,12 @@ public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emotico
     protected override string Catalogue => "replaceableEmoticonContent";
 
     protected override bool IsLocked(int id) =>
-        EmoticonList.GetEmoticonInfo(id) is not { } info || !UserManager.Instance.unlockEmoticon.GetValueOrDefault(info.Key);
+        EmoticonList.GetEmoticonInfo(id) is not { } info
+            || !UserManager.Instance.unlockEmoticon.GetValueOrDefault(info.Key);
 
-    /// <summary>The player's own emoticons in the order of the packs, followed by the locked ones in reverse order.</summary>
+    /// <summary>
+    /// The player's own emoticons in the order of the packs, followed by the locked ones in reverse order.
+    /// </summary>
     protected override IEnumerable<int> Offer()
     {
         int[] all = [.. EmoticonList.All.Select(info => info.index)];

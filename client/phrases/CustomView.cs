@@ -1,7 +1,8 @@
 namespace Velmora.Client.Phrases;
 
 /// <summary>Lets players choose what they can say in a match: messages on one page, emoticons on the other.</summary>
-public sealed class CustomView() : Panel("phrases", "CustomView", opens: static sounds => sounds.PlayEnterGameRoomSound())
+public sealed class CustomView() : Panel("phrases", "CustomView",
+    opens: static sounds => sounds.PlayEnterGameRoomSound())
 {
     [Id] readonly Widget defaultBtn = null!, editBtn = null!, cancelBtn = null!, confirmBtn = null!;
     CustomSchemeView[] pages = [];

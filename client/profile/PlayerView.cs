@@ -5,7 +5,8 @@ namespace Velmora.Client.Profile;
 /// <summary>
 /// The profile of a player, with the match history behind the second tab. Opened from the home screen, it shows the
 /// player's own profile.
-/// <code>Panel.GetOrCreate&lt;PlayerView&gt;(Scene).Show(friend.User.Id, friend.User.Avatar, friend.User.Nickname);</code>
+/// <code>Panel.GetOrCreate&lt;PlayerView&gt;(Scene).Show(friend.User.Id, friend.User.Avatar,
+/// friend.User.Nickname);</code>
 /// </summary>
 public sealed class PlayerView() : Panel("profile", opens: static sounds => sounds.PlayCommonButtonClick())
 {

@@ -4,7 +4,8 @@ namespace Velmora.Client.Rewards;
 
 /// <summary>
 /// Shows the rewards that a player has received. Heroes and skins get a stage of their own afterwards.
-/// <code>Panel.GetOrCreate&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300), RewardInfo.Experience(100));</code>
+/// <code>Panel.GetOrCreate&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300),
+/// RewardInfo.Experience(100));</code>
 /// It only displays them: the player already owns them. A hero chest is the exception, see
 /// <see cref="ChestChooseView"/>.
 /// </summary>

@@ -6,7 +6,8 @@ namespace Velmora.Client.Settings;
 /// cref="PlayerSettings"/> is stored on the server, for all devices of the player.
 /// </summary>
 public class SettingView(string table)
-    : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+    : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     public const string SoundValue = "LAST-SOUND-VALUE", MusicValue = "LAST-MUSIC-VALUE";
     const string SoundSwitch = "last-soundToggleEnable", MusicSwitch = "last-musicToggleEnable";
@@ -30,20 +31,25 @@ public class SettingView(string table)
         Link(group, QQLink, 1);
         volumes =
         [
-            new(this, Widgets.Find("music"), MusicValue, MusicSwitch, value => NotifyChanged(EventTypeName.MUSIC_VALUE_SLIDER, value)),
+            new(this, Widgets.Find("music"), MusicValue, MusicSwitch,
+                value => NotifyChanged(EventTypeName.MUSIC_VALUE_SLIDER, value)),
             new(this, Widgets.Find("sound"), SoundValue, SoundSwitch, value => App.Sound.Volume = value),
         ];
         choices =
         [
             Switch("portraitLock", "LAST-PORTRAIT-LOCK", 0, EventTypeName.CHANGE_PORTRAIT_LOCK),
-            OneOf(["attackPercent", "attackValue"], "LAST-AUTO-ATTACK-MODE", 2, EventTypeName.CHANGE_AUTO_ATTACK_MODE, from: 1),
+            OneOf(["attackPercent", "attackValue"], "LAST-AUTO-ATTACK-MODE", 2, EventTypeName.CHANGE_AUTO_ATTACK_MODE,
+                from: 1),
             Switch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
-            OneOf(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0, EventTypeName.CHANGE_ANALOG_MODE),
+            OneOf(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0,
+                EventTypeName.CHANGE_ANALOG_MODE),
             Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
             Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, max: 2),
         ];
-        foreach (var choice in typeof(PlayerSettings).GetFields().Where(static field => field.FieldType == typeof(bool)))
-            Widgets.FindOrNull(choice.Name)?.Attach(new AccountSwitch("switch", () => choice.GetValue(Store.GetOwn<PlayerSettings>()) is true,
+        foreach (var choice in typeof(PlayerSettings).GetFields()
+            .Where(static field => field.FieldType == typeof(bool)))
+            Widgets.FindOrNull(choice.Name)?.Attach(new AccountSwitch("switch",
+                () => choice.GetValue(Store.GetOwn<PlayerSettings>()) is true,
                 isOn => Store.SaveFields<PlayerSettings>(new() { [choice.Name] = isOn })));
     }
 
@@ -79,13 +85,16 @@ public class SettingView(string table)
     public float GetInternalSetting(string key, float other) => App.Preferences.GetFloat(key, other);
     public void SetInternalSetting(string key, float value) => App.Preferences.SetFloat(key, value);
 
-    internal void NotifyChanged(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
+    internal void NotifyChanged(string name, float value) =>
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 
     /// <summary>The volumes on this device, for screens that have no such settings.</summary>
     public static float GetSoundVolume(App app) => Volume.Load(app.Preferences, SoundValue, SoundSwitch);
     public static float GetMusicVolume(App app) => Volume.Load(app.Preferences, MusicValue, MusicSwitch);
-    public static void SaveSoundVolume(App app, float value) => Volume.Save(app.Preferences, SoundValue, SoundSwitch, value);
-    public static void SaveMusicVolume(App app, float value) => Volume.Save(app.Preferences, MusicValue, MusicSwitch, value);
+    public static void SaveSoundVolume(App app, float value) =>
+        Volume.Save(app.Preferences, SoundValue, SoundSwitch, value);
+    public static void SaveMusicVolume(App app, float value) =>
+        Volume.Save(app.Preferences, MusicValue, MusicSwitch, value);
 
     public void Init()
     {
@@ -97,7 +106,8 @@ public class SettingView(string table)
     {
         foreach (var volume in volumes) volume.Show();
         foreach (var choice in choices) choice.Show();
-        version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";               // other players can search for this ID
+        // Other players can search for this ID.
+        version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";
         base.Open();
         Widgets.ToFront();                  // also above the tutorial
     }

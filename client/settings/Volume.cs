@@ -34,9 +34,13 @@ sealed class Volume
     bool IsOn => view.App.Preferences.GetInt(switchKey, 1) == 1;
     float Value => Load(view.App.Preferences, key, switchKey);
 
-    public static float Load(Preferences preferences, string key, string switchKey) => preferences.GetInt(switchKey, 1) == 1 ? preferences.GetFloat(key, 1) : 0;
+    public static float Load(Preferences preferences, string key, string switchKey) =>
+        preferences.GetInt(switchKey, 1) == 1 ? preferences.GetFloat(key, 1) : 0;
 
-    /// <summary>Stores a volume for screens without a switch. It is switched on, because players who move the slider want to hear it.</summary>
+    /// <summary>
+    /// Stores a volume for screens without a switch. It is switched on, because players who move the slider want to
+    /// hear it.
+    /// </summary>
     public static void Save(Preferences preferences, string key, string switchKey, float value)
     {
         preferences.SetFloat(key, value);

@@ -36,7 +36,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
         else if (kind == "Wire") WriteWire(code, type);
-        else if (kind == "Rules") WriteRules(code, type, (INamedTypeSymbol)found.Attributes[0].ConstructorArguments[0].Value!);
+        else if (kind == "Rules")
+            WriteRules(code, type, (INamedTypeSymbol)found.Attributes[0].ConstructorArguments[0].Value!);
         else WriteRecord(code, type, found.Attributes[0], kind);
         return code.ToString();
     }
@@ -45,14 +46,17 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         var raised = kind == "Event" ? attribute : null;
         var fields = type.GetMembers().OfType<IFieldSymbol>().Where(f => !f.IsStatic && !f.IsConst).ToArray();
-        code.Append("unsafe partial struct ").Append(type.Name).Append(raised != null ? " : IRecord, IFrameEvent" : " : IRecord").Append("\n{\n");
+        code.Append("unsafe partial struct ").Append(type.Name)
+            .Append(raised != null ? " : IRecord, IFrameEvent" : " : IRecord").Append("\n{\n");
         string order = kind == "Component" ? ", " + attribute.ConstructorArguments[0].Value : "";
-        code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members()").Append(order).Append(");\n\n");
+        code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members()")
+            .Append(order).Append(");\n\n");
         WriteCommon(code, type);
         code.Append("    static ShapeMember[] Members()\n    {\n        ").Append(type.Name)
             .Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
         foreach (var field in fields)
-            code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ")
+            code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.")
+                .Append(Escape(field.Name)).Append(" - at), ")
                 .Append(ShapeOf(field.Type))
                 .Append(IsSetting(field) ? "),\n" : ", false),\n");
         code.Append("        ];\n    }\n");
@@ -62,8 +66,10 @@ public sealed class RecordGenerator : IIncrementalGenerator
                     .Append(" needs a summary for people who set it in data. If only the match writes it, mark it [State].\n");
         if (raised != null)
         {
-            string Is(string mark) => raised.NamedArguments.Any(a => a.Key == mark && a.Value.Value is true) ? "true" : "false";
-            code.Append("\n    static int IFrameEvent.Id => ").Append(raised.ConstructorArguments[0].Value).Append(";\n");
+            string Is(string mark) => raised.NamedArguments.Any(a => a.Key == mark && a.Value.Value is true)
+                ? "true" : "false";
+            code.Append("\n    static int IFrameEvent.Id => ").Append(raised.ConstructorArguments[0].Value)
+                .Append(";\n");
             code.Append("    static bool IFrameEvent.IsSynced => ").Append(Is("Synced")).Append(";\n");
             code.Append("    static bool IFrameEvent.Lasts => ").Append(Is("Lasts")).Append(";\n");
         }
@@ -71,44 +77,56 @@ public sealed class RecordGenerator : IIncrementalGenerator
         if (raised == null) return;
 
         string name = type.Name.StartsWith("Event") ? type.Name.Substring(5) : type.Name;
-        code.Append("\nstatic partial class EventRaising\n{\n    public static void ").Append(name).Append("(this in Events events");
+        code.Append("\nstatic partial class EventRaising\n{\n    public static void ").Append(name)
+            .Append("(this in Events events");
         foreach (var field in fields) code.Append(", ").Append(Full(field.Type)).Append(' ').Append(Lower(field.Name));
         code.Append(") =>\n        events.Frame.Raise(new ").Append(type.Name).Append(" { ");
         code.Append(string.Join(", ", fields.Select(f => Escape(f.Name) + " = " + Lower(f.Name)))).Append(" });\n}\n");
     }
 
-    static bool IsSetting(IFieldSymbol field) => !IsMarked(field, "State") && !IsMarked(field, "Unread") && !IsMarked(field.ContainingType, "State");
+    static bool IsSetting(IFieldSymbol field) =>
+        !IsMarked(field, "State") && !IsMarked(field, "Unread") && !IsMarked(field.ContainingType, "State");
 
-    static bool IsMarked(ISymbol symbol, string mark) => symbol.GetAttributes().Any(a => a.AttributeClass?.ToDisplayString() == Prefix + mark + "Attribute");
+    static bool IsMarked(ISymbol symbol, string mark) =>
+        symbol.GetAttributes().Any(a => a.AttributeClass?.ToDisplayString() == Prefix + mark + "Attribute");
 
     static bool IsExplained(IFieldSymbol field) =>
-        field.DeclaringSyntaxReferences[0].GetSyntax().FirstAncestorOrSelf<FieldDeclarationSyntax>()?.GetLeadingTrivia().ToFullString()
+        field.DeclaringSyntaxReferences[0].GetSyntax().FirstAncestorOrSelf<FieldDeclarationSyntax>()?.GetLeadingTrivia()
+            .ToFullString()
             .Contains("<summary>") == true;
 
     static void WriteUnion(StringBuilder code, INamedTypeSymbol type)
     {
-        var members = type.GetMembers().OfType<IPropertySymbol>().Where(p => p.ReturnsByRef && p.IsPartialDefinition).ToArray();
-        code.Append("[StructLayout(LayoutKind.Explicit)]\nunsafe partial struct ").Append(type.Name).Append(" : IRecord\n{\n");
+        var members = type.GetMembers().OfType<IPropertySymbol>().Where(p => p.ReturnsByRef && p.IsPartialDefinition)
+            .ToArray();
+        code.Append("[StructLayout(LayoutKind.Explicit)]\nunsafe partial struct ").Append(type.Name)
+            .Append(" : IRecord\n{\n");
         code.Append("    [FieldOffset(0)] int tag;\n");
         foreach (var member in members)
-            code.Append("    [FieldOffset(8)] ").Append(Full(member.Type)).Append(" _").Append(member.Name).Append(";\n");
+            code.Append("    [FieldOffset(8)] ").Append(Full(member.Type)).Append(" _").Append(member.Name)
+                .Append(";\n");
         code.Append("\n    /// <summary>The number of the active member, 0 = none.</summary>\n    public readonly int Field => tag;\n\n");
         for (int i = 0; i < members.Length; i++)
-            code.Append("    public const int ").Append(members[i].Name.ToUpperInvariant()).Append(" = ").Append(i + 1).Append(";\n");
+            code.Append("    public const int ").Append(members[i].Name.ToUpperInvariant()).Append(" = ").Append(i + 1)
+                .Append(";\n");
         foreach (var member in members)
         {
             string name = member.Name.ToUpperInvariant();
-            code.Append("\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name).Append("\n    {\n        get\n        {\n");
-            code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _").Append(member.Name)
+            code.Append("\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name)
+                .Append("\n    {\n        get\n        {\n");
+            code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _")
+                .Append(member.Name)
                 .Append(" = default;\n                tag = ").Append(name).Append(";\n            }\n");
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
         foreach (var member in WithoutRule(type, members))
-            code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name).Append(": none of its methods mentions ")
+            code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name)
+                .Append(": none of its methods mentions ")
                 .Append(member.Name.ToUpperInvariant()).Append('\n');
         code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
         foreach (var member in members)
-            code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type)).Append("),\n");
+            code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type))
+                .Append("),\n");
         code.Append("    ]);\n\n");
         WriteCommon(code, type);
         code.Append("}\n");
@@ -120,7 +138,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     /// </summary>
     static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
     {
-        var named = new HashSet<string>(type.DeclaringSyntaxReferences.SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>()
+        var named = new HashSet<string>(type.DeclaringSyntaxReferences.SelectMany(part =>
+            part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>()
             .Select(name => name.Identifier.Text));
         var without = members.Where(member => !named.Contains(member.Name.ToUpperInvariant())).ToArray();
         return without.Length < members.Length ? without : [];
@@ -128,10 +147,13 @@ public sealed class RecordGenerator : IIncrementalGenerator
 
     static void WriteRules(StringBuilder code, INamedTypeSymbol type, INamedTypeSymbol names)
     {
-        code.Append(type.IsReadOnly ? "readonly " : "").Append(type.IsRefLikeType ? "ref " : "").Append("partial struct ").Append(type.Name);
-        code.Append("\n{\n    void Run(").Append(Full(names)).Append(" name)\n    {\n        switch (name)\n        {\n");
+        code.Append(type.IsReadOnly ? "readonly " : "").Append(type.IsRefLikeType ? "ref " : "")
+            .Append("partial struct ").Append(type.Name);
+        code.Append("\n{\n    void Run(").Append(Full(names))
+            .Append(" name)\n    {\n        switch (name)\n        {\n");
         foreach (var name in names.GetMembers().OfType<IFieldSymbol>().Where(f => f.IsConst))
-            code.Append("            case ").Append(Full(names)).Append('.').Append(name.Name).Append(": ").Append(name.Name).Append("(); break;\n");
+            code.Append("            case ").Append(Full(names)).Append('.').Append(name.Name).Append(": ")
+                .Append(name.Name).Append("(); break;\n");
         code.Append("        }\n    }\n}\n");
     }
 
@@ -139,10 +161,12 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         code.Append("partial ").Append(type.IsRecord ? "record " : "class ").Append(type.Name)
             .Append(" : IWire\n{\n    public void Serialize(BitStream stream)\n    {\n");
-        var fields = type.GetMembers().OfType<IFieldSymbol>().Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public);
+        var fields = type.GetMembers().OfType<IFieldSymbol>()
+            .Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public);
         foreach (var field in fields)
             code.Append("        stream.")
-                .Append(field.Type.TypeKind != TypeKind.Enum ? "Serialize" : IsMarked(field, "Byte") ? "SerializeByte" : "SerializeEnum")
+                .Append(field.Type.TypeKind != TypeKind.Enum ? "Serialize"
+                    : IsMarked(field, "Byte") ? "SerializeByte" : "SerializeEnum")
                 .Append("(ref ").Append(field.Name).Append(");\n");
         code.Append("    }\n}\n");
     }
@@ -155,14 +179,18 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         string full = Full(type);
         if (type is INamedTypeSymbol { TypeKind: TypeKind.Enum } e)
-            return "Shapes." + (e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64 ? "Flags" : "Enum") + "<" + full + ">()";
-        if (type is INamedTypeSymbol { IsGenericType: true } g && g.ContainingNamespace.ToDisplayString() + "." == Prefix)
+            return "Shapes." + (e.EnumUnderlyingType!.SpecialType == SpecialType.System_Int64 ? "Flags" : "Enum") + "<"
+                + full + ">()";
+        if (type is INamedTypeSymbol { IsGenericType: true } g
+            && g.ContainingNamespace.ToDisplayString() + "." == Prefix)
         {
             var a = g.TypeArguments;
             if (g.Name == "ListOf") return "Shapes.List<" + Full(a[0]) + ">(" + ShapeOf(a[0]) + ")";
-            if (g.Name == "MapOf") return "Shapes.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", " + ShapeOf(a[1]) + ")";
+            if (g.Name == "MapOf") return "Shapes.Map<" + Full(a[0]) + ", " + Full(a[1]) + ">(" + ShapeOf(a[0]) + ", "
+                + ShapeOf(a[1]) + ")";
             if (g.Name == "AssetRef") return "Shapes.Asset<" + Full(a[0]) + ">()";
-            if (g.Name.StartsWith("Array")) return "Shapes.Array<" + full + ">(" + g.Name.Substring(5) + ", " + ShapeOf(a[0]) + ")";
+            if (g.Name.StartsWith("Array"))
+                return "Shapes.Array<" + full + ">(" + g.Name.Substring(5) + ", " + ShapeOf(a[0]) + ")";
         }
         return "Shapes.Of<" + full + ">()";
     }

@@ -121,7 +121,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             var host = await RunningHost;
             return await ask(host.Services.GetRequiredService<IGrainFactory>().Get<T>(key));
         }
-        catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException
+        catch (Exception exception)
+            when (exception is OrleansException or TimeoutException or OperationCanceledException
             or ObjectDisposedException)
         {
             throw new CloudException(CloudError.TryLater, "another server is taking over: " + exception.Message);
@@ -226,7 +227,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     static IEnumerable<SiloAddress> Others(IHost host) =>
-        Active(host).Where(address => !address.Equals(host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress));
+        Active(host)
+            .Where(address => !address.Equals(host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress));
 
     static IEnumerable<SiloAddress> Active(IHost host) =>
         Members(host).CurrentSnapshot.Members.Where(static member => member.Value.Status == SiloStatus.Active)
@@ -257,7 +259,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             {
                 known.Remove(address);
                 if (!ends && !address.Equals(here))
-                    GetMonitor(address).ReportMissing("it doesn't respond. Its rooms and matches continue on the others");
+                    GetMonitor(address)
+                        .ReportMissing("it doesn't respond. Its rooms and matches continue on the others");
                 ServerLost?.Invoke(address.ToParsableString());
             }
         }
@@ -377,7 +380,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 await host.Services.GetRequiredService<IGrainFactory>().Get<IServerMessenger>(here).Ping();
                 return;
             }
-            catch (Exception exception) when (exception is OrleansException or TimeoutException or OperationCanceledException)
+            catch (Exception exception)
+                when (exception is OrleansException or TimeoutException or OperationCanceledException)
             {
                 await Task.Delay(pingTimeout, cancellation);
             }

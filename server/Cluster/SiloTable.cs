@@ -48,7 +48,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             CloudJson.Read<ClusterRow>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(Data));
     }
 
-    static readonly string find = $"select revision, data from record where class = '{ClusterRow.Class}' and id = 'all'";
+    static readonly string find =
+        $"select revision, data from record where class = '{ClusterRow.Class}' and id = 'all'";
 
     static readonly TimeSpan memberLifetime = TimeSpan.FromMinutes(10), pollInterval = TimeSpan.FromMilliseconds(200);
 
@@ -134,7 +135,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             string[] awaited = known.All.Count == 0 ? [known.First] : [.. members.Select(static one => one.Name)];
             string[] present = await database.GetConnectedMachines();
             IPEndPoint[] others =
-                [.. members.Where(one => present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint)];
+                [.. members.Where(one => present.Contains(one.Name))
+                    .Select(static one => one.Read().SiloAddress.Endpoint)];
             if (others.FirstOrDefault(other => IsLoopback(other) != IsLoopback(here)) is { } odd)
                 throw new IOException($"One server reaches the database from {(IsLoopback(here) ? here : odd)}, where the others can't call it. "
                     + "Set Host= to the database's name in the network on that machine, too, not to localhost");

@@ -55,7 +55,8 @@ sealed class SqliteDatabase : Database
 
     public override string Name { get; }
 
-    public override string? ExplainOutage(Exception exception) => (exception.GetBaseException() as SqliteException)?.SqliteErrorCode switch
+    public override string? ExplainOutage(Exception exception) =>
+        (exception.GetBaseException() as SqliteException)?.SqliteErrorCode switch
     {
         Full => "its disk is full",
         Unreadable => "its disk doesn't work, or is full",

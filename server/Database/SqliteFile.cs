@@ -28,7 +28,8 @@ sealed class SqliteFile(string file, string address)
         File.Move(file, aside);
         foreach (string rest in (string[])["-wal", "-shm"])
             if (File.Exists(file + rest)) File.Move(file + rest, aside + rest);
-        string backupAddress = new SqliteConnectionStringBuilder { DataSource = BackupPath, Pooling = false }.ToString();
+        string backupAddress = new SqliteConnectionStringBuilder { DataSource = BackupPath,
+            Pooling = false }.ToString();
         if (!File.Exists(BackupPath) || !await IsIntact(backupAddress)) return new(aside, null);
         var backupTime = File.GetLastWriteTime(BackupPath);
         File.Copy(BackupPath, file);

@@ -127,7 +127,8 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
         }
         catch (DbException exception)
         {
-            log.LogWarning(exception, "Player accounts can't be read. Hero selection uses the data from the start of the match");
+            log.LogWarning(exception,
+                "Player accounts can't be read. Hero selection uses the data from the start of the match");
             return null;
         }
     }

@@ -11,7 +11,8 @@ namespace Velmora.Server;
 /// <param name="Room">The ID of the room in which the match has begun.</param>
 sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats,
     string Rules = "", int Moves = 0,
-    byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false, Guid Room = default) : IRow
+    byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false,
+    Guid Room = default) : IRow
 {
     public static string Class => "_Match";
 

@@ -127,7 +127,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, PlayerAct
             }
             catch (Exception exception) when (exception is DbException or CloudException)
             {
-                log.LogWarning(exception, "The result of match {Match} can't be stored yet. The server tries again later",
+                log.LogWarning(exception,
+                    "The result of match {Match} can't be stored yet. The server tries again later",
                     result.Match);
                 return exception is CloudException { IsTransient: false };
             }

@@ -12,13 +12,15 @@ sealed partial class RowStore
         work.QueryFirst<StoredRow>($"{StoredRow.SelectFrom<T>()} and id = @id", new { id });
 
     public static async Task<bool> Has<T>(UnitOfWork work, string id) where T : IRow =>
-        await work.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and id = @id", new { id }) > 0;
+        await work.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and id = @id",
+            new { id }) > 0;
 
     public static async Task<bool> Remove<T>(UnitOfWork work, string id) where T : IRow =>
         await work.Execute($"delete from record where class = '{T.Class}' and id = @id", new { id }) > 0;
 
     public static Task<int> Count<T>(UnitOfWork work, string owner) where T : IRow =>
-        work.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and owner = @owner", new { owner });
+        work.QueryFirst<int>($"select count(*) from record where class = '{T.Class}' and owner = @owner",
+            new { owner });
 
     /// <summary>Returns all rows of an owner, the oldest first.</summary>
     public static Task<StoredRow[]> GetAll<T>(UnitOfWork work, string owner) where T : IRow =>

@@ -21,7 +21,8 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
     public async Task<bool> Write(UnitOfWork work)
     {
         await Write(work, Testers.Class, edition.TestUsers, Fields.FromRow(new Testers()), follows: false);
-        await Write(work, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()), follows: false);
+        await Write(work, ChatModerators.Class, edition.ChatManagers, Fields.FromRow(new ChatModerators()),
+            follows: false);
         await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
         var tasks = Read("online/tasks.json").AsObject();
         string unusedTask = sells ? TaskConstants.NoCard : TaskConstants.MonthlyCard;
@@ -73,7 +74,8 @@ sealed class SeedRows(RowStore store, string data, Edition edition, bool sells)
             foreach (var one in pack.emoticons) prices.emoticonVoucher[one.Key] = one.vouchers;
         }
         list[nameof(prices.emoticonPacks)] = JsonSerializer.SerializeToNode(prices.emoticonPacks, CloudJson.Options);
-        list[nameof(prices.emoticonVoucher)] = JsonSerializer.SerializeToNode(prices.emoticonVoucher, CloudJson.Options);
+        list[nameof(prices.emoticonVoucher)] = JsonSerializer.SerializeToNode(prices.emoticonVoucher,
+            CloudJson.Options);
         list[nameof(prices.heroPrice)] = JsonSerializer.SerializeToNode(prices.heroPrice, CloudJson.Options);
         list[nameof(prices.heroVoucher)] = JsonSerializer.SerializeToNode(prices.heroVoucher, CloudJson.Options);
         list[nameof(prices.skins)] = JsonSerializer.SerializeToNode(prices.skins, CloudJson.Options);

@@ -88,7 +88,8 @@ sealed class TeamDraw
             {
                 case <= 3: Assign(player.Id, 0); break;
                 case 4: AssignIfFree(player.Id, coin ? 1 : 0, 2); break;
-                case 5 when two.Ids.Length == 0: AssignIfFree(player.Id, GetRank(player.Id) == last ? 0 : 1, TeamSize); break;
+                case 5 when two.Ids.Length == 0: AssignIfFree(player.Id, GetRank(player.Id) == last ? 0 : 1,
+                    TeamSize); break;
                 case 5: AssignIfFree(player.Id, one.Sum <= two.Sum ? 1 : 0, TeamSize); break;
                 default: AssignIfFree(player.Id, coin ? 1 : 0, TeamSize); break;
             }

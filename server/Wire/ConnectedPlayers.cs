@@ -83,7 +83,8 @@ sealed class ConnectedPlayers
             client.Account = account;
             client.Nickname = user.Nickname;
             client.Session = session;
-            connections.GetOrAdd(account, static _ => new(concurrencyLevel: 1, capacity: 1))[client.ConnectionId] = client;
+            connections.GetOrAdd(account, static _ => new(concurrencyLevel: 1, capacity: 1))[client.ConnectionId] =
+                client;
             if (!hasPlayed) NewPlayers.Add(account, client.IpAddress);
         }
     }

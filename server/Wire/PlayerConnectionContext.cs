@@ -86,7 +86,8 @@ sealed class PlayerConnectionContext : ConnectionContext, IDuplexPipe, IConnecti
             using var timeout = new CancellationTokenSource(closeTimeout);
             try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, timeout.Token); }
             catch (Exception exception)
-                when (exception is WebSocketException or IOException or OperationCanceledException) { }     // the client is gone already
+                // The client is gone already.
+                when (exception is WebSocketException or IOException or OperationCanceledException) { }
         };
     }
 

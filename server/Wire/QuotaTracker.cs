@@ -62,7 +62,8 @@ sealed class QuotaTracker(TimeProvider clock, double speed = 1)
     {
         int count = NewPlayers.CountAtAddressOf(account);
         if (count <= 0) return 0;
-        return Math.Max(1, count * quota.GuaranteedShare * quota.PerAccount!.Value.PerSecond / quota.PerAddress!.Value.PerSecond);
+        return Math.Max(1,
+            count * quota.GuaranteedShare * quota.PerAccount!.Value.PerSecond / quota.PerAddress!.Value.PerSecond);
     }
 
     /// <summary>

@@ -151,7 +151,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         catch (Exception exception)
         {
             log.LogError(ServerLog.CausedByPlayers, exception, "{Request} from {Account} failed after {Time:0} ms",
-                envelope.Name, client.Account ?? "an unknown client", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+                envelope.Name, client.Account ?? "an unknown client", Stopwatch.GetElapsedTime(start)
+                    .TotalMilliseconds);
             var code = database.IsTransient(exception) ? CloudError.TryLater : CloudError.InternalError;
             return CreateError(new(code, "internal server error"));
         }

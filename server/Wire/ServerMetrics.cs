@@ -72,13 +72,15 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         await PeriodicTask.Run(async () =>
         {
             var now = new ServerStatus(address, players(), rooms(), matches(), isCutOff(),
-                answers.Count, answers.GetPercentile(.5), answers.GetPercentile(.99), ticks.GetPercentile(.99), faults.Count);
+                answers.Count, answers.GetPercentile(.5), answers.GetPercentile(.99), ticks.GetPercentile(.99),
+                faults.Count);
             string[] present = await database.GetConnectedMachines();
             long since = (clock.GetUtcNow() - OfflineAfter).ToUnixTimeMilliseconds();
             await database.RunTransaction(async work =>
             {
                 var earlier = await work.QueryAll<StoredRow>(
-                    $"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address", new { address });
+                    $"{StoredRow.SelectFrom<ServerStatus>()} and data->>'{nameof(ServerStatus.address)}' = @address",
+                    new { address });
                 foreach (var row in earlier)
                     if (row.Updated < since || !present.Contains(row.Id))
                         await RowStore.Remove<ServerStatus>(work, row.Id);

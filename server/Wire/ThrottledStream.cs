@@ -28,7 +28,8 @@ sealed class ThrottledStream(IHttpUpgradeFeature http, ClientConnection from, Qu
     public override bool CanWrite => true;
     public override bool CanSeek => false;
     public override long Length => throw new NotSupportedException();
-    public override long Position { get => throw new NotSupportedException(); set => throw new NotSupportedException(); }
+    public override long Position { get => throw new NotSupportedException(); set =>
+        throw new NotSupportedException(); }
 
     public override async ValueTask<int> ReadAsync(Memory<byte> part, CancellationToken end = default)
     {

@@ -8,7 +8,10 @@ public static unsafe class AIUtils
     /// <summary>Distance within which bots notice enemies and buildings.</summary>
     public static readonly Fp Sight = 14;
 
-    /// <summary>Distance to a team mate at which a bot stops, and the one at which it backs away, so that both heroes stay visible.</summary>
+    /// <summary>
+    /// Distance to a team mate at which a bot stops, and the one at which it backs away, so that both heroes stay
+    /// visible.
+    /// </summary>
     static readonly Fp Spacing = (Fp)1.25, MinSpacing = (Fp)1.1;
 
     /// <summary>Part of a step, of length 1, that must be possible. Otherwise the bot stands still.</summary>
@@ -39,28 +42,34 @@ public static unsafe class AIUtils
     }
 
     public static FpVec2 SpawnPoint(Frame frame, EntityRef hero) =>
-        frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID, (int)frame.Get<PlayerData>(hero).Index);
+        frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID,
+            (int)frame.Get<PlayerData>(hero).Index);
 
-    /// <summary>Returns the direction of the path to a place, around all obstacles. Zero if the hero can't get any closer.</summary>
+    /// <summary>
+    /// Returns the direction of the path to a place, around all obstacles. Zero if the hero can't get any closer.
+    /// </summary>
     public static FpVec2 GetDirectionTo(Frame frame, EntityRef hero, FpVec2 place)
     {
         var from = frame.Get<Transform2D>(hero).Position;
         var way = frame.Navigation.NextCorner(from, place) - from;
         // If not, the hero may stand slightly off the paths, and has to return to them first.
-        bool isThere = way.Length <= NavMesh.ArrivalDistance && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.ArrivalDistance;
+        bool isThere = way.Length <= NavMesh.ArrivalDistance
+            && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.ArrivalDistance;
         return isThere ? FpVec2.Zero : way.Normalized;
     }
 
     /// <summary>
-    /// Makes the bot walk in a direction if it can move that way. Otherwise it would push against a hedge, tower or closed gate and sway.
-    /// The bot also waits a moment before turning back, because it would tremble between two obstacles.
+    /// Makes the bot walk in a direction if it can move that way. Otherwise it would push against a hedge, tower or
+    /// closed gate and sway. The bot also waits a moment before turning back, because it would tremble between two
+    /// obstacles.
     /// </summary>
     /// <param name="way">direction of length 1; one that is much shorter isn't worth a step</param>
     public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 way)
     {
         if (way.SqrLength > 1) way = way.Normalized;
         var step = StepOf(frame, hero, way);
-        bool turns = FpVec2.Dot(step, bot.Heading) < 0;   // along a hedge, almost equal directions can lead opposite ways
+        // Along a hedge, almost equal directions can lead opposite ways.
+        bool turns = FpVec2.Dot(step, bot.Heading) < 0;
         bot.Input.Direction = 0;
         if (turns && frame.Tick - bot.TurnedAt < MinTicksBetweenTurns || step.Length < LeastStep) return;
         if (turns) bot.TurnedAt = frame.Tick;
@@ -72,11 +81,16 @@ public static unsafe class AIUtils
     static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 way) =>
         frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.SlideAlong(frame, hero, way) : way;
 
-    /// <summary>Whether the hero is close enough. Once it stands, it sets out again one unit later, to follow a moving target smoothly.</summary>
+    /// <summary>
+    /// Whether the hero is close enough. Once it stands, it sets out again one unit later, to follow a moving target
+    /// smoothly.
+    /// </summary>
     public static bool HasArrived(Frame frame, EntityRef hero, Fp distance, Fp near) =>
         distance <= (frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? near + 1 : near);
 
-    /// <summary>Returns the walking distance between two places, which can be long even if only a hedge separates them.</summary>
+    /// <summary>
+    /// Returns the walking distance between two places, which can be long even if only a hedge separates them.
+    /// </summary>
     public static Fp GetWalkingDistance(Frame frame, FpVec2 from, FpVec2 to)
     {
         Fp length = 0;
@@ -100,8 +114,8 @@ public static unsafe class AIUtils
     }
 
     /// <summary>
-    /// Adapts a direction to team mates: around those who walk, up to those who stand, and away from those who are too close. Each case has
-    /// a distance of its own, because a hero pushed back as soon as it comes close would tremble.
+    /// Adapts a direction to team mates: around those who walk, up to those who stand, and away from those who are too
+    /// close. Each case has a distance of its own, because a hero pushed back as soon as it comes close would tremble.
     /// </summary>
     /// <param name="way">direction of length 1, or zero</param>
     public static FpVec2 SteerAroundTeammates(Frame frame, EntityRef hero, FpVec2 way)
@@ -114,12 +128,14 @@ public static unsafe class AIUtils
             if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(way, from) >= 0) continue;
             way -= from * FpVec2.Dot(way, from);
             // Both keep to the right.
-            if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero) way += new FpVec2(-from.Y, from.X);
+            if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero)
+                way += new FpVec2(-from.Y, from.X);
         }
         // A tower may deflect the step towards a team mate again.
         FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, near, out var from) && FpVec2.Dot(step ??= StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
+            if (IsBeside(frame, hero, other, near, out var from)
+                && FpVec2.Dot(step ??= StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
         return way;
     }
 
@@ -175,17 +191,20 @@ public static unsafe class AIUtils
     public static bool IsVisibleOpponent(Frame frame, EntityRef hero, EntityRef other, out CharacterData* unit)
     {
         unit = frame.Find<CharacterData>(other);
-        return unit != null && !unit->IsDead && !unit->Invisible.IsInvisible && unit->TeamID != frame.Get<CharacterData>(hero).TeamID;
+        return unit != null && !unit->IsDead && !unit->Invisible.IsInvisible
+            && unit->TeamID != frame.Get<CharacterData>(hero).TeamID;
     }
 
     /// <summary>Whether the hero is dead, in the air or stunned, and can't do anything.</summary>
-    public static bool IsHelpless(in CharacterData unit) => unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned;
+    public static bool IsHelpless(in CharacterData unit) =>
+        unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned;
 
     /// <summary>Returns the range that bots assume for an ability.</summary>
     public static Fp RangeOf(Ability* ability) => ability == null ? 0 : RangeOf(*ability);
 
     public static Fp RangeOf(in Ability ability) =>
-        ability.Data.Field == AbilityData.SKILLSHOT && ability.Data.SkillShot.IsAttackFollow ? ability.Data.SkillShot.ViewRange : ability.Reach;
+        ability.Data.Field == AbilityData.SKILLSHOT && ability.Data.SkillShot.IsAttackFollow
+            ? ability.Data.SkillShot.ViewRange : ability.Reach;
 
     /// <summary>Returns the attack range of a building.</summary>
     public static Fp TowerRange(Frame frame, EntityRef tower)
@@ -200,13 +219,20 @@ public static unsafe class AIUtils
         return ability != null && IsReady(*ability);
     }
 
-    /// <summary>Whether the ability can be used. After its cooldown a skill may still be blocked, by a silence or by its last object.</summary>
-    public static bool IsReady(in Ability ability) => ability.TimeControl.Enabled && (ability.Type.IsAttack || ability.State == AbilityState.Ready);
+    /// <summary>
+    /// Whether the ability can be used. After its cooldown a skill may still be blocked, by a silence or by its last
+    /// object.
+    /// </summary>
+    public static bool IsReady(in Ability ability) =>
+        ability.TimeControl.Enabled && (ability.Type.IsAttack || ability.State == AbilityState.Ready);
 
-    /// <summary>Returns a skill that can be used now and moves the hero in any direction, even without a target, or None.</summary>
+    /// <summary>
+    /// Returns a skill that can be used now and moves the hero in any direction, even without a target, or None.
+    /// </summary>
     public static AbilityType FindEscapeSkill(Frame frame, EntityRef hero)
     {
-        if (!frame.Has<CharacterData>(hero) || !frame.Has<Abilities>(hero) || IsHelpless(frame.Get<CharacterData>(hero))) return AbilityType.None;
+        if (!frame.Has<CharacterData>(hero) || !frame.Has<Abilities>(hero)
+            || IsHelpless(frame.Get<CharacterData>(hero))) return AbilityType.None;
         for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)
         {
             var ability = frame.Get<Abilities>(hero).GetAbility(frame, skill);
@@ -224,18 +250,23 @@ public static unsafe class AIUtils
         _ => 1,
     };
 
-    /// <summary>Estimates a hero's damage in a short fight: three basic attacks and every skill that is ready.</summary>
+    /// <summary>
+    /// Estimates a hero's damage in a short fight: three basic attacks and every skill that is ready.
+    /// </summary>
     public static Fp FightDamage(Frame frame, EntityRef hero, AiHeroConfig table, bool onlyLearned)
     {
         string? name = frame.Assets.Find(frame.Get<PlayerData>(hero).Info)?.HeroName;
         ref var unit = ref frame.Get<CharacterData>(hero);
         Fp damage = table.GetDamage(name, AbilityType.Attack) * AttacksInAFight;
         for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)
-            if (IsReady(frame, hero, skill) && (!onlyLearned || SkillLevel(unit, skill) >= 1)) damage += table.GetDamage(name, skill);
+            if (IsReady(frame, hero, skill) && (!onlyLearned || SkillLevel(unit, skill) >= 1))
+                damage += table.GetDamage(name, skill);
         return damage;
     }
 
-    /// <summary>Returns the next piece of equipment to buy, or a part of it if there isn't enough gold; -1 for none.</summary>
+    /// <summary>
+    /// Returns the next piece of equipment to buy, or a part of it if there isn't enough gold; -1 for none.
+    /// </summary>
     public static int GetCommodityIndex(Frame frame, EntityRef hero)
     {
         var inventory = frame.Find<Inventory>(hero);
@@ -244,23 +275,29 @@ public static unsafe class AIUtils
         var items = frame.Open(inventory->Items);
         foreach (int index in frame.Open(inventory->Preset))
         {
-            if (InventorySystem.IndexOf(items, index) >= 0 || InventorySystem.GetCommodityInfo(frame, index) is not { } wanted) continue;
+            if (InventorySystem.IndexOf(items, index) >= 0
+                || InventorySystem.GetCommodityInfo(frame, index) is not { } wanted) continue;
             if (unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, wanted, false)) return index;
             foreach (int part in wanted.SynthesisIndexs)
-                if (part != 0 && InventorySystem.IndexOf(items, part) < 0 && InventorySystem.GetCommodityInfo(frame, part) is { } info
-                    && unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, info, false) && frame.Random.Next(Fp.Zero, 1) < Fp.Half)
+                if (part != 0 && InventorySystem.IndexOf(items, part) < 0
+                    && InventorySystem.GetCommodityInfo(frame, part) is { } info
+                    && unit->Coins >= InventorySystem.GetSynthesisPrice(frame, hero, info, false)
+                    && frame.Random.Next(Fp.Zero, 1) < Fp.Half)
                     return part;
             return -1;
         }
         return -1;
     }
 
-    /// <summary>Writes the use of an ability into a bot's input, which stores the distance in whole units below 256.</summary>
+    /// <summary>
+    /// Writes the use of an ability into a bot's input, which stores the distance in whole units below 256.
+    /// </summary>
     public static void Cast(ref Input input, AbilityType type, FpVec2 aim)
     {
         input.skillId = type switch
         {
-            AbilityType.Skill_1 => 1, AbilityType.Skill_2 => 2, AbilityType.Skill_3 => 3, AbilityType.Attack => 4, _ => 0,
+            AbilityType.Skill_1 => 1, AbilityType.Skill_2 => 2, AbilityType.Skill_3 => 3, AbilityType.Attack => 4,
+            _ => 0,
         };
         input.AbilityDirection = Input.ConvertDirectionSet(aim.Normalized);
         input.AbilityDistance = (int)aim.Length & 255;

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Chooses a bot's behaviour graph by its strength. This depends only on the match settings, so all clients agree.</summary>
+/// <summary>
+/// Chooses a bot's behaviour graph by its strength. This depends only on the match settings, so all clients agree.
+/// </summary>
 public sealed partial class AIBlackboardInitializer
 {
     public required AssetRef<BotGraph> Gentle { get; init; }
@@ -18,11 +20,15 @@ public sealed partial class AIBlackboardInitializer
         BotSkill.Gentle => Gentle,
         _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
         BotSkill.Strong => Strong,
-        BotSkill.ByRank => Ranked[Math.Clamp(config.MatchLevel, 1, Ranked.Length) - 1] is var step && isFoe ? step.Foe : step.Friend,
+        BotSkill.ByRank => Ranked[Math.Clamp(config.MatchLevel, 1, Ranked.Length) - 1] is var step && isFoe
+            ? step.Foe : step.Friend,
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
 
-    /// <summary>Whether the player is new: in the first matches, or still on level 1, which ends with the first three wins in a row.</summary>
+    /// <summary>
+    /// Whether the player is new: in the first matches, or still on level 1, which ends with the first three wins in a
+    /// row.
+    /// </summary>
     static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches.Count
         || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1;
 }
@@ -34,7 +40,8 @@ public static class BotBrain
     {
         if (!frame.Has<HFSMAgent>(hero) || !frame.Has<AiConfig>(hero)) return;
         if (frame.Assets.Find(frame.Get<AiConfig>(hero).BlackboardInitializer) is not { } start) return;
-        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID)));
+        HFSM.Init(frame, hero, start.For(frame.Config, isFoe: !HasPlayers(frame,
+            frame.Get<CharacterData>(hero).TeamID)));
         SetDefendTime(frame, hero, 1);
     }
 
@@ -47,8 +54,10 @@ public static class BotBrain
     }
 
     public static EntityRef Target(Frame frame, EntityRef hero) => HFSM.GetEntity(frame, hero, "Target");
-    public static void SetTarget(Frame frame, EntityRef hero, EntityRef target) => HFSM.SetEntity(frame, hero, "Target", target);
+    public static void SetTarget(Frame frame, EntityRef hero, EntityRef target) =>
+        HFSM.SetEntity(frame, hero, "Target", target);
 
     /// <summary>Sets for how many seconds the bot stays out of a tower's range.</summary>
-    public static void SetDefendTime(Frame frame, EntityRef hero, int seconds) => HFSM.SetInt(frame, hero, "DefendTime", seconds);
+    public static void SetDefendTime(Frame frame, EntityRef hero, int seconds) =>
+        HFSM.SetInt(frame, hero, "DefendTime", seconds);
 }

@@ -16,7 +16,9 @@ public sealed unsafe partial class AISystem
         GankCommand(frame, right);
     }
 
-    /// <summary>Finds the hero of a team with the most enemy heroes around it. If equal, the first one counts.</summary>
+    /// <summary>
+    /// Finds the hero of a team with the most enemy heroes around it. If equal, the first one counts.
+    /// </summary>
     static bool GetGankCentralHero(Frame frame, Fp team, out EntityRef center)
     {
         center = default;
@@ -47,7 +49,8 @@ public sealed unsafe partial class AISystem
         Fp factor = frame.Random.Next(LeastFactor, MostFactor);
         if (frame.Has<Transform2D>(target))
         {
-            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(hero).Position, frame.Get<Transform2D>(target).Position);
+            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(hero).Position,
+                frame.Get<Transform2D>(target).Position);
             if (distance > Close) factor *= Close / distance;
         }
         foreach (var member in frame.Open(bot.GankTeam))
@@ -62,14 +65,20 @@ public sealed unsafe partial class AISystem
         }
     }
 
-    /// <summary>Estimates the strength of both teams around a hero, and finds the enemy there with the least health.</summary>
-    static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp theirs, out Fp ours, out EntityRef target)
+    /// <summary>
+    /// Estimates the strength of both teams around a hero, and finds the enemy there with the least health.
+    /// </summary>
+    static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp theirs, out Fp ours,
+        out EntityRef target)
     {
-        (theirs, ours, target) = (0, 0, default);
+        theirs = 0;
+        ours = 0;
+        target = default;
         int team = frame.Get<CharacterData>(hero).TeamID;
         var hits = Ability.Around(frame, hero, AIUtils.Sight);
         bool hasFoe = false;
-        foreach (ref readonly var hit in hits) hasFoe |= IsLivingHero(frame, hit.Entity, out var other) && other->TeamID != team;
+        foreach (ref readonly var hit in hits) hasFoe |= IsLivingHero(frame, hit.Entity, out var other)
+            && other->TeamID != team;
         if (!hasFoe || frame.Assets.Find(bot.AiHeroConfig) is not { } table) return;
 
         var friends = frame.Open(bot.GankTeam);
@@ -79,7 +88,8 @@ public sealed unsafe partial class AISystem
         {
             if (!IsLivingHero(frame, hit.Entity, out var unit)) continue;
             ref var health = ref unit->BaseStats.Health;
-            Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: true) * Fp.SafeDiv(health.Value, health.MaxValue);
+            Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: true) * Fp.SafeDiv(health.Value,
+                health.MaxValue);
             if (unit->TeamID == team)
             {
                 if (!bot.GankTeam.IsNone) friends.Add(hit.Entity);
@@ -91,7 +101,9 @@ public sealed unsafe partial class AISystem
         }
     }
 
-    /// <summary>Orders bots away from towers that are attacking them, and from towers that no minions are attacking.</summary>
+    /// <summary>
+    /// Orders bots away from towers that are attacking them, and from towers that no minions are attacking.
+    /// </summary>
     static void AvoidAttackTowerAI(Frame frame)
     {
         foreach (var tower in frame.With<Transform2D, CharacterData, Abilities>())
@@ -101,7 +113,8 @@ public sealed unsafe partial class AISystem
             var hits = Ability.Around(frame, tower, AIUtils.TowerRange(frame, tower) + 1);
             bool hasCover = false;
             foreach (ref readonly var hit in hits)
-                hasCover |= frame.Find<CharacterData>(hit.Entity) is var other && other != null && other->Type == UnitType.Minion
+                hasCover |= frame.Find<CharacterData>(hit.Entity) is var other && other != null
+                    && other->Type == UnitType.Minion
                     && other->TeamID != unit.TeamID && !other->IsDead;
 
             if (frame.Tick - unit.AttackingFrame < RecentAttack) Warn(frame, unit, unit.AttackingTarget);

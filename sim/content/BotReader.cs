@@ -3,13 +3,14 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Reads the bots' behaviour graph, and creates a version of it for each role and strength. Words in place of numbers are looked up in the
-/// strength, then in the role. "flee+nerve" is the sum of two.
+/// Reads the bots' behaviour graph, and creates a version of it for each role and strength. Words in place of numbers
+/// are looked up in the strength, then in the role. "flee+nerve" is the sum of two.
 /// </summary>
 sealed class BotReader(DataFolder data)
 {
     static readonly Dictionary<string, Type> Leaves = typeof(BotReader).Assembly.GetTypes()
-        .Where(t => !t.IsAbstract && (t.IsSubclassOf(typeof(BotAction)) || t.IsSubclassOf(typeof(BotDecision)))).ToDictionary(t => t.Name);
+        .Where(t => !t.IsAbstract && (t.IsSubclassOf(typeof(BotAction)) || t.IsSubclassOf(typeof(BotDecision))))
+            .ToDictionary(t => t.Name);
 
     readonly DataNode file = data.Read("bots/bots.json");
 
@@ -17,11 +18,13 @@ sealed class BotReader(DataFolder data)
     {
         foreach (var (role, _) in file["roles"]!.Fields)
         {
-            var graphs = file["strengths"]!.Fields.ToDictionary(s => s.Name, s => new AssetRef<BotGraph>(Make(s.Name, role).Id));
+            var graphs = file["strengths"]!.Fields.ToDictionary(s => s.Name,
+                s => new AssetRef<BotGraph>(Make(s.Name, role).Id));
             data.Assets.Add(NameFor(role), new AIBlackboardInitializer
             {
                 Gentle = graphs["gentle"], Normal = graphs["normal"], Strong = graphs["strong"],
-                Ranked = [.. file["ranked"]!.Items.Select(step => (graphs[step["foes"]!.Text], graphs[step["friends"]!.Text]))],
+                Ranked = [.. file["ranked"]!.Items.Select(step => (graphs[step["foes"]!.Text],
+                    graphs[step["friends"]!.Text]))],
             });
         }
     }
@@ -30,19 +33,23 @@ sealed class BotReader(DataFolder data)
 
     BotGraph Make(string strength, string role)
     {
-        var words = file["strengths"]![strength]!.Fields.Concat(file["roles"]![role]!.Fields).ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
+        var words = file["strengths"]![strength]!.Fields.Concat(file["roles"]![role]!.Fields)
+            .ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
         var states = file["states"]!.Fields;
-        string[] events = [.. file["events"]!.Items.Select(e => e.Text)], keys = [.. file["blackboard"]!.Fields.Select(k => k.Name)];
+        string[] events = [.. file["events"]!.Items.Select(e => e.Text)];
+        string[] keys = [.. file["blackboard"]!.Fields.Select(k => k.Name)];
 
         int Find(DataNode? name)
         {
             if (name == null) return -1;
             int at = states.FindIndex(s => s.Name == name.Text);
-            if (at < 0) data.ReportError(name, $"there is no state {name.Text}; choose one of {string.Join(", ", states.Select(s => s.Name))}");
+            if (at < 0) data.ReportError(name,
+                $"there is no state {name.Text}; choose one of {string.Join(", ", states.Select(s => s.Name))}");
             return Math.Max(at, 0);
         }
 
-        bool IsFor(DataNode way) => way["only"] is not { } only || only.Items.Any(o => o.Text == strength || o.Text == role);
+        bool IsFor(DataNode way) => way["only"] is not { } only
+            || only.Items.Any(o => o.Text == strength || o.Text == role);
 
         BotGraph.Transition WayOf(DataNode way)
         {
@@ -50,13 +57,15 @@ sealed class BotReader(DataFolder data)
             int key = after is { IsText: true } ? Array.IndexOf(keys, after.Text) : -1;
             int heard = way["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
             if (heard < 0 && way["on"] is { } unknown)
-                data.ReportError(unknown, $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
+                data.ReportError(unknown,
+                    $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
             return new()
             {
                 To = way["to"]?.Text == "back" ? -1 : Find(way["to"]), Event = heard, AfterKey = key,
                 After = after == null || key >= 0 ? 0 : Number(after, words),
                 If = [.. (way["if"]?.Items ?? []).Select(question =>
-                    question["not"] is { } not ? (Leaf<BotDecision>(not, words), true) : (Leaf<BotDecision>(question, words), false))],
+                    question["not"] is { } not ? (Leaf<BotDecision>(not, words), true)
+                        : (Leaf<BotDecision>(question, words), false))],
             };
         }
 
@@ -69,7 +78,8 @@ sealed class BotReader(DataFolder data)
             })], Find(file["start"]), events, keys));
     }
 
-    BotAction[] Actions(DataNode? list, Dictionary<string, Fp> words) => [.. (list?.Items ?? []).Select(a => Leaf<BotAction>(a, words))];
+    BotAction[] Actions(DataNode? list, Dictionary<string, Fp> words) =>
+        [.. (list?.Items ?? []).Select(a => Leaf<BotAction>(a, words))];
 
     /// <summary>Reads "Name" or { "Name": { parameters } }.</summary>
     T Leaf<T>(DataNode node, Dictionary<string, Fp> words) where T : class
@@ -79,12 +89,18 @@ sealed class BotReader(DataFolder data)
             throw new DataException($"{node}: there is no {typeof(T).Name} {name}; choose one of "
                 + $"{string.Join(", ", Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name))}");
         object leaf = Activator.CreateInstance(type)!;
-        if (leaf is CheckReactionTime look) (look.MinReactionTim, look.MaxReactionTim) = ((int)words["MinReactionTim"], (int)words["MaxReactionTim"]);
+        if (leaf is CheckReactionTime look)
+        {
+            look.MinReactionTim = (int)words["MinReactionTim"];
+            look.MaxReactionTim = (int)words["MaxReactionTim"];
+        }
         foreach (var (field, value) in node.IsObject ? node.Fields[0].Value.Fields : [])
             if (type.GetField(field) is not { } target)
-                data.ReportError(value, $"{name} has no \"{field}\"; it has {string.Join(", ", type.GetFields().Select(f => f.Name))}");
+                data.ReportError(value,
+                    $"{name} has no \"{field}\"; it has {string.Join(", ", type.GetFields().Select(f => f.Name))}");
             else if (target.FieldType == typeof(Fp)) target.SetValue(leaf, Number(value, words));
-            else if (target.FieldType.IsEnum && Enum.TryParse(target.FieldType, value.Text, out var chosen)) target.SetValue(leaf, chosen);
+            else if (target.FieldType.IsEnum && Enum.TryParse(target.FieldType, value.Text, out var chosen))
+                target.SetValue(leaf, chosen);
             else data.ReportError(value, $"{field} can't be {value.Text}");
         return (T)leaf;
     }

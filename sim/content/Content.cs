@@ -17,18 +17,19 @@ public sealed unsafe partial class Content
     string[] Files { get; init; } = [];
 
     /// <summary>
-    /// Files with prices, which no match reads. Client and server each calculate with their own copy, so the server would reject every purchase
-    /// if the copies differed.
+    /// Files with prices, which no match reads. Client and server each calculate with their own copy, so the server
+    /// would reject every purchase if the copies differed.
     /// </summary>
     static readonly string[] priced = ["pethome/collections.json", "pethome/pethome.json"];
 
     /// <summary>
-    /// Hash of the rules and of all data that client and server share. Programs with the same fingerprint simulate a match identically. The
-    /// prices of heroes are left out, because the server sends them.
+    /// Hash of the rules and of all data that client and server share. Programs with the same fingerprint simulate a
+    /// match identically. The prices of heroes are left out, because the server sends them.
     /// </summary>
     public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
         string.Join('\n', Texts([.. Files, .. priced]).OrderBy(static file => file.Key, StringComparer.Ordinal)
-            .Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(CodeFingerprint)).ReplaceLineEndings("\n"))));
+            .Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(CodeFingerprint))
+                .ReplaceLineEndings("\n"))));
 
     [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
 
@@ -37,7 +38,8 @@ public sealed unsafe partial class Content
         new StreamReader(typeof(Content).Assembly.GetManifestResourceStream("Rules")!).ReadToEnd().Trim();
 
     /// <summary>Reads the data folder next to the program or in a folder above it.</summary>
-    /// <exception cref="DataException">The data is invalid. The message has a line for each error, with file, line and fix.</exception>
+    /// <exception cref="DataException">The data is invalid. The message has a line for each error, with file, line and
+    /// fix.</exception>
     public static Content Load() => Load(DataFolder.Find());
 
     public static Content Load(string root) => Load(new DataFolder(root));
@@ -48,14 +50,18 @@ public sealed unsafe partial class Content
     static Content Load(DataFolder data)
     {
         var content = data.ReadAll() ? Read(data, out _) : null;
-        return content != null && data.Errors.Count == 0 ? content : throw new DataException(string.Join('\n', data.Errors));
+        return content != null && data.Errors.Count == 0 ? content
+            : throw new DataException(string.Join('\n', data.Errors));
     }
 
-    /// <summary>Returns the texts of all files that affect matches, by path. Sounds are listed with an empty text.</summary>
+    /// <summary>
+    /// Returns the texts of all files that affect matches, by path. Sounds are listed with an empty text.
+    /// </summary>
     public Dictionary<string, string> GetSharedFiles() => Texts(Files);
 
     Dictionary<string, string> Texts(string[] files) =>
-        files.ToDictionary(static path => path, path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
+        files.ToDictionary(static path => path,
+            path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
 
     internal static Content Read(DataFolder data, out PrototypeReader prototypes)
     {
@@ -63,7 +69,8 @@ public sealed unsafe partial class Content
         Task.Run(() => components.ToList().ForEach(kind => Shape.Of(kind.Type)));   // slow, so do it in the background
         prototypes = new PrototypeReader(data.Assets, components, data, "Look", "Name");
         data.Assets.Add("shared/walking", new KCCSettings());
-        foreach (var (name, value) in data.Read("shared/prototypes.json").Fields) prototypes.Declare("shared/" + name, value);
+        foreach (var (name, value) in data.Read("shared/prototypes.json").Fields)
+            prototypes.Declare("shared/" + name, value);
         var heroes = new HeroReader(data, prototypes);
         var equipment = new EquipmentReader(data, prototypes);
         var map = new MapReader(data, prototypes);
@@ -78,7 +85,8 @@ public sealed unsafe partial class Content
         new NameReader(data).Read();
         heroes.ReadFirstMatches();
         heroes.Finish(40, (Fp)0.6, 4);
-        return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.RequestedFiles] };
+        return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root,
+            Files = [.. data.RequestedFiles] };
     }
 
     /// <summary>Sets the maximum of stats that have none to their initial value.</summary>
@@ -107,7 +115,8 @@ public sealed unsafe partial class Content
 
     /// <summary>Creates a match. It always has all slots, because bots take those without a player.</summary>
     /// <exception cref="InvalidDataException">The settings are invalid. The message says why in one line.</exception>
-    public MatchSetup NewMatch(RuntimeConfig config) => SettingsCheck.FindError(Assets, config) is { } fault ? throw new InvalidDataException(fault)
+    public MatchSetup NewMatch(RuntimeConfig config) =>
+        SettingsCheck.FindError(Assets, config) is { } fault ? throw new InvalidDataException(fault)
         : new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
 
     /// <inheritdoc cref="NewMatch(RuntimeConfig)"/>

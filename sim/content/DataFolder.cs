@@ -5,10 +5,12 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// The game's data files. A name in a file refers to the file's own folder: "claw" in heroes/huamulan means "heroes/huamulan/claw". A name
-/// with a slash is relative to the data folder.
+/// The game's data files. A name in a file refers to the file's own folder: "claw" in heroes/huamulan means
+/// "heroes/huamulan/claw". A name with a slash is relative to the data folder.
 /// </summary>
-/// <param name="pack">texts of the files by path, to use in place of a folder; see <see cref="Content.GetSharedFiles"/></param>
+/// <param name="pack">
+/// texts of the files by path, to use in place of a folder; see <see cref="Content.GetSharedFiles"/>
+/// </param>
 public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>? pack = null) : IDataReader
 {
     readonly ConcurrentDictionary<string, DataNode> files = [];
@@ -25,14 +27,16 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     public List<string> Errors { get; } = [];
 
     /// <summary>
-    /// Returns the folder named by VELMORA_DATA. Without it, searches the program's folder, the working directory and the folders above them.
+    /// Returns the folder named by VELMORA_DATA. Without it, searches the program's folder, the working directory and
+    /// the folders above them.
     /// </summary>
     public static string Find()
     {
         if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } named) return named;
         foreach (string start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])
             for (var folder = new DirectoryInfo(start); folder != null; folder = folder.Parent)
-                if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json"))) return Path.Combine(folder.FullName, "data");
+                if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json")))
+                    return Path.Combine(folder.FullName, "data");
         throw new DataException($"no data folder in {AppContext.BaseDirectory} or above it; copy the game's data there");
     }
 
@@ -47,7 +51,8 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     {
         if (files.TryGetValue(path, out var read)) return read;
         if (!IsThere(path)) throw new DataException($"data/{path}:1: the file is missing");
-        return files[path] = DataNode.Parse("data/" + path, pack != null ? Encoding.UTF8.GetBytes(pack[path]) : File.ReadAllBytes(Path.Combine(Root, path)));
+        return files[path] = DataNode.Parse("data/" + path,
+            pack != null ? Encoding.UTF8.GetBytes(pack[path]) : File.ReadAllBytes(Path.Combine(Root, path)));
     }
 
     bool IsThere(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
@@ -71,7 +76,9 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         return IsThere(path) && (used[path] = true);
     }
 
-    /// <summary>Returns whether a file exists. If it doesn't, reports an error at the place that refers to it.</summary>
+    /// <summary>
+    /// Returns whether a file exists. If it doesn't, reports an error at the place that refers to it.
+    /// </summary>
     public bool RequireFile(DataNode at, string path)
     {
         if (!Has(path)) ReportError(at, $"data/{path} is missing; create it");
@@ -102,12 +109,14 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     }
 
     static string Word(Type assetClass) =>
-        assetClass == typeof(EntityPrototype) ? "prototype" : assetClass == typeof(AudioPlaybackData) ? "sound" : assetClass.Name;
+        assetClass == typeof(EntityPrototype) ? "prototype"
+            : assetClass == typeof(AudioPlaybackData) ? "sound" : assetClass.Name;
 
     string Suggest(string name, Type assetClass)
     {
         string folder = name[..(name.LastIndexOf('/') + 1)];
-        var near = Assets.All<Asset>().Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder)).Select(a => a.Name[folder.Length..]).Order()
+        var near = Assets.All<Asset>().Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder))
+            .Select(a => a.Name[folder.Length..]).Order()
             .ToArray();
         return near.Length == 0 ? "" : $"; {folder} has {string.Join(", ", near)}";
     }

@@ -16,7 +16,8 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
 
     public void Declare()
     {
-        foreach (var (name, value) in data.Read("equipment/objects.json").Fields) prototypes.Declare("equipment/" + name, value);
+        foreach (var (name, value) in data.Read("equipment/objects.json").Fields)
+            prototypes.Declare("equipment/" + name, value);
     }
 
     public void Read()
@@ -28,22 +29,26 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             if (!Enum.TryParse<EquipSkillName>(name, out var number))
                 data.ReportError(value, $"there is no rule called {name}; choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
             var skill = skills[name] = AssetFill.Into(data, new Skill(), value);
-            ids.TryAdd(skill.Passive, (int)number);   // skills with the same passive share an ID, as only one of them works
+            // Skills with the same passive share an ID, as only one of them works.
+            ids.TryAdd(skill.Passive, (int)number);
         }
         var shop = data.Assets.Add("equipment/shop", new ShopInfo());
         foreach (var (index, value) in data.Read("equipment/commodities.json").Fields)
         {
             int number = int.TryParse(index, out int parsed) ? parsed : 0;
-            var info = data.Assets.Add("equipment/" + index, new CommodityInfo { Index = number, Type = (CommodityType)(number / 1000 - 1) });
+            var info = data.Assets.Add("equipment/" + index,
+                new CommodityInfo { Index = number, Type = (CommodityType)(number / 1000 - 1) });
             AssetFill.Into(data, info, value, "Datas", "EquipSkills", "IsSmallPieces");
             foreach (var (stat, amount) in value["Datas"]?.Fields ?? [])
-                if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber) info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
+                if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber)
+                    info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
                 else
                     data.ReportError(amount, $"\"{stat}\": {amount.Text} must be a stat with a number; "
                         + $"stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
             foreach (var name in value["EquipSkills"]?.Items ?? [])
                 if (!skills.TryGetValue(name.Text, out var skill))
-                    data.ReportError(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
+                    data.ReportError(name,
+                        $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
                 else if (Enum.TryParse<EquipSkillName>(name.Text, out var rule))
                     info.EquipSkills.Add(new()
                     {
@@ -51,13 +56,17 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
                         EquipSkillName = rule, Cd = new() { Cooldown = skill.Cooldown },
                         TriggerType = EquipSkillTriggerType.Passive, Projectiles = skill.Projectiles,
                     });
-            info.Detailed = Describe(info, value["EquipSkills"]?.Items.Select(s => skills.GetValueOrDefault(s.Text)?.Passive) ?? []);
+            info.Detailed = Describe(info,
+                value["EquipSkills"]?.Items.Select(s => skills.GetValueOrDefault(s.Text)?.Passive) ?? []);
             shop.ShopInfos.Add(new(info.Id));
         }
         ReadHeirlooms();
     }
 
-    /// <summary>Writes the text that the shop's panel parses: a line for each stat, then a heading and a description key for each passive.</summary>
+    /// <summary>
+    /// Writes the text that the shop's panel parses: a line for each stat, then a heading and a description key for
+    /// each passive.
+    /// </summary>
     static string Describe(CommodityInfo info, IEnumerable<string?> passives)
     {
         var lines = new List<string>();
@@ -103,11 +112,14 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             int number = int.TryParse(id, out int parsed) ? parsed : 0;
             var piece = data.Assets.Add("equipment/heirloom/" + id, new InheritInfoAsset
             {
-                PieceId = number, Type = (InheritType)(number / 100 - 1), Quality = (InheritQuality)(number % 100), Title = value["Name"]?.Text ?? "",
+                PieceId = number, Type = (InheritType)(number / 100 - 1), Quality = (InheritQuality)(number % 100),
+                Title = value["Name"]?.Text ?? "",
             });
             foreach (var (name, numbers) in value["AttributeInfos"]?.Fields ?? [])
-                if (Enum.TryParse<AttributeType>(name, out var type) && numbers.Items is [{ IsNumber: true } first, { IsNumber: true } growth])
-                    piece.AttributeInfos.Add(new() { Type = type, Value = Fp.Parse(first.Text), GrowthValue = Fp.Parse(growth.Text) });
+                if (Enum.TryParse<AttributeType>(name, out var type)
+                    && numbers.Items is [{ IsNumber: true } first, { IsNumber: true } growth])
+                    piece.AttributeInfos.Add(new() { Type = type, Value = Fp.Parse(first.Text),
+                        GrowthValue = Fp.Parse(growth.Text) });
                 else data.ReportError(numbers, $"\"{name}\" must be one of {string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
             all.InheritInfos.Add(new(piece.Id));
         }

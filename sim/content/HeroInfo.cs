@@ -35,7 +35,9 @@ public sealed class HeroInfo : Asset
     /// <summary>Damage that bots expect from the hero.</summary>
     public HeroDamage BotDamage = new();
 
-    /// <summary>Whether the hero can be drawn at random. Those listed as NotDrawn in heroes/first_matches.json can't.</summary>
+    /// <summary>
+    /// Whether the hero can be drawn at random. Those listed as NotDrawn in heroes/first_matches.json can't.
+    /// </summary>
     public bool IsDrawn { get; internal set; } = true;
 
     public AssetRefEntityPrototype Prototype { get; internal set; }
@@ -78,10 +80,14 @@ public sealed class SkillInfo
     /// <summary>Key of the skill's texts.</summary>
     public string Name = "";
 
-    /// <summary>Skill object whose damage, healing or shield the description shows. If left out, the skill's own object.</summary>
+    /// <summary>
+    /// Skill object whose damage, healing or shield the description shows. If left out, the skill's own object.
+    /// </summary>
     public string Number = "";
 
-    /// <summary>Hides the description while the button of a learnt skill is held, because players often hold it for long.</summary>
+    /// <summary>
+    /// Hides the description while the button of a learnt skill is held, because players often hold it for long.
+    /// </summary>
     public bool InvisibleOnTouch;
 
     public Fp Value { get; internal set; }
@@ -97,7 +103,8 @@ public sealed class SkillInfo
     public int NumberFor(in CharacterStats stats, int level)
     {
         // Attack is negative, so subtracting the bonus increases the number.
-        Fp physical = stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue, magic = stats.MagicDamage.ModifiedValue;
+        Fp physical = stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue;
+        Fp magic = stats.MagicDamage.ModifiedValue;
         Fp bonus = AttributeBonusType switch
         {
             AttributeBonusType.Physical => AttributeBonusValue * physical,

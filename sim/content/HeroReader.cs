@@ -16,25 +16,32 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             string folder = "heroes/" + name.Text;
             if (!data.Has(folder + "/hero.json"))
             {
-                data.ReportError(name, $"data/{folder}/hero.json is missing; create it or remove \"{name.Text}\" from the list");
+                data.ReportError(name,
+                    $"data/{folder}/hero.json is missing; create it or remove \"{name.Text}\" from the list");
                 continue;
             }
             var file = data.Read(folder + "/hero.json");
             var hero = data.Assets.Add(folder + "/info", new HeroInfo { Index = heroes.Count, Folder = name.Text });
             AssetFill.Into(data, hero, file, "Hero", "Objects");
-            hero.Player = new(data.Assets.Add(folder + "/player", new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName }).Id);
+            hero.Player = new(data.Assets.Add(folder + "/player",
+                new PlayerInfo { HeroName = hero.HeroName, Nickname = hero.HeroName }).Id);
             heroes.Add((hero, file));
-            if (file["Hero"] is not { } unit) data.ReportError(file, "a hero file needs \"Hero\": { … }, the hero's prototype");
+            if (file["Hero"] is not { } unit)
+                data.ReportError(file, "a hero file needs \"Hero\": { … }, the hero's prototype");
             else
             {
                 hero.Prototype = new(prototypes.Declare(folder, unit).Id);
-                for (int i = 0; i < hero.Skins.Length; i++) hero.Skins[i].Prototype = new(prototypes.Declare($"{folder}_{i + 1}", unit).Id);
+                for (int i = 0; i < hero.Skins.Length; i++)
+                    hero.Skins[i].Prototype = new(prototypes.Declare($"{folder}_{i + 1}", unit).Id);
             }
-            foreach (var (thing, value) in file["Objects"]?.Fields ?? []) prototypes.Declare($"{folder}/{thing}", value);
+            foreach (var (thing, value) in file["Objects"]?.Fields ?? [])
+                prototypes.Declare($"{folder}/{thing}", value);
         }
     }
 
-    /// <summary>Reads <see cref="FirstMatches"/>. The file names heroes by their folders instead of their numbers.</summary>
+    /// <summary>
+    /// Reads <see cref="FirstMatches"/>. The file names heroes by their folders instead of their numbers.
+    /// </summary>
     public void ReadFirstMatches()
     {
         var file = data.Read(FirstMatches.File + ".json");
@@ -72,10 +79,15 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
                 if (prototype.Find<CharacterData>() is var unit && unit != null) unit->AssetRefPrototype = id;
                 if (prototype.Find<PlayerData>() is var player && player != null) player->Info = hero.Player;
                 if (prototype.Find<AiConfig>() is var bot && bot != null)
-                    (bot->AiHeroConfig, bot->GankTime, bot->GankTimed, bot->BlackboardInitializer) =
-                        (new(damages.Id), gankTime, firstGank + gankStep * hero.Index, new(AssetId.Of(BotReader.NameFor(hero.Role.ToString().TrimEnd('s')))));
+                {
+                    bot->AiHeroConfig = new(damages.Id);
+                    bot->GankTime = gankTime;
+                    bot->GankTimed = firstGank + gankStep * hero.Index;
+                    bot->BlackboardInitializer = new(AssetId.Of(BotReader.NameFor(hero.Role.ToString().TrimEnd('s'))));
+                }
             }
-            for (int i = 0; i < Math.Min(3, hero.Skills.Length); i++) Show(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
+            for (int i = 0; i < Math.Min(3, hero.Skills.Length); i++)
+                Show(hero, hero.Skills[i], AbilityType.Skill_1 + i, file["Skills"]!.Items[i]);
         }
     }
 
@@ -87,19 +99,25 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
 
     void Show(HeroInfo hero, SkillInfo skill, AbilityType type, DataNode at)
     {
-        if (data.Assets.Find(hero.Prototype) is not { } unit || unit.Find<Abilities>() is var abilities && abilities == null) return;
+        if (data.Assets.Find(hero.Prototype) is not { } unit
+            || unit.Find<Abilities>() is var abilities && abilities == null) return;
         foreach (ref var ability in unit.Open(abilities->Abilitys))
         {
             if (ability.Type != type) continue;
             (skill.Cd, skill.CdAddPerLevel) = (ability.TimeControl.Cooldown, ability.TimeControl.AddPerLevel);
-            var thing = skill.Number.Length > 0 ? new(data.Resolve(skill.Number, typeof(EntityPrototype), at["Number"]!)) : ability.ProjectilePrototype;
+            var thing = skill.Number.Length > 0
+                ? new(data.Resolve(skill.Number, typeof(EntityPrototype), at["Number"]!)) : ability.ProjectilePrototype;
             if (data.Assets.Find(thing) is { } shown && !FindNumber(shown, skill))
-                data.ReportError(at, $"{shown} has no number to show; set \"Number\" to an object of the skill that has one");
+                data.ReportError(at,
+                    $"{shown} has no number to show; set \"Number\" to an object of the skill that has one");
             return;
         }
     }
 
-    /// <summary>Finds the number to show: the first damage, healing or shield, else the first other stat. Equal types of damage add up.</summary>
+    /// <summary>
+    /// Finds the number to show: the first damage, healing or shield, else the first other stat. Equal types of damage
+    /// add up.
+    /// </summary>
     static bool FindNumber(EntityPrototype thing, SkillInfo skill)
     {
         var item = thing.Find<ItemData>();
@@ -112,7 +130,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             bool isMain = stats.Type is StatsType.Health or StatsType.Shield;
             if (first is { } old && (!isMain || old.Type is StatsType.Health or StatsType.Shield))
             {
-                if (stats.Type != old.Type || stats.DamageType != old.DamageType || old.Type != StatsType.Health) continue;
+                if (stats.Type != old.Type || stats.DamageType != old.DamageType || old.Type != StatsType.Health)
+                    continue;
                 skill.Value += FpMath.Abs(stats.Value);
                 skill.AddPerLevel += FpMath.Abs(stats.AddPerLevel);
                 continue;
@@ -120,12 +139,14 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             first = stats;
             bool isPercent = FpMath.Abs(stats.Value) <= 1;
             (skill.Value, skill.AddPerLevel) = (Shown(stats.Value, isPercent), Shown(stats.AddPerLevel, isPercent));
-            (skill.AttributeBonusType, skill.AttributeBonusValue, skill.AttributeBonusValue2) = stats.AttributeBonus.Field switch
+            (skill.AttributeBonusType, skill.AttributeBonusValue, skill.AttributeBonusValue2) =
+                stats.AttributeBonus.Field switch
             {
                 AttributeBonus.PHYSICAL => (AttributeBonusType.Physical, stats.AttributeBonus.Physical.Value, Fp.Zero),
                 AttributeBonus.MAGIC => (AttributeBonusType.Magic, stats.AttributeBonus.Magic.Value, Fp.Zero),
                 AttributeBonus.PHYSICALMAGIC =>
-                    (AttributeBonusType.PhysicalMagic, stats.AttributeBonus.PhysicalMagic.PhysicalValue, stats.AttributeBonus.PhysicalMagic.MagicValue),
+                    (AttributeBonusType.PhysicalMagic, stats.AttributeBonus.PhysicalMagic.PhysicalValue,
+                        stats.AttributeBonus.PhysicalMagic.MagicValue),
                 _ => default,
             };
         }

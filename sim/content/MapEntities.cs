@@ -9,7 +9,9 @@ public sealed unsafe partial class LanePaths
 {
     [State] public MapEntity[] Entities = [];
 
-    /// <summary>Returns the navigation region that only this lane uses. It is closed in modes without the lane.</summary>
+    /// <summary>
+    /// Returns the navigation region that only this lane uses. It is closed in modes without the lane.
+    /// </summary>
     internal static int RegionOf(LaneType lane) => ~(int)lane;
 
     /// <summary>Creates everything that is on the map. It belongs to the team on whose half it stands.</summary>
@@ -20,8 +22,13 @@ public sealed unsafe partial class LanePaths
         foreach (ref readonly var place in Entities.AsSpan())
         {
             var entity = frame.Create(place.Prototype);
-            if (frame.Find<Transform2D>(entity) is var body && body != null) (body->Position, body->Rotation) = (place.Position, place.Rotation);
-            if (frame.Find<CharacterData>(entity) is var unit && unit != null && unit->TeamID >= 0) unit->TeamID = place.Team;
+            if (frame.Find<Transform2D>(entity) is var body && body != null)
+            {
+                body->Position = place.Position;
+                body->Rotation = place.Rotation;
+            }
+            if (frame.Find<CharacterData>(entity) is var unit && unit != null && unit->TeamID >= 0)
+                unit->TeamID = place.Team;
             if (frame.Find<Fruit>(entity) is var fruit && fruit != null) fruit->TeamID = place.Team;
             if (frame.Find<ItemData>(entity) is var item && item != null) item->TeamID = place.Team;
             if (frame.Find<Spawner>(entity) is var nest && nest != null && !nest->SpawnsCreatures)

@@ -18,7 +18,9 @@ public sealed class MapLook : Asset
     /// <summary>y of the centre line of the ground drawings.</summary>
     public float Axis;
 
-    /// <summary>Lower left corner of the first cell of the fog of war. A cell is hidden or visible as a whole.</summary>
+    /// <summary>
+    /// Lower left corner of the first cell of the fog of war. A cell is hidden or visible as a whole.
+    /// </summary>
     public FpVec2 FirstCell;
 
     /// <summary>Width and height of each cell.</summary>
@@ -27,7 +29,10 @@ public sealed class MapLook : Asset
     /// <summary>Position of the camera before there is a hero.</summary>
     public Vector2 Start;
 
-    /// <summary>Distance of the hero from the centre of the screen above which the camera jumps to it instead of following smoothly.</summary>
+    /// <summary>
+    /// Distance of the hero from the centre of the screen above which the camera jumps to it instead of following
+    /// smoothly.
+    /// </summary>
     public float MaxHorizontalOffset;
 
     /// <summary>Minimap: the map in the corner. BigMap: the large map that opens from it.</summary>
@@ -40,7 +45,9 @@ public sealed class GroundStrip
     /// <summary>Name of a picture in data/art.</summary>
     public string Drawing = "";
 
-    /// <summary>x coordinates at which the drawing begins and ends. If To is less than From, the drawing is mirrored.</summary>
+    /// <summary>
+    /// x coordinates at which the drawing begins and ends. If To is less than From, the drawing is mirrored.
+    /// </summary>
     public float From, To;
 }
 

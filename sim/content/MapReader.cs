@@ -46,7 +46,8 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     {
         var half = AssetFill.Into(data, new GroundData(), file, "Name", "Lanes", "Side", "Entities", "View");
         var blocks = half.Blocks.Values.SelectMany(b => b);
-        return (half, new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. blocks, .. blocks.Select(half.Mirror)]), ReadWays(half), ReadLayers(half));
+        return (half, new([[.. half.Edge, .. half.Mirror(half.Edge).Reverse()], .. blocks,
+            .. blocks.Select(half.Mirror)]), ReadWays(half), ReadLayers(half));
     }
 
     public void Read()
@@ -56,7 +57,8 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         var lanes = data.Assets.Add("map/lanes", new LanePaths());
         if (file["Lanes"] is { } written) AssetFill.Into(data, lanes, written);
         lanes.Sides = [left, Mirror(half, left)];
-        lanes.Entities = [.. file["Entities"]?.Fields.SelectMany(kind => kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []];
+        lanes.Entities = [.. file["Entities"]?.Fields.SelectMany(kind =>
+            kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []];
         var view = data.Assets.Add(View, new MapLook { Middle = half.MirrorX.ToFloat() });
         if (file["View"] is { } shown) AssetFill.Into(data, view, shown);
         data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ways = ways, Meets = meets });
@@ -65,7 +67,8 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     static MapSide Mirror(GroundData half, MapSide side) => new()
     {
         SpawnPoints = half.Mirror(side.SpawnPoints), TowerPoints = half.Mirror(side.TowerPoints),
-        CellTargetsUp = half.Mirror(side.CellTargetsUp), CellTargetsDown = half.Mirror(side.CellTargetsDown), SuperMinions = side.SuperMinions
+        CellTargetsUp = half.Mirror(side.CellTargetsUp), CellTargetsDown = half.Mirror(side.CellTargetsDown),
+        SuperMinions = side.SuperMinions
     };
 
     IEnumerable<MapEntity> Place(GroundData half, string name, DataNode at)
@@ -86,10 +89,13 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     {
         var ways = half.Ways;
         var polygons = ways.Polygons.Select(corners => (corners, Gate: 0))
-            .Concat(ways.Gates.SelectMany(gate => gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key)))))
-            .Concat(ways.Lanes.SelectMany(lane => lane.Value.Select(corners => (corners, Gate: LanePaths.RegionOf(Enum.Parse<LaneType>(lane.Key)))))).ToArray();
+            .Concat(ways.Gates.SelectMany(gate =>
+                gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key)))))
+            .Concat(ways.Lanes.SelectMany(lane => lane.Value.Select(corners =>
+                (corners, Gate: LanePaths.RegionOf(Enum.Parse<LaneType>(lane.Key)))))).ToArray();
         int count = ways.Vertices.Length;
-        return new(half.WithMirror(ways.Vertices), [.. polygons.SelectMany(p => new[] { p.corners, [.. p.corners.Select(v => v + count)] })],
+        return new(half.WithMirror(ways.Vertices),
+            [.. polygons.SelectMany(p => new[] { p.corners, [.. p.corners.Select(v => v + count)] })],
             [.. polygons.SelectMany(p => new[] { p.Gate, p.Gate })]);
     }
 

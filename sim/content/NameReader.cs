@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Reads the names of bots. Chinese ones also have an avatar, whose address is derived from the name.</summary>
+/// <summary>
+/// Reads the names of bots. Chinese ones also have an avatar, whose address is derived from the name.
+/// </summary>
 sealed class NameReader(DataFolder data)
 {
     public void Read()
@@ -28,7 +30,8 @@ sealed class NameReader(DataFolder data)
             return [];
         }
         foreach (var name in list.Items)
-            if (name.Text.Length is 0 or > QString64.MaxUnits) data.ReportError(name, $"\"{name.Text}\" must have 1 to {QString64.MaxUnits} characters");
+            if (name.Text.Length is 0 or > QString64.MaxUnits)
+                data.ReportError(name, $"\"{name.Text}\" must have 1 to {QString64.MaxUnits} characters");
         return [.. list.Items.Select(name => name.Text)];
     }
 }

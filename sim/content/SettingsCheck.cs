@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Validates the settings of a match. They come from another player's client and apply to everybody, so invalid ones are rejected before
-/// anybody joins.
+/// Validates the settings of a match. They come from another player's client and apply to everybody, so invalid ones
+/// are rejected before anybody joins.
 /// </summary>
 static unsafe class SettingsCheck
 {
@@ -24,6 +24,7 @@ static unsafe class SettingsCheck
         int strange = Array.FindIndex(config.BotPrototypes, hero => !HeroCreation.IsHero(assets, hero));
         return strange < 0 ? null : $"hero {strange} in the settings isn't a hero";
 
-        bool IsSkillObject(AssetRefEntityPrototype prototype) => assets.Find(prototype) is { } found && found.Find<ItemData>() != null;
+        bool IsSkillObject(AssetRefEntityPrototype prototype) =>
+            assets.Find(prototype) is { } found && found.Find<ItemData>() != null;
     }
 }

@@ -49,22 +49,29 @@ public sealed unsafe partial class LobbySystem
         int place = 0;
         for (int other = 0; other < slot; other++)
             if (frame.GetPlayerData(other) is { } friend && friend.TeamID == 0 == isLeft) place++;
-        bool isTurn = ((int)frame.Global.BanPickStep, isLeft, place) is (1, true, 0) or (2, false, 0 or 1) or (3, true, 1 or 2) or (4, false, 2)
+        bool isTurn = ((int)frame.Global.BanPickStep, isLeft,
+            place) is (1, true, 0) or (2, false, 0 or 1) or (3, true, 1 or 2) or (4, false, 2)
             && !frame.Open(frame.Global.CompleteBanPickPlayer).Contains(slot);
         return player with { IsBanPick = isTurn, BanPickTime = isTurn ? frame.Global.BanPickTime : 0 };
     }
 
-    /// <summary>Checks a choice against the match's own state. It is ignored out of turn, or if the hero is already taken.</summary>
+    /// <summary>
+    /// Checks a choice against the match's own state. It is ignored out of turn, or if the hero is already taken.
+    /// </summary>
     static RuntimePlayer InTurn(Frame frame, int slot, RuntimePlayer player)
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
         player = WithTurn(frame, slot, player);
         bool isFree = !before.Lock && player.IsBanPick && !IsTaken(frame, slot, player.TeamID, player.HeroIndex);
-        return isFree || before.Lock && player.HeroIndex == before.HeroIndex ? player with { Lock = player.Lock || before.Lock }
+        return isFree || before.Lock && player.HeroIndex == before.HeroIndex
+            ? player with { Lock = player.Lock || before.Lock }
             : KeepsHero(player, before);
     }
 
-    /// <summary>Ends the turn of a player who hasn't locked a hero. The current choice counts, or else they get a free hero of their own.</summary>
+    /// <summary>
+    /// Ends the turn of a player who hasn't locked a hero. The current choice counts, or else they get a free hero of
+    /// their own.
+    /// </summary>
     static void HelpSelectionHero(Frame frame, int slot, RuntimePlayer player, int hero)
     {
         ref var global = ref frame.Global;

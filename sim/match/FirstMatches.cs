@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Heroes drawn for bots, and for players who haven't chosen. The first matches of a player only have a few, which are easy to follow and
-/// to beat. The file heroes/first_matches.json lists them by the names of their folders.
+/// Heroes drawn for bots, and for players who haven't chosen. The first matches of a player only have a few, which are
+/// easy to follow and to beat. The file heroes/first_matches.json lists them by the names of their folders.
 /// </summary>
 public sealed class FirstMatches : Asset
 {
@@ -27,7 +27,9 @@ public sealed class FirstMatches : Asset
     /// <summary>Heroes of all bots in the matches after that.</summary>
     public int[] Later = [];
 
-    /// <summary>Heroes that are never drawn at random, because they belong to the tutorial or bots can't play them.</summary>
+    /// <summary>
+    /// Heroes that are never drawn at random, because they belong to the tutorial or bots can't play them.
+    /// </summary>
     public int[] NotDrawn = [];
 
     public bool IsDrawn(int hero) => !NotDrawn.Contains(hero);

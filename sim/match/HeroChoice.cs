@@ -15,20 +15,26 @@ public sealed partial class LobbySystem
 
     /// <summary>Removes heroes that don't exist from a record, which comes from another client.</summary>
     static RuntimePlayer Checked(Frame frame, RuntimePlayer player) =>
-        player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player : player with { HeroIndex = -1, Lock = false };
+        player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player
+            : player with { HeroIndex = -1, Lock = false };
 
-    /// <summary>Rejects a hero that has just been taken, and changes after the player's hero is settled. Clients' messages can cross.</summary>
+    /// <summary>
+    /// Rejects a hero that has just been taken, and changes after the player's hero is settled. Clients' messages can
+    /// cross.
+    /// </summary>
     static RuntimePlayer Allowed(Frame frame, int slot, RuntimePlayer player)
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
         bool isLate = before.HeroIndex >= 0 && (before.Lock || frame.Global.Status == GamePlayStatus.Prepare);
-        return before.HeroIndex != player.HeroIndex && (isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex))
+        return before.HeroIndex != player.HeroIndex
+            && (isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex))
             ? KeepsHero(player, before) : player;
     }
 
     /// <summary>
-    /// Whether another player has taken a hero. Team mates never play the same one. Opponents may, unless the teams take turns: then a locked
-    /// hero is taken for both. Bots don't count, because they give way. Clone mode doesn't use this.
+    /// Whether another player has taken a hero. Team mates never play the same one. Opponents may, unless the teams
+    /// take turns: then a locked hero is taken for both. Bots don't count, because they give way. Clone mode doesn't
+    /// use this.
     /// </summary>
     /// <param name="slot">player who wants the hero; their own isn't taken</param>
     public static bool IsTaken(Frame frame, int slot, int team, int hero)
@@ -47,7 +53,8 @@ public sealed partial class LobbySystem
         IsConfirmStartGame = player.IsConfirmStartGame, IsBanPick = player.IsBanPick, BanPickTime = player.BanPickTime
     };
 
-    static RuntimePlayer WithHero(Frame frame, RuntimePlayer player, int hero) => !IsHero(frame, hero) ? player : player with
+    static RuntimePlayer WithHero(Frame frame, RuntimePlayer player, int hero) =>
+        !IsHero(frame, hero) ? player : player with
     {
         HeroIndex = hero, HeroName = frame.Config.BotName[hero], HeroPrototype = frame.Config.BotPrototypes[hero],
     };
@@ -103,7 +110,8 @@ public sealed partial class LobbySystem
     static int LeaveFree(Frame frame, Span<int> pool, int count, int ofTeam = -1)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } player && (ofTeam < 0 || player.TeamID == 0 == (ofTeam == 0))) Take(pool, ref count, player.HeroIndex);
+            if (frame.GetPlayerData(slot) is { } player && (ofTeam < 0 || player.TeamID == 0 == (ofTeam == 0)))
+                Take(pool, ref count, player.HeroIndex);
         for (int team = 0; team < Globals.Teams; team++)
             if (ofTeam < 0 || team == ofTeam)
                 foreach (ref var bot in frame.Open(frame.Global.Bots(team))) Take(pool, ref count, bot.HeroIndex);
@@ -145,7 +153,8 @@ public sealed partial class LobbySystem
                 if (frame.GetPlayerData(slot)?.TeamID == team) people++;
             var seats = frame.Open(global.Bots(team));
             for (; people < Math.Min(frame.Config.TeamSize, 3); people++)
-                seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId, Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
+                seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId,
+                    Nickname = QString64.Cut(AIUserData.GetNick(frame)) });
         }
     }
 
@@ -156,7 +165,8 @@ public sealed partial class LobbySystem
         var first = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MostHeroes];
         bool matched = config.Mode is { Bots: BotSkill.ByLevel, Opponents: not Opponents.Guests };
-        int count = matched && config.TotalField < FirstMatches.Count ? Fill(pool, team == 0 ? first.Friends : first.Foes)
+        int count = matched && config.TotalField < FirstMatches.Count
+            ? Fill(pool, team == 0 ? first.Friends : first.Foes)
             : matched && config.MatchLevel == 2 ? Fill(pool, first.Later)
             : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
         count = LeaveFree(frame, pool, count);
@@ -169,10 +179,14 @@ public sealed partial class LobbySystem
         else isLocked = true;
     }
 
-    /// <summary>Takes a hero away from a bot if a player of its team wants it, even if the bot had locked it. The bot draws another one.</summary>
+    /// <summary>
+    /// Takes a hero away from a bot if a player of its team wants it, even if the bot had locked it. The bot draws
+    /// another one.
+    /// </summary>
     static void GiveWay(Frame frame, RuntimePlayer player)
     {
-        if (player.HeroIndex < 0 || (uint)player.TeamID >= Globals.Teams || frame.Config.IsClone || frame.Global.Status != GamePlayStatus.Lobby) return;
+        if (player.HeroIndex < 0 || (uint)player.TeamID >= Globals.Teams || frame.Config.IsClone
+            || frame.Global.Status != GamePlayStatus.Lobby) return;
         int position = 0;
         foreach (ref var bot in frame.Open(frame.Global.Bots(player.TeamID)))
         {
@@ -185,7 +199,9 @@ public sealed partial class LobbySystem
         }
     }
 
-    /// <summary>Chooses heroes for bots if hero selection ends before they have one, by the same rules as otherwise.</summary>
+    /// <summary>
+    /// Chooses heroes for bots if hero selection ends before they have one, by the same rules as otherwise.
+    /// </summary>
     static void ChooseForBots(Frame frame)
     {
         for (int team = 0; team < 2; team++)
@@ -201,7 +217,8 @@ public sealed partial class LobbySystem
     static void UpdateAiPlayers(Frame frame)
     {
         ref var global = ref frame.Global;
-        for (int team = 0; team < Globals.Teams; team++) Update(frame, global.Bots(team), global.BotHeroes(team), global.BotLocks(team));
+        for (int team = 0; team < Globals.Teams; team++)
+            Update(frame, global.Bots(team), global.BotHeroes(team), global.BotLocks(team));
 
         static void Update(Frame frame, ListOf<RuntimePlayerData> seats, in Array3<int> heroes, in Array3<bool> locks)
         {
@@ -226,26 +243,32 @@ public sealed partial class LobbySystem
         ref var global = ref frame.Global;
         var (config, first) = (frame.Config, FirstMatches.Of(frame));
         Span<int> pool = stackalloc int[MostHeroes], easy = stackalloc int[MostHeroes];
-        bool isMatched = config.MatchModeType == MatchModeType.Matching, areBeginners = isMatched && config.TotalField == 0;
-        int count = isMatched && config.TotalField >= FirstMatches.Count && config.MatchLevel == 2 ? Fill(pool, first.Later)
+        bool isMatched = config.MatchModeType == MatchModeType.Matching;
+        bool areBeginners = isMatched && config.TotalField == 0;
+        int count = isMatched && config.TotalField >= FirstMatches.Count && config.MatchLevel == 2
+            ? Fill(pool, first.Later)
             : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone);
         count = LeaveFree(frame, pool, count);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             if (frame.GetPlayerData(slot) is not { } player) continue;
             bool hasChosen = player.HeroIndex != -1;
-            frame.SetPlayerData(slot, hasChosen ? player with { Lock = true } : WithHero(frame, player, DrawOwn(frame, player, pool, ref count)));
+            frame.SetPlayerData(slot, hasChosen ? player with { Lock = true }
+                : WithHero(frame, player, DrawOwn(frame, player, pool, ref count)));
         }
 
         for (int team = 0; team < Globals.Teams; team++)
         {
             int easyCount = LeaveFree(frame, easy, Fill(easy, team == 0 ? first.Friends : first.Foes), team);
             foreach (ref var bot in frame.Open(global.Bots(team)))
-                if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, easy, ref easyCount) : Draw(frame, pool, ref count));
+                if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, easy, ref easyCount)
+                    : Draw(frame, pool, ref count));
         }
     }
 
-    /// <summary>Sets the hero of each team in clone mode: one chosen by two players, or else a random one of their choices.</summary>
+    /// <summary>
+    /// Sets the hero of each team in clone mode: one chosen by two players, or else a random one of their choices.
+    /// </summary>
     static void ConfirmCloneHeroes(Frame frame)
     {
         if (!frame.Config.IsClone) return;

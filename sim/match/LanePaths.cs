@@ -9,18 +9,22 @@ public sealed partial class LanePaths
     /// <summary>Returns the column of the map for a position, counted from the team's own side.</summary>
     public int VecToIndex(Fp x, Fp y, int team)
     {
-        int last = Columns - 1, column = Math.Clamp(((x + MinDetectionRadius - FirstColumn) / ColumnWidth).FloorToInt, 0, last);
+        int last = Columns - 1;
+        int column = Math.Clamp(((x + MinDetectionRadius - FirstColumn) / ColumnWidth).FloorToInt, 0, last);
         return team == 0 ? column : last - column;
     }
 
-    /// <summary>Returns a unit's next goal on its lane. In a column with an enemy tower, the goal is at the tower's height.</summary>
+    /// <summary>
+    /// Returns a unit's next goal on its lane. In a column with an enemy tower, the goal is at the tower's height.
+    /// </summary>
     public FpVec2 GetTarget(Fp x, Fp y, int team, int towers0, int towers1, LaneType lane)
     {
         int column = VecToIndex(x, y, team);
         if (team is not (0 or 1)) return CellTargetsNPCs[column];
         var target = Sides[team].Targets(lane)[column];
         for (int tower = team == 0 ? towers1 : towers0; tower > 0; tower--)
-            if (ColumnOfTower(Globals.GetOpposingTeam(team), tower) == column) target.Y = lane == LaneType.Down ? DownTowerY : UpTowerY;
+            if (ColumnOfTower(Globals.GetOpposingTeam(team), tower) == column)
+                target.Y = lane == LaneType.Down ? DownTowerY : UpTowerY;
         return target;
     }
 

@@ -2,18 +2,22 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Everything before play begins: confirmation, hero selection, bots for empty seats, and a short countdown.</summary>
+/// <summary>
+/// Everything before play begins: confirmation, hero selection, bots for empty seats, and a short countdown.
+/// </summary>
 public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
 {
     /// <summary>Seconds between hero selection and the start of play.</summary>
     public const int PrepareTime = 5;
 
-    static readonly Fp BotFillTime = (Fp)0.2, TutorialTime = Fp.SafeDiv(1, 3), StepTime = 20, HelpTime = 1, LastStep = 80;
+    static readonly Fp BotFillTime = (Fp)0.2, TutorialTime = Fp.SafeDiv(1, 3), StepTime = 20, HelpTime = 1,
+        LastStep = 80;
 
     public override void OnInit(Frame frame)
     {
         ref var global = ref frame.Global;
-        global.Status = frame.Config.Mode.Opponents == Opponents.Strangers ? GamePlayStatus.ConfirmStartGame : GamePlayStatus.Lobby;
+        global.Status = frame.Config.Mode.Opponents == Opponents.Strangers ? GamePlayStatus.ConfirmStartGame
+            : GamePlayStatus.Lobby;
         frame.Disable<GameplaySystems>();
         frame.Disable<GameControlSystem>();
         frame.Disable<NavigationSystem>();
@@ -65,7 +69,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             EnterPrepare(frame);
         }
         if (global.GameTime >= TutorialTime && frame.IsTutorial) SetUpTutorial(frame);
-        if (config.IsClone && config.LobbyTime - global.GameTime is var left && left > 0 && left <= frame.DeltaTime) ConfirmCloneHeroes(frame);
+        if (config.IsClone && config.LobbyTime - global.GameTime is var left && left > 0 && left <= frame.DeltaTime)
+            ConfirmCloneHeroes(frame);
         if (!config.IsFillAi || global.GameTime <= BotFillTime) return;
         if (global.GameTime <= BotFillTime + frame.DeltaTime) SetAiPlayer(frame);
         else if (global.Status == GamePlayStatus.Lobby && global.ChangeAiHeroSelectRandomTime != 0)
@@ -75,29 +80,37 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         }
     }
 
-    /// <summary>Ends the confirmation once a player declines, so that the others needn't wait. Players who have confirmed can't decline.</summary>
+    /// <summary>
+    /// Ends the confirmation once a player declines, so that the others needn't wait. Players who have confirmed can't
+    /// decline.
+    /// </summary>
     static void HandleRefusals(Frame frame)
     {
         ref var global = ref frame.Global;
         if (global.GameTime >= frame.Config.ConfirmTime) return;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerCommand(slot) is SurrenderCommand { IsRefuse: true } && frame.GetPlayerData(slot) is { IsConfirmStartGame: false })
+            if (frame.GetPlayerCommand(slot) is SurrenderCommand { IsRefuse: true }
+                && frame.GetPlayerData(slot) is { IsConfirmStartGame: false })
                 global.RefusedBy |= 1 << slot;
         if (global.RefusedBy != 0) global.GameTime = frame.Config.ConfirmTime;
     }
 
-    /// <summary>Whether the match was called off because of this player, who declined or, if nobody did, didn't answer in time.</summary>
+    /// <summary>
+    /// Whether the match was called off because of this player, who declined or, if nobody did, didn't answer in time.
+    /// </summary>
     public static bool HasCalledOff(Frame frame, int slot) =>
-        frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & 1 << slot) != 0 : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
+        frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & 1 << slot) != 0
+            : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
 
     /// <summary>
-    /// Whether hero selection can end early because all players have locked a hero, including those who are still connecting. Bots don't
-    /// delay it. Clone mode always takes the full time, and the tutorial starts on its own.
+    /// Whether hero selection can end early because all players have locked a hero, including those who are still
+    /// connecting. Bots don't delay it. Clone mode always takes the full time, and the tutorial starts on its own.
     /// </summary>
     static bool HaveAllLocked(Frame frame)
     {
         var config = frame.Config;
-        if (config.IsClone || frame.IsTutorial || config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) return false;
+        if (config.IsClone || frame.IsTutorial
+            || config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) return false;
         int people = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
@@ -119,7 +132,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     {
         var lesson = FirstMatches.Of(frame);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player) frame.SetPlayerData(slot, WithHero(frame, player, lesson.Learner));
+            if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player)
+                frame.SetPlayerData(slot, WithHero(frame, player, lesson.Learner));
         foreach (ref var bot in frame.Open(frame.Global.Bots(1)))
         {
             GiveHero(frame, ref bot, lesson.Opponent);
@@ -163,8 +177,10 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         bool isInTurns = global is { isBanPick: true, Status: GamePlayStatus.Lobby };
         player = isInTurns ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
         if (!isInTurns) GiveWay(frame, player);
-        // Clients may send their record again, for example after reconnecting. That neither adds nor withdraws a confirmation.
-        if (frame.GetReplacedRecord(slot) is RuntimePlayer { IsConfirmStartGame: true }) player = player with { IsConfirmStartGame = true };
+        // Clients may send their record again, for example after reconnecting. That neither adds nor withdraws a
+        // confirmation.
+        if (frame.GetReplacedRecord(slot) is RuntimePlayer { IsConfirmStartGame: true })
+            player = player with { IsConfirmStartGame = true };
         else if (player.IsConfirmStartGame) global.ConfirmStartGameCount++;
 
         var seats = frame.Open(global.CallbackPlayers);
@@ -178,14 +194,16 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             if (choice.Lock && !player.Lock)
                 player = player with
                 {
-                    Lock = true, HeroIndex = choice.HeroIndex, BanPickTime = choice.BanPickTime, IsBanPick = choice.IsBanPick,
+                    Lock = true, HeroIndex = choice.HeroIndex, BanPickTime = choice.BanPickTime,
+                    IsBanPick = choice.IsBanPick,
                     HeroPrototype = choice.HeroPrototype,
                 };
             frame.SetPlayerData(slot, player);
             return;
         }
         frame.SetPlayerData(slot, player);
-        if (!frame.IsVerified || !isInTurns || !player.Lock || frame.Open(global.CompleteBanPickPlayer).Contains(slot)) return;
+        if (!frame.IsVerified || !isInTurns || !player.Lock || frame.Open(global.CompleteBanPickPlayer).Contains(slot))
+            return;
         frame.SetPlayerData(slot, player with { IsBanPick = false, BanPickTime = 0 });
         CompleteTurn(frame, slot);
     }

@@ -21,13 +21,16 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
         }
     }
 
-    /// <summary>Whether a place lies behind a gate that is still opening. Fast heroes can slip through before the path opens.</summary>
+    /// <summary>
+    /// Whether a place lies behind a gate that is still opening. Fast heroes can slip through before the path opens.
+    /// </summary>
     public static bool IsOpening(Frame frame, FpVec2 place)
     {
         foreach (var entity in frame.With<MovablePassage>())
         {
             ref var passage = ref frame.Get<MovablePassage>(entity);
-            if (Slides(frame, passage) && FpVec2.Distance(frame.Navigation.Nearest(place, (int)passage.Type), place) <= 1) return true;
+            if (Slides(frame, passage)
+                && FpVec2.Distance(frame.Navigation.Nearest(place, (int)passage.Type), place) <= 1) return true;
         }
         return false;
     }

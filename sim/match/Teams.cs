@@ -15,23 +15,29 @@ public partial struct Globals
     [UnscopedRef] public ref int Towers(int team) => ref team == 0 ? ref TowersTeam0 : ref TowersTeam1;
 
     /// <summary>Seconds for which the team's towers take half damage.</summary>
-    [UnscopedRef] public ref Fp TowerProtection(int team) => ref team == 0 ? ref TowerTeam0ProtectDuration : ref TowerTeam1ProtectDuration;
+    [UnscopedRef] public ref Fp TowerProtection(int team) =>
+        ref team == 0 ? ref TowerTeam0ProtectDuration : ref TowerTeam1ProtectDuration;
 
     /// <summary>Seconds for which the team's palace takes half damage.</summary>
-    [UnscopedRef] public ref Fp BaseProtection(int team) => ref team == 0 ? ref BaseTeam0ProtectDuration : ref BaseTeam1ProtectDuration;
+    [UnscopedRef] public ref Fp BaseProtection(int team) =>
+        ref team == 0 ? ref BaseTeam0ProtectDuration : ref BaseTeam1ProtectDuration;
 
     /// <summary>The team's vote on surrendering.</summary>
-    [UnscopedRef] public ref SurrenderData Vote(int team) => ref team == 0 ? ref SurrenderDataTeam0 : ref SurrenderDataTeam1;
+    [UnscopedRef] public ref SurrenderData Vote(int team) =>
+        ref team == 0 ? ref SurrenderDataTeam0 : ref SurrenderDataTeam1;
 
     /// <summary>Number of heroes that may vote.</summary>
     [UnscopedRef] public ref int Voters(int team) => ref team == 0 ? ref PlayersTeamACount : ref PlayersTeamBCount;
 
     /// <summary>Bots that fill the team's empty seats.</summary>
-    [UnscopedRef] public ref ListOf<RuntimePlayerData> Bots(int team) => ref team == 0 ? ref AIPlayersTeamA : ref AIPlayersTeamB;
+    [UnscopedRef] public ref ListOf<RuntimePlayerData> Bots(int team) =>
+        ref team == 0 ? ref AIPlayersTeamA : ref AIPlayersTeamB;
 
     /// <summary>Heroes that the team's bots have in mind, by seat; -1: none yet.</summary>
-    [UnscopedRef] public ref Array3<int> BotHeroes(int team) => ref team == 0 ? ref AiPlayersTeamAHeroIndex : ref AiPlayersTeamBHeroIndex;
+    [UnscopedRef] public ref Array3<int> BotHeroes(int team) =>
+        ref team == 0 ? ref AiPlayersTeamAHeroIndex : ref AiPlayersTeamBHeroIndex;
 
     /// <summary>Whether the bots have locked these heroes.</summary>
-    [UnscopedRef] public ref Array3<bool> BotLocks(int team) => ref team == 0 ? ref AiPlayersTeamALock : ref AiPlayersTeamBLock;
+    [UnscopedRef] public ref Array3<bool> BotLocks(int team) =>
+        ref team == 0 ? ref AiPlayersTeamALock : ref AiPlayersTeamBLock;
 }

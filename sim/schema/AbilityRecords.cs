@@ -55,7 +55,10 @@ public partial struct Ability
 
     [State] public AbilityType OriginalType;
 
-    /// <summary>Strengthened form of the ability. If there is one, the cooldown starts when the loop of a three-part animation ends.</summary>
+    /// <summary>
+    /// Strengthened form of the ability. If there is one, the cooldown starts when the loop of a three-part animation
+    /// ends.
+    /// </summary>
     public AbilityType StrengthenAbilityType;
 
     /// <summary>Type of the ability, which also decides the button. A unit can have one ability of each type.</summary>
@@ -87,7 +90,10 @@ public partial struct Ability
     /// <summary>Whether the caster jumps to where the player aims. The object lasts as long as the jump.</summary>
     public bool IsJump;
 
-    /// <summary>Whether the caster is immune to magic control while the animation holds it. No control can then interrupt the cast.</summary>
+    /// <summary>
+    /// Whether the caster is immune to magic control while the animation holds it. No control can then interrupt the
+    /// cast.
+    /// </summary>
     public bool IsMagicExemptionControl;
 
     /// <summary>Whether the caster is immune to magic damage while the animation holds it.</summary>
@@ -109,13 +115,17 @@ public partial struct Ability
     /// <summary>Whether the object stays when the strengthened form is cast.</summary>
     public bool IsStrengthenChangeProjectile;
 
-    /// <summary>Whether the caster is immune to damage that is neither physical nor magic while the animation holds it.</summary>
+    /// <summary>
+    /// Whether the caster is immune to damage that is neither physical nor magic while the animation holds it.
+    /// </summary>
     public bool IsTrueDamageImmunity;
 
     /// <summary>Whether the objects also affect towers and palaces.</summary>
     public bool IsValidForTower;
 
-    /// <summary>For objects that appear after a kill: whether they belong to the victim and target the killer.</summary>
+    /// <summary>
+    /// For objects that appear after a kill: whether they belong to the victim and target the killer.
+    /// </summary>
     public bool KillingTargetAsOwner;
 
     /// <summary>Whether the animation doesn't keep the caster from using other abilities.</summary>
@@ -148,7 +158,9 @@ public partial struct Ability
     /// <summary>Frame at which the clip starts.</summary>
     public Fp AnimationStartFrame;
 
-    /// <summary>Length of the animation in seconds. Attack speed shortens that of basic attacks, and TRIGGERABILITY replaces it.</summary>
+    /// <summary>
+    /// Length of the animation in seconds. Attack speed shortens that of basic attacks, and TRIGGERABILITY replaces it.
+    /// </summary>
     public Fp AnimationTime;
 
     /// <summary>Seconds from the cast until the object appears. Minions use a random delay for each attack.</summary>
@@ -162,7 +174,9 @@ public partial struct Ability
     /// <summary>How much higher the health bar is shown during a three-part animation.</summary>
     public Fp HealthBarHeight;
 
-    /// <summary>Seconds for which the animation holds the caster. The rest ends when the caster does something else.</summary>
+    /// <summary>
+    /// Seconds for which the animation holds the caster. The rest ends when the caster does something else.
+    /// </summary>
     public Fp MinAnimationTime;
 
     [State] public Fp ReductionFactor;
@@ -268,13 +282,17 @@ public partial struct RangeSkill
     /// <summary>Whether the ability needs a target nearby if the player doesn't aim.</summary>
     public bool IsCancelIfNoTarget;
 
-    /// <summary>Whether the ability is only cast if there is a hero in the area. The area is then centred on that hero.</summary>
+    /// <summary>
+    /// Whether the ability is only cast if there is a hero in the area. The area is then centred on that hero.
+    /// </summary>
     public bool IsCancelIfSkillRangeNoHero;
 
     /// <summary>Whether the ability targets allies instead of enemies.</summary>
     public bool IsSameTeam;
 
-    /// <summary>If the player doesn't aim: whether the weakest target in view comes first, even if others are in range.</summary>
+    /// <summary>
+    /// If the player doesn't aim: whether the weakest target in view comes first, even if others are in range.
+    /// </summary>
     public bool IsSortTargetAllInView;
 
     [Unread] public EntityRef Target;
@@ -341,7 +359,9 @@ public partial struct DriftData
     /// <summary>Whether a dash without aim goes to the nearest enemy instead of straight ahead.</summary>
     public bool HasEffect;
 
-    /// <summary>Whether the caster lands on the object that the ability, or the form that it replaces, has fired.</summary>
+    /// <summary>
+    /// Whether the caster lands on the object that the ability, or the form that it replaces, has fired.
+    /// </summary>
     public bool IsMoveSkillEntityPosition;
 
     /// <summary>Whether the caster arrives at once.</summary>

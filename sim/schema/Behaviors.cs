@@ -63,7 +63,9 @@ public partial struct MoveDirectionBehavior
     /// <summary>Distance in front of its owner at which the object appears.</summary>
     public Fp InitOffset;
 
-    /// <summary>Speed in units per second. TANK sets it for a flight of one second, and TRAIL when the trail stops or returns.</summary>
+    /// <summary>
+    /// Speed in units per second. TANK sets it for a flight of one second, and TRAIL when the trail stops or returns.
+    /// </summary>
     public Fp Speed;
 
     /// <summary>Change of the speed per second. Negative: the object slows down until it stops.</summary>
@@ -87,12 +89,16 @@ public partial struct MoveDirectionBehavior
 [Record]
 public partial struct ApplyOnTouchBehavior
 {
-    /// <summary>TriggerEnter: acts once on each unit that enters. Trigger: acts on the units inside in every tick.</summary>
+    /// <summary>
+    /// TriggerEnter: acts once on each unit that enters. Trigger: acts on the units inside in every tick.
+    /// </summary>
     public CollisionType TouchType;
 
     [State] public bool IsApplyBuilding;
 
-    /// <summary>Which units the object affects, and whether it ends after that. A trail affects nobody on its way back.</summary>
+    /// <summary>
+    /// Which units the object affects, and whether it ends after that. A trail affects nobody on its way back.
+    /// </summary>
     public BehaviorConditions Conditions;
 
     [Unread] public Fp ApplyTime;
@@ -114,7 +120,9 @@ public partial struct ApplyWhenCloseBehavior
 [Record]
 public partial struct InstantiateOnTouchBehavior
 {
-    /// <summary>TriggerEnter: acts once on each unit that enters. Trigger: acts on the units inside in every tick.</summary>
+    /// <summary>
+    /// TriggerEnter: acts once on each unit that enters. Trigger: acts on the units inside in every tick.
+    /// </summary>
     public CollisionType TouchType;
 
     [State] public bool IsApply;
@@ -132,7 +140,9 @@ public partial struct InstantiateOnTouchBehavior
 [Record]
 public partial struct ApplyOnTimeBehavior
 {
-    /// <summary>Trigger: affects the units that are inside at that time. TriggerEnter: only those that enter in that tick.</summary>
+    /// <summary>
+    /// Trigger: affects the units that are inside at that time. TriggerEnter: only those that enter in that tick.
+    /// </summary>
     public CollisionType TouchType;
 
     [State] public bool IsApply;
@@ -143,7 +153,9 @@ public partial struct ApplyOnTimeBehavior
     /// <summary>Objects spawned for each unit affected.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
-    /// <summary>Which units the object affects. Destroy: ends after the first. DestroyAfterApply: ends after all of them.</summary>
+    /// <summary>
+    /// Which units the object affects. Destroy: ends after the first. DestroyAfterApply: ends after all of them.
+    /// </summary>
     public BehaviorConditions Conditions;
 
     /// <summary>Maximum number of times that the object affects the same unit.</summary>

@@ -69,7 +69,10 @@ public sealed partial class PinnedMessage
     [Byte] public PinedMessageType Type;
 }
 
-/// <summary>Reported that all players had chosen. The match detects this itself now, so clients don't send it and it has no effect.</summary>
+/// <summary>
+/// Reported that all players had chosen. The match detects this itself now, so clients don't send it and it has no
+/// effect.
+/// </summary>
 [Wire]
 public sealed partial class StartImmediately;
 

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Points on the map that the rules use: spawn points, lanes, towers, and the minions that replace others.</summary>
+/// <summary>
+/// Points on the map that the rules use: spawn points, lanes, towers, and the minions that replace others.
+/// </summary>
 public sealed partial class LanePaths : Asset
 {
     /// <summary>Match time in seconds at which the paths for attacks from behind open.</summary>
@@ -26,10 +28,14 @@ public sealed partial class LanePaths : Asset
     /// <summary>Goals of neutral units, by column.</summary>
     public FpVec2[] CellTargetsNPCs = [];
 
-    /// <summary>The garden is divided into columns. FirstColumn: x at which the first one begins. ColumnWidth: width of each.</summary>
+    /// <summary>
+    /// The garden is divided into columns. FirstColumn: x at which the first one begins. ColumnWidth: width of each.
+    /// </summary>
     public Fp FirstColumn = -55, ColumnWidth = 10;
 
-    /// <summary>y at which minions pass a tower that still stands. UpTowerY: on the upper lane. DownTowerY: on the lower lane.</summary>
+    /// <summary>
+    /// y at which minions pass a tower that still stands. UpTowerY: on the upper lane. DownTowerY: on the lower lane.
+    /// </summary>
     public Fp UpTowerY = 5, DownTowerY = 5;
 }
 
@@ -42,7 +48,10 @@ public sealed class MapSide
     /// <summary>Positions of the palace and then the towers, from home to the front.</summary>
     public FpVec2[] TowerPoints = [];
 
-    /// <summary>Goals of minions, by column counted from home. CellTargetsUp: on the upper lane. CellTargetsDown: on the lower lane.</summary>
+    /// <summary>
+    /// Goals of minions, by column counted from home. CellTargetsUp: on the upper lane. CellTargetsDown: on the lower
+    /// lane.
+    /// </summary>
     public FpVec2[] CellTargetsUp = [], CellTargetsDown = [];
 
     /// <summary>Minions that the team spawns once the enemy's last tower has fallen, in place of the others.</summary>
@@ -57,7 +66,9 @@ public sealed partial class ShopInfo : Asset
 
     CommodityInfo?[]? byIndex;
 
-    /// <summary>Returns a piece of equipment. Uses a table, because it is called for every piece in every tick.</summary>
+    /// <summary>
+    /// Returns a piece of equipment. Uses a table, because it is called for every piece in every tick.
+    /// </summary>
     public CommodityInfo? GetCommodityInfo(Frame frame, int index)
     {
         byIndex ??= ByIndex(frame);
@@ -66,7 +77,8 @@ public sealed partial class ShopInfo : Asset
 
     CommodityInfo?[] ByIndex(Frame frame)
     {
-        CommodityInfo[] all = [.. ShopInfos.Select(reference => frame.Assets.Find(reference)).OfType<CommodityInfo>().Where(static info => info.Index >= 0)];
+        CommodityInfo[] all = [.. ShopInfos.Select(reference => frame.Assets.Find(reference)).OfType<CommodityInfo>()
+            .Where(static info => info.Index >= 0)];
         var found = new CommodityInfo?[all.Select(static info => info.Index).DefaultIfEmpty().Max() + 1];
         foreach (var info in all) found[info.Index] ??= info;
         return found;

@@ -31,7 +31,9 @@ public partial struct EffectData
 [Record]
 public partial struct StatsEffect
 {
-    /// <summary>Type of the damage. With a Percentage type, Value is a share of the stat or of the maximum health.</summary>
+    /// <summary>
+    /// Type of the damage. With a Percentage type, Value is a share of the stat or of the maximum health.
+    /// </summary>
     public DamageType DamageType;
 
     [State] public bool Applied;
@@ -43,15 +45,18 @@ public partial struct StatsEffect
     /// <summary>Stat to change. For damage and healing it is Health.</summary>
     public StatsType Type;
 
-    /// <summary>Part of the stat to change: its value, its maximum, or the modifier, which only lasts for one tick.</summary>
+    /// <summary>
+    /// Part of the stat to change: its value, its maximum, or the modifier, which only lasts for one tick.
+    /// </summary>
     public StatsValue ValueType;
 
     /// <summary>Object that appears on the affected unit unless it has full health.</summary>
     public AssetRefEntityPrototype RecoveryEffect;
 
     /// <summary>
-    /// Without a flag, the effect acts once. Second: it acts every Time seconds. Continuous: it acts in every tick, and Value is the amount per
-    /// second. MultipleShots: it acts with the full Value each time. Restore: the change is undone at the end.
+    /// Without a flag, the effect acts once. Second: it acts every Time seconds. Continuous: it acts in every tick, and
+    /// Value is the amount per second. MultipleShots: it acts with the full Value each time. Restore: the change is
+    /// undone at the end.
     /// </summary>
     public EffectFlags Flags;
 
@@ -80,7 +85,9 @@ public partial struct StatsEffect
     /// <summary>Amount. Negative for damage, positive for healing.</summary>
     public Fp Value;
 
-    /// <summary>What the effect can also trigger, as basic attacks do: critical hits, lifesteal and equipment skills.</summary>
+    /// <summary>
+    /// What the effect can also trigger, as basic attacks do: critical hits, lifesteal and equipment skills.
+    /// </summary>
     public TriggerEffect TriggerEffect;
 
     /// <summary>Stat of the owner that increases the amount.</summary>
@@ -92,7 +99,9 @@ public partial struct TractionForceEffect
 {
     [State] public bool IsApply;
 
-    /// <summary>Whether the effect pushes units in the direction of flight instead of pulling them to the starting point.</summary>
+    /// <summary>
+    /// Whether the effect pushes units in the direction of flight instead of pulling them to the starting point.
+    /// </summary>
     public bool IsFireDirection;
 
     /// <summary>Whether the effect only remembers its target and doesn't move it.</summary>
@@ -233,7 +242,10 @@ public partial struct AdditionalDamageEffect
     /// <summary>Duration in seconds.</summary>
     public Fp Time;
 
-    /// <summary>Damage added to each hit, as a negative number. With the type Percentage, a positive share of the target's maximum health.</summary>
+    /// <summary>
+    /// Damage added to each hit, as a negative number. With the type Percentage, a positive share of the target's
+    /// maximum health.
+    /// </summary>
     public Fp Value;
 }
 
@@ -330,7 +342,9 @@ public partial struct RefractiveDamageEffect
 
     [State] public Fp ApplyTime;
 
-    /// <summary>Beyond AttenuationRange, the damage is multiplied by Attenuation x (Range + AttenuationRange - distance).</summary>
+    /// <summary>
+    /// Beyond AttenuationRange, the damage is multiplied by Attenuation x (Range + AttenuationRange - distance).
+    /// </summary>
     public Fp Attenuation;
 
     /// <summary>Distance within which enemies take the full damage.</summary>

@@ -21,7 +21,9 @@ public partial struct Inventory
     /// <summary>Equipment that a bot buys, in this order, by number.</summary>
     public ListOf<int> Preset;
 
-    /// <summary>Charges for the next basic attack, one for each type, because a hero can have equipment of all types.</summary>
+    /// <summary>
+    /// Charges for the next basic attack, one for each type, because a hero can have equipment of all types.
+    /// </summary>
     [State] public Array3<StrikeHardData> StrikeHards;
 
     [State] public DamageInfo SufferDamage;

@@ -49,7 +49,9 @@ public partial struct EventPlayCompositeAnimation
     public Fp Duration;
 }
 
-/// <summary>For partners only, who rely on its number. The client reads the ability instead, because this isn't a single moment.</summary>
+/// <summary>
+/// For partners only, who rely on its number. The client reads the ability instead, because this isn't a single moment.
+/// </summary>
 [Event(5)]
 public partial struct EventCompositeAnimationDuration
 {
@@ -79,7 +81,9 @@ public partial struct EventChangesCD
     public Fp CD;
 }
 
-/// <summary>For partners only, who rely on its number. The client reads <see cref="Abilities.ShotTarget"/> instead.</summary>
+/// <summary>
+/// For partners only, who rely on its number. The client reads <see cref="Abilities.ShotTarget"/> instead.
+/// </summary>
 [Event(9)]
 public partial struct EventShowSkillShotTarget
 {

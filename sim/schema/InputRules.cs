@@ -23,7 +23,10 @@ public partial struct Input
         IsAttackMinion = IsAttackTowerBase = LockHeroId = 0;
     }
 
-    /// <summary>Encodes a direction in one byte: 0 for none, else 1 for straight up and one more for every two degrees counter-clockwise.</summary>
+    /// <summary>
+    /// Encodes a direction in one byte: 0 for none, else 1 for straight up and one more for every two degrees
+    /// counter-clockwise.
+    /// </summary>
     public static byte ConvertDirectionSet(FpVec2 direction)
     {
         if (direction == FpVec2.Zero) return 0;

@@ -4,7 +4,9 @@ using static Velmora.Sim.BotSkill;
 
 namespace Velmora.Sim;
 
-/// <summary>The modes. Their numbers are fixed, so new ones go to the end. Each needs a row in <see cref="MatchMode"/>.</summary>
+/// <summary>
+/// The modes. Their numbers are fixed, so new ones go to the end. Each needs a row in <see cref="MatchMode"/>.
+/// </summary>
 public enum MatchModeType
 {
     Matching, CreateRoom, Solo, Practice, Qualifying, AIMatching, LadderMatching, NoviceGuidance,
@@ -67,11 +69,16 @@ public sealed record CreditRequirement(int Credit, string Refusal, string Name);
 
 /// <summary>Everything that differs between the modes.</summary>
 /// <param name="Name">name that players see in their match history</param>
-/// <param name="TeamSize">heroes per team; bots fill empty seats. Always three against <see cref="Opponents.Strangers"/></param>
+/// <param name="TeamSize">
+/// heroes per team; bots fill empty seats. Always three against <see cref="Opponents.Strangers"/>
+/// </param>
 /// <param name="CreditRequirement">null: open to everybody</param>
-public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, BotSkill Bots, MatchRewards Rewards, CreditRequirement? CreditRequirement = null)
+public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, BotSkill Bots, MatchRewards Rewards,
+    CreditRequirement? CreditRequirement = null)
 {
-    /// <summary>Lanes of minions and bots. Each lane has tank minions in every second round, even if it is the only one.</summary>
+    /// <summary>
+    /// Lanes of minions and bots. Each lane has tank minions in every second round, even if it is the only one.
+    /// </summary>
     public LaneType[] Lanes { get; init; } = [LaneType.Up, LaneType.Down];
 
     /// <summary>Whether friends can search for a match together, and return to their room after it.</summary>
@@ -83,7 +90,9 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     /// <summary>Number of spectators that a room has space for. Its screen shows up to four.</summary>
     public int MaxSpectators { get; init; }
 
-    /// <summary>Number of people in a room. If it is one, the match starts at once and accepts the commands of practice mode.</summary>
+    /// <summary>
+    /// Number of people in a room. If it is one, the match starts at once and accepts the commands of practice mode.
+    /// </summary>
     public int Seats => (Opponents == Opponents.Bots ? 1 : 2) * TeamSize + MaxSpectators;
 
     static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Make)];
@@ -92,16 +101,23 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
 
     public bool AcceptsCredit(int credit) => credit >= (CreditRequirement?.Credit ?? 0);
 
-    /// <summary>Returns the level of a match for the players' rank, one step for each metal; 0 if the bots don't depend on the rank.</summary>
+    /// <summary>
+    /// Returns the level of a match for the players' rank, one step for each metal; 0 if the bots don't depend on the
+    /// rank.
+    /// </summary>
     /// <param name="rank">from 1</param>
-    public int LevelAt(int rank) => Bots != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4, < 20 => 5, _ => 6 };
+    public int LevelAt(int rank) => Bots != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4,
+        < 20 => 5, _ => 6 };
 
 #pragma warning disable CS8524   // undefined modes don't occur, and a mode without a row must not compile
     static MatchMode Make(MatchModeType mode) => mode switch
     {
-        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open, new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
-        MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, Open | Tickets, new(80, "信誉分小于{rankedCredit}分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
-        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Pot, new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
+        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open,
+            new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
+        MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, Open | Tickets,
+            new(80, "信誉分小于{rankedCredit}分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
+        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Pot,
+            new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
         MatchModeType.AIMatching => new("人机匹配", 3, Opponents.Bots, ByLevel, Match | Credit),
         MatchModeType.CreateRoom => new("创建房间", 3, Guests, ByLevel, Match) { MaxSpectators = 4 },
         MatchModeType.Solo => new("单挑比赛", 1, Guests, ByLevel, Match) { MaxSpectators = 3 },

@@ -71,7 +71,9 @@ public partial struct Grass;
 [Component(21)]
 public partial struct Spawner
 {
-    /// <summary>Whether the waves repeat after the last one. For neutral creatures only the last wave repeats.</summary>
+    /// <summary>
+    /// Whether the waves repeat after the last one. For neutral creatures only the last wave repeats.
+    /// </summary>
     public bool Loop;
 
     /// <summary>Whether the next wave waits until the last unit of this one is dead.</summary>
@@ -79,10 +81,14 @@ public partial struct Spawner
 
     [State] public int WaveIndex;
 
-    /// <summary>-1: the units are neutral. Otherwise they belong to the team on whose half of the map the spawner stands.</summary>
+    /// <summary>
+    /// -1: the units are neutral. Otherwise they belong to the team on whose half of the map the spawner stands.
+    /// </summary>
     public int TeamID;
 
-    /// <summary>Waves in their order. The last one of a lane only comes later in the match, and then on one lane at a time.</summary>
+    /// <summary>
+    /// Waves in their order. The last one of a lane only comes later in the match, and then on one lane at a time.
+    /// </summary>
     public ListOf<SpawnWave> Waves;
 
     /// <summary>Seconds until the first wave.</summary>

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a player chooses for a match. The server knows everything else in <see cref="RuntimePlayer"/>.</summary>
+/// <summary>
+/// What a player chooses for a match. The server knows everything else in <see cref="RuntimePlayer"/>.
+/// </summary>
 [Wire]
 public sealed partial record PlayerChoice
 {

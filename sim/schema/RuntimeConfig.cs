@@ -2,14 +2,18 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Settings of a match. The client that starts the match creates them, and all others get the same copy.</summary>
+/// <summary>
+/// Settings of a match. The client that starts the match creates them, and all others get the same copy.
+/// </summary>
 [Wire]
 public sealed partial class RuntimeConfig
 {
     /// <summary>Seconds for hero selection.</summary>
     public const int ChoosingTime = 30;
 
-    /// <summary>Match time in seconds until which stakes can be raised, and the extra time for raises that arrive late.</summary>
+    /// <summary>
+    /// Match time in seconds until which stakes can be raised, and the extra time for raises that arrive late.
+    /// </summary>
     public const int RaiseUntil = 30, RaiseGrace = 3;
 
     /// <summary>Amounts in tickets by which a stake can be raised.</summary>

@@ -6,7 +6,8 @@ public interface ISignalOnAttack { void OnAttack(Frame frame, EntityRef origin, 
 
 public interface ISignalCreateBots { void CreateBots(Frame frame); }
 
-public interface ISignalOnPinnedMessage { void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID); }
+public interface ISignalOnPinnedMessage { void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position,
+    int teamID); }
 
 public interface ISignalGameEnded { void GameEnded(Frame frame, int victoriousTeam); }
 
@@ -14,7 +15,8 @@ public interface ISignalUnleashSuperMinions { void UnleashSuperMinions(Frame fra
 
 public interface ISignalShopCommand
 {
-    void ShopCommand(Frame frame, PlayerRef player, bool purchaseEquipment, bool sellEquipment, int commodityIndex, int equipmentIndex);
+    void ShopCommand(Frame frame, PlayerRef player, bool purchaseEquipment, bool sellEquipment, int commodityIndex,
+        int equipmentIndex);
 }
 
 public interface ISignalOptionSkillCommand
@@ -37,7 +39,8 @@ public readonly struct Signals(Frame frame)
 
     public void OnPinnedMessage(PinedMessageType type, FpVec2 position, int teamID)
     {
-        foreach (var system in frame.Receivers<ISignalOnPinnedMessage>()) system.OnPinnedMessage(frame, type, position, teamID);
+        foreach (var system in frame.Receivers<ISignalOnPinnedMessage>())
+            system.OnPinnedMessage(frame, type, position, teamID);
     }
 
     public void GameEnded(int victoriousTeam)
@@ -50,7 +53,8 @@ public readonly struct Signals(Frame frame)
         foreach (var system in frame.Receivers<ISignalUnleashSuperMinions>()) system.UnleashSuperMinions(frame, teamID);
     }
 
-    public void ShopCommand(PlayerRef player, bool purchaseEquipment, bool sellEquipment, int commodityIndex, int equipmentIndex)
+    public void ShopCommand(PlayerRef player, bool purchaseEquipment, bool sellEquipment, int commodityIndex,
+        int equipmentIndex)
     {
         foreach (var system in frame.Receivers<ISignalShopCommand>())
             system.ShopCommand(frame, player, purchaseEquipment, sellEquipment, commodityIndex, equipmentIndex);

@@ -7,7 +7,9 @@ namespace Velmora.Sim;
 [Component(14)]
 public partial struct ItemData
 {
-    /// <summary>Level for the object's effects if ItemLevel is -1. If this is -1, too, the effects grow with the owner's level.</summary>
+    /// <summary>
+    /// Level for the object's effects if ItemLevel is -1. If this is -1, too, the effects grow with the owner's level.
+    /// </summary>
     public int AscriptionAbilityLevel;
 
     /// <summary>Level of the skill that the object belongs to. -1: none.</summary>
@@ -94,7 +96,10 @@ public partial struct MultiEntity
     /// <summary>Objects to fire. Slots refer to them by their position in this list, from 0.</summary>
     public ListOf<AssetRefEntityPrototype> ProjectilePrototype;
 
-    /// <summary>None: slot by slot. Omni: in all directions. RocketBarrage: in pairs at weak enemies. FirePouredOut: at all enemies near.</summary>
+    /// <summary>
+    /// None: slot by slot. Omni: in all directions. RocketBarrage: in pairs at weak enemies. FirePouredOut: at all
+    /// enemies near.
+    /// </summary>
     public SpreadType SpreadType;
 
     [State] public EntityRef Target;

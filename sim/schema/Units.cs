@@ -93,7 +93,9 @@ public partial struct CharacterData
 [Record]
 public partial struct CharacterStats
 {
-    /// <summary>Physical attack that grows with levels. It is added to PhysicalDamage. Negative: -10 hits for 10.</summary>
+    /// <summary>
+    /// Physical attack that grows with levels. It is added to PhysicalDamage. Negative: -10 hits for 10.
+    /// </summary>
     public StatsData BaseDamage;
 
     /// <summary>Magic attack, which increases the damage of skills. Negative: -50 hits for 50.</summary>
@@ -256,7 +258,10 @@ public partial struct PlayerStateTime
     public Fp DamageConvertedToTreatmentTime;
 }
 
-/// <summary>Remaining time of the control states that a stronger one currently covers, and the full duration of the current state.</summary>
+/// <summary>
+/// Remaining time of the control states that a stronger one currently covers, and the full duration of the current
+/// state.
+/// </summary>
 [Record, State]
 public partial struct HeldTime
 {
@@ -299,8 +304,8 @@ public partial struct Score
     public Fp TotalSufferDamage;
 
     /// <summary>
-    /// Health that the hero's skill objects have restored to heroes, including itself. Lifesteal doesn't count. If an enemy's hit heals instead
-    /// of hurting, it counts for the healed hero.
+    /// Health that the hero's skill objects have restored to heroes, including itself. Lifesteal doesn't count. If an
+    /// enemy's hit heals instead of hurting, it counts for the healed hero.
     /// </summary>
     public Fp TotalHeal;
 
@@ -316,7 +321,9 @@ public partial struct Score
     /// <summary>Neutral creatures killed.</summary>
     public int NPCKills;
 
-    /// <summary>Heroes killed, including those that a tower, a minion or the map finished off soon after the hero's last hit.</summary>
+    /// <summary>
+    /// Heroes killed, including those that a tower, a minion or the map finished off soon after the hero's last hit.
+    /// </summary>
     public int HeroKills;
 
     /// <summary>Assists: heroes that others have killed with this hero's help.</summary>

@@ -17,7 +17,8 @@ public sealed class CleanStart(IMessageSink sink) : Watched(sink)
     /// <summary>The main loop of the running test, which delivers the answers to its requests.</summary>
     public static MainLoop Loop => own.Value;
 
-    protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(() => MainLoop.Run(async () =>
+    protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) =>
+        Task.Factory.StartNew(() => MainLoop.Run(async () =>
     {
         GameInstance.StartNew();
         own.Value = MainLoop.Install();

@@ -8,39 +8,51 @@ namespace Velmora.Client.Tests;
 
 public sealed partial class GameTests
 {
-    /// <summary>Some stay for a reason that their attributes give: partners use them, or all clients have agreed on them.</summary>
+    /// <summary>
+    /// Some stay for a reason that their attributes give: partners use them, or all clients have agreed on them.
+    /// </summary>
     [Fact]
     public void Code_contains_no_unused_types_or_members()
     {
         string root = Path.Combine(DataPath.Root, "..");
         var words = WordsOf("platform", "sim", "rules", "server", "client", "trials", "tools");
         var withTests = WordsOf("platform", "sim", "rules", "server", "client", "trials", "tools", "tests");
-        var data = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories).SelectMany(File.ReadLines)
+        var data = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories)
+            .SelectMany(File.ReadLines)
             .SelectMany(static line => Word().Matches(line)).Select(static word => word.Value).ToHashSet();
         const BindingFlags own = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
-        string[] unused = [.. Assemblies().SelectMany(static assembly => assembly.GetTypes()).SelectMany(static type => type.GetMembers(own))
-            .Where(member => (IsInternal(member) ? withTests : words).GetValueOrDefault(member.Name) == 1 && !HasReason(member) && !IsUsedUnnamed(member))
+        string[] unused = [.. Assemblies().SelectMany(static assembly => assembly.GetTypes())
+            .SelectMany(static type => type.GetMembers(own))
+            .Where(member => (IsInternal(member) ? withTests : words).GetValueOrDefault(member.Name) == 1
+                && !HasReason(member) && !IsUsedUnnamed(member))
             .Select(static member => $"{member.DeclaringType}.{member.Name}"),
-            .. UnusedTypeFinder.Types(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type)).Select(static type => type.FullName!)];
+            .. UnusedTypeFinder.Types(Assemblies()).Where(type => !HasReason(type) && !IsNamed(type))
+                .Select(static type => type.FullName!)];
         Assert.True(unused.Length == 0, "Unused:\n" + string.Join('\n', unused));
 
         Dictionary<string, int> WordsOf(params string[] folders) =>
-            folders.SelectMany(folder => Directory.EnumerateFiles(Path.Combine(root, folder), "*.cs", SearchOption.AllDirectories))
+            folders.SelectMany(folder => Directory.EnumerateFiles(Path.Combine(root, folder), "*.cs",
+                SearchOption.AllDirectories))
                 .SelectMany(File.ReadLines).Where(static line => !line.AsSpan().TrimStart().StartsWith("//"))
                 .SelectMany(static line => Word().Matches(line)).CountBy(static word => word.Value).ToDictionary();
 
-        // Used by data, by the table that it opens with, or by tools. The members of constants and static classes are checked one by one.
-        bool IsNamed(Type type) => data.Contains(type.Name) || type.IsAssignableTo(typeof(Panel)) || type is { IsAbstract: true, IsSealed: true }
-            || type.IsEnum && words[type.Name] > 1 || type.Namespace?.StartsWith(nameof(Velmora)) != true || type.Namespace == typeof(Trials.Law).Namespace;
+        // Used by data, by the table that it opens with, or by tools. The members of constants and static classes are
+        // checked one by one.
+        bool IsNamed(Type type) => data.Contains(type.Name) || type.IsAssignableTo(typeof(Panel))
+            || type is { IsAbstract: true, IsSealed: true }
+            || type.IsEnum && words[type.Name] > 1 || type.Namespace?.StartsWith(nameof(Velmora)) != true
+            || type.Namespace == typeof(Trials.Law).Namespace;
 
         // Internal members exist for tests, so only for these do tests count as users.
         static bool IsInternal(MemberInfo member) => member switch
         {
-            MethodBase method => !method.IsPublic, FieldInfo field => !field.IsPublic, PropertyInfo { GetMethod: { } read } => !read.IsPublic, _ => false
+            MethodBase method => !method.IsPublic, FieldInfo field => !field.IsPublic,
+            PropertyInfo { GetMethod: { } read } => !read.IsPublic, _ => false
         };
 
         static bool HasReason(MemberInfo? member) =>
-            member != null && (member.IsDefined(typeof(PartnerApiAttribute)) || member.IsDefined(typeof(UnreadAttribute)) || HasReason(member.DeclaringType));
+            member != null && (member.IsDefined(typeof(PartnerApiAttribute))
+                || member.IsDefined(typeof(UnreadAttribute)) || HasReason(member.DeclaringType));
 
         // Used by the runtime, by other programs, or by position.
         static bool IsUsedUnnamed(MemberInfo member) => member switch
@@ -48,7 +60,8 @@ public sealed partial class GameTests
             MethodInfo { DeclaringType: { } type } => ((MethodInfo)member).IsVirtual || type.Name == "EventRaising"
                 || type.GetInterfaces().Any(way => way.GetMethod(member.Name) != null),
             PropertyInfo property => property.GetMethod is { IsVirtual: true }
-                || property.DeclaringType!.GetConstructors().Any(made => made.GetParameters().Any(part => part.Name == property.Name)),
+                || property.DeclaringType!.GetConstructors()
+                    .Any(made => made.GetParameters().Any(part => part.Name == property.Name)),
             FieldInfo field => !field.DeclaringType!.IsAssignableTo(typeof(Asset)),
             _ => false
         };

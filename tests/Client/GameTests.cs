@@ -15,9 +15,11 @@ public sealed partial class GameTests
         var types = typeof(MenuManager).Assembly.GetTypes().Where(static type => !type.Name.Contains('<'));
         var fields = types.SelectMany(
             static type => type.GetFields(BindingFlags.Static | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly));
-        var mutable = fields.Where(static field => !field.IsLiteral && (!field.IsInitOnly || CanChange(field.FieldType)));
+        var mutable = fields.Where(static field => !field.IsLiteral
+            && (!field.IsInitOnly || CanChange(field.FieldType)));
         Assert.Equal("",
-            string.Join('\n', mutable.Select(static field => $"{field.DeclaringType!.Name}.{field.Name} can change: make it a PerGame, or read-only")));
+            string.Join('\n', mutable.Select(static field =>
+                $"{field.DeclaringType!.Name}.{field.Name} can change: make it a PerGame, or read-only")));
     }
 
     /// <summary>Returns all assemblies of the client, its server and the trials.</summary>
@@ -28,7 +30,8 @@ public sealed partial class GameTests
         {
             if (!all.TryAdd(assembly.GetName().Name!, assembly)) return;
             foreach (var other in assembly.GetReferencedAssemblies())
-                if (other.Name!.StartsWith(nameof(Velmora), StringComparison.OrdinalIgnoreCase)) Add(Assembly.Load(other));
+                if (other.Name!.StartsWith(nameof(Velmora), StringComparison.OrdinalIgnoreCase))
+                    Add(Assembly.Load(other));
         }
         Add(typeof(MenuManager).Assembly);
         Add(typeof(Trials.Law).Assembly);
@@ -45,7 +48,8 @@ public sealed partial class GameTests
         var types = Assemblies().SelectMany(static assembly => assembly.GetTypes())
             .Where(static type => !type.IsNested && type.Namespace?.StartsWith(nameof(Velmora)) == true);
         string[] shared = [.. types.GroupBy(static type => type.Name)
-            .Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo")).Select(static same => string.Join(", ", same))];
+            .Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo"))
+                .Select(static same => string.Join(", ", same))];
         Assert.True(shared.Length == 0, "Rename all but one type in each line:\n" + string.Join('\n', shared));
     }
 
@@ -86,7 +90,8 @@ public sealed partial class GameTests
     /// Returns whether a type is mutable: a collection, or a class of the client with a field
     /// that isn't read-only. Constructor parameters don't count.
     /// </summary>
-    static bool CanChange(Type type) => type.GetMethod("Clear", []) != null || type.Assembly == typeof(MenuManager).Assembly && type.IsClass
+    static bool CanChange(Type type) => type.GetMethod("Clear", []) != null
+        || type.Assembly == typeof(MenuManager).Assembly && type.IsClass
         && type.GetFields(BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic)
             .Any(static field => !field.IsInitOnly && !field.Name.EndsWith(">P"));
 }

@@ -4,13 +4,16 @@ using Velmora.Running;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Searches everything that a game holds for certain words, and returns where they are. It follows only collections and the client's own classes.
+/// Searches everything that a game holds for certain words, and returns where they are. It follows only collections and
+/// the client's own classes.
 /// </summary>
 static class MemorySearch
 {
-    const BindingFlags All = BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly;
+    const BindingFlags All =
+        BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly;
 
-    static readonly Type[] ignored = [typeof(Delegate), typeof(Node), typeof(Component), typeof(Scene), typeof(Secrets)];
+    static readonly Type[] ignored = [typeof(Delegate), typeof(Node), typeof(Component), typeof(Scene),
+        typeof(Secrets)];
 
     /// <summary>
     /// Returns whether to search objects of this type. Scenes end by themselves, and <see cref="DeviceStorage{T}"/>
@@ -18,7 +21,8 @@ static class MemorySearch
     /// </summary>
     static bool IsSearched(Type type) => !Array.Exists(ignored, kind => kind.IsAssignableFrom(type))
         && !(type.IsGenericType && type.GetGenericTypeDefinition() == typeof(DeviceStorage<>))
-        && (type.Assembly.GetName().Name is "Velmora.Client" or "Velmora.Rules" or "Velmora.Running" || type.Namespace?.StartsWith("System.Collections") == true
+        && (type.Assembly.GetName().Name is "Velmora.Client" or "Velmora.Rules" or "Velmora.Running"
+            || type.Namespace?.StartsWith("System.Collections") == true
             || type.IsArray || type.Namespace == "System" && type.IsGenericType);
 
     public static IEnumerable<string> Of(GameInstance game, params string[] words)
@@ -28,7 +32,8 @@ static class MemorySearch
         foreach (object shelf in typeof(GameInstance).GetProperties(All).Select(shelf => shelf.GetValue(game)!))
         {
             object?[] held = (object?[])Read(shelf, "held");
-            for (int place = 0; place < held.Length; place++) Look(names.Value.GetValueOrDefault(place, "another"), held[place]);
+            for (int place = 0; place < held.Length; place++)
+                Look(names.Value.GetValueOrDefault(place, "another"), held[place]);
         }
         while (left.TryDequeue(out var next))
         {
@@ -38,10 +43,13 @@ static class MemorySearch
                 continue;
             }
             var type = next.Thing.GetType();
-            if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(next.Thing)) continue;
-            if (next.Thing is Array { Rank: 1 } all) for (int i = 0; i < all.Length; i++) Look(next.Way, all.GetValue(i));
+            if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(next.Thing))
+                continue;
+            if (next.Thing is Array { Rank: 1 } all) for (int i = 0; i < all.Length; i++)
+                Look(next.Way, all.GetValue(i));
             else for (var of = type; of != null; of = of.BaseType)
-                foreach (var field in of.GetFields(All)) if (!field.FieldType.IsPointer) Look($"{next.Way}.{field.Name}", field.GetValue(next.Thing));
+                foreach (var field in of.GetFields(All)) if (!field.FieldType.IsPointer)
+                    Look($"{next.Way}.{field.Name}", field.GetValue(next.Thing));
         }
 
         void Look(string way, object? thing)
@@ -54,8 +62,10 @@ static class MemorySearch
     static readonly Lazy<Dictionary<int, string>> names = new(static () => typeof(MenuManager).Assembly.GetTypes()
         .Where(static type => !type.ContainsGenericParameters)
         .SelectMany(static type => type.GetFields(BindingFlags.Static | BindingFlags.NonPublic | BindingFlags.Public | BindingFlags.DeclaredOnly))
-        .Where(static field => field.IsInitOnly && field.FieldType.Name.StartsWith("Per") && field.FieldType.Assembly == typeof(GameInstance).Assembly)
-        .ToDictionary(static field => (int)Read(field.GetValue(null)!, "place"), static field => $"{field.DeclaringType!.Name}.{field.Name}"));
+        .Where(static field => field.IsInitOnly && field.FieldType.Name.StartsWith("Per")
+            && field.FieldType.Assembly == typeof(GameInstance).Assembly)
+        .ToDictionary(static field => (int)Read(field.GetValue(null)!, "place"),
+            static field => $"{field.DeclaringType!.Name}.{field.Name}"));
 
     static object Read(object thing, string field)
     {

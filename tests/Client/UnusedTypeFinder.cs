@@ -3,11 +3,14 @@ using System.Reflection.Emit;
 
 namespace Velmora.Client.Tests;
 
-/// <summary>Finds types that nothing else uses. It reads the compiled programs, in which a name is unambiguous.</summary>
+/// <summary>
+/// Finds types that nothing else uses. It reads the compiled programs, in which a name is unambiguous.
+/// </summary>
 static class UnusedTypeFinder
 {
     static readonly Dictionary<ushort, OpCode> codes =
-        typeof(OpCodes).GetFields().Select(static field => (OpCode)field.GetValue(null)!).ToDictionary(static code => (ushort)code.Value);
+        typeof(OpCodes).GetFields().Select(static field => (OpCode)field.GetValue(null)!)
+            .ToDictionary(static code => (ushort)code.Value);
 
     const BindingFlags All = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
 
@@ -21,7 +24,8 @@ static class UnusedTypeFinder
         return all.Where(type => !type.IsNested && !type.Name.Contains('<') && !used.Contains(type));
     }
 
-    static Type Outermost(Type type) => type.DeclaringType is { } outer ? Outermost(outer) : type.IsGenericType ? type.GetGenericTypeDefinition() : type;
+    static Type Outermost(Type type) => type.DeclaringType is { } outer
+        ? Outermost(outer) : type.IsGenericType ? type.GetGenericTypeDefinition() : type;
 
     static IEnumerable<Type> Parts(Type type) => type.HasElementType ? Parts(type.GetElementType()!)
         : type.IsGenericType ? type.GetGenericArguments().SelectMany(Parts).Append(type) : [type];
@@ -30,7 +34,8 @@ static class UnusedTypeFinder
     [
         .. type.BaseType is { } from ? [from] : Array.Empty<Type>(), .. type.GetInterfaces(),
         .. type.GetCustomAttributesData().Select(static note => note.AttributeType),
-        .. type.GetMembers(All).SelectMany(static member => member.GetCustomAttributesData()).Select(static note => note.AttributeType),
+        .. type.GetMembers(All).SelectMany(static member => member.GetCustomAttributesData())
+            .Select(static note => note.AttributeType),
         .. type.GetFields(All).Select(static field => field.FieldType), .. type.GetMethods(All).SelectMany(Named),
         .. type.GetConstructors(All).SelectMany(Named)
     ];

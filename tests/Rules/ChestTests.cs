@@ -18,12 +18,15 @@ public sealed class ChestTests
     [Theory, MemberData(nameof(Chests))]
     public void Chests_keep_to_their_table_and_every_piece_can_be_found(TreasureChestType type, int count)
     {
-        var (random, info, seen) = (new Random(7), TreasureChestInfo.Of(type, count), new HashSet<int>());
+        var random = new Random(7);
+        var info = TreasureChestInfo.Of(type, count);
+        var seen = new HashSet<int>();
         for (int i = 0; i < 10_000; i++)
             foreach (var quality in OpenChests.Roll(info, random).GroupBy(static part => part.Id % 100 - 1))
             {
                 Assert.Equal((info.cardCounts[quality.Key], info.cardStacks[quality.Key]),
-                    (quality.Sum(static part => part.Count), quality.Select(static part => part.Id).Distinct().Count()));
+                    (quality.Sum(static part => part.Count), quality.Select(static part => part.Id).Distinct()
+                        .Count()));
                 var (min, max) = info.countRange[quality.Key];
                 foreach (var part in quality)
                 {
@@ -31,7 +34,8 @@ public sealed class ChestTests
                     if (part.Count < min || part.Count > max) Assert.Fail($"{part.Count} of {part.Id}");
                 }
             }
-        Assert.Equal(Enumerable.Range(0, 3).Where(i => info.cardCounts[i] > 0).SelectMany(static i => Heirlooms.GetIdsOfQuality(i + 1)).Order(), seen.Order());
+        Assert.Equal(Enumerable.Range(0, 3).Where(i => info.cardCounts[i] > 0)
+            .SelectMany(static i => Heirlooms.GetIdsOfQuality(i + 1)).Order(), seen.Order());
     }
 
     [Fact]

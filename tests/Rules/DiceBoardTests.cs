@@ -17,7 +17,9 @@ public sealed class DiceBoardTests
     public void Dice_board_pays_the_amounts_that_it_reports()
     {
         SetHome(2000, goldfish: 100_000);
-        var (diamonds, goldfish, silverfish) = (2000L, 100_000L, 0L);
+        var diamonds = 2000L;
+        var goldfish = 100_000L;
+        var silverfish = 0L;
         var seen = new HashSet<CardRarityEnum>();
         for (int i = 0; i < 400; i++)
         {
@@ -27,7 +29,8 @@ public sealed class DiceBoardTests
             diamonds -= 2;
             Take(roll.Kind, roll.Amount);
             if (roll.Kind != RandomDraw) continue;
-            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new RollDice(roll.Position, 2)));      // the card must be drawn first
+            // The card must be drawn first.
+            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new RollDice(roll.Position, 2)));
             var card = player.Apply(new DrawCard(new bool[5]));
             Assert.True(card.Amount >= 10);
             Take(card.Kind, card.Amount);
@@ -51,7 +54,8 @@ public sealed class DiceBoardTests
         for (int i = 0; i < 200; i++)
         {
             SetHome(int.MaxValue, int.MaxValue, int.MaxValue, homeLevel: 300);
-            if (player.Apply(new RollDice(Home.dicePosition, 20)).Kind == RandomDraw) player.Apply(new DrawCard(new bool[5]));
+            if (player.Apply(new RollDice(Home.dicePosition, 20)).Kind == RandomDraw)
+                player.Apply(new DrawCard(new bool[5]));
             Assert.True(Home is { diamond: > int.MaxValue - 21, goldfish: > 0, silverfish: int.MaxValue });
         }
         DiceRoll roll;
@@ -68,8 +72,10 @@ public sealed class DiceBoardTests
     public void Dice_board_rejects_unaffordable_stakes_and_outdated_positions()
     {
         SetHome(4);
-        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), CloudError.InsufficientBalance), (new(1, 1), CloudError.AlreadyDone),
-            (new(0, 0), CloudError.BadRequest), (new(0, -20), CloudError.BadRequest), (new(0, 4), CloudError.BadRequest)])
+        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), CloudError.InsufficientBalance),
+            (new(1, 1), CloudError.AlreadyDone),
+            (new(0, 0), CloudError.BadRequest), (new(0, -20), CloudError.BadRequest),
+            (new(0, 4), CloudError.BadRequest)])
             Assert.Equal(why, player.GetRefusal(wrong));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new DrawCard([])));
         Assert.Equal((4, 0), (Home.diamond, Home.dicePosition));
@@ -81,6 +87,7 @@ public sealed class DiceBoardTests
     [InlineData(500, 5, 10, 20, 1, 2)]
     public void Dice_board_offers_higher_stakes_to_players_with_more_diamonds(int diamonds, params int[] multiples)
     {
-        foreach (var (now, next) in multiples.Zip(multiples[1..])) Assert.Equal(next, PetHomeRules.NextMultiple(now, diamonds));
+        foreach (var (now, next) in multiples.Zip(multiples[1..]))
+            Assert.Equal(next, PetHomeRules.NextMultiple(now, diamonds));
     }
 }

@@ -14,15 +14,18 @@ public sealed class NewAccountTests
     public void First_visit_creates_the_rows_and_later_visits_keep_them()
     {
         ComeIn();
-        Assert.Equal((1, 100, 1), (player.Get<Experience>().xpLevel, player.Get<Credit>().creditScore, player.Get<MatchStatistics>().matchData.level));
+        Assert.Equal((1, 100, 1), (player.Get<Experience>().xpLevel, player.Get<Credit>().creditScore,
+            player.Get<MatchStatistics>().matchData.level));
         player[HeirloomInventory.Class] = new HeirloomInventory { infos = [new() { id = 7, level = 3 }],
             inheritPageInfos = [new() { name = "mine", ids = [7] }] };
         ComeIn();
-        Assert.Equal((7, "mine"), (player.Get<HeirloomInventory>().infos.Single().id, player.Get<HeirloomInventory>().inheritPageInfos[0].name));
+        Assert.Equal((7, "mine"), (player.Get<HeirloomInventory>().infos.Single().id,
+            player.Get<HeirloomInventory>().inheritPageInfos[0].name));
         player[HeirloomInventory.Class] = new HeirloomInventory { infos =
             [new() { id = 1000, level = 3 }] };         // a piece that has been withdrawn from the game
         ComeIn();
-        Assert.Equal((0, 3), (player.Get<HeirloomInventory>().infos.Count, player.Get<HeirloomInventory>().inheritPageInfos.Count));
+        Assert.Equal((0, 3), (player.Get<HeirloomInventory>().infos.Count,
+            player.Get<HeirloomInventory>().inheritPageInfos.Count));
     }
 
     [Theory]

@@ -30,7 +30,8 @@ public sealed class PetHomeTests
 
     PetMeowFriendCircleInfo OpenLetter() => player.Apply(new OpenCatLetter(0, Cat.goOutInfo.time));
 
-    void Feed(int food) => player.Apply(new FeedCat(0, food, PetConfigInfo.OfGame.FindFoodConfig(food)!.price, Cat.foodInfo.time));
+    void Feed(int food) =>
+        player.Apply(new FeedCat(0, food, PetConfigInfo.OfGame.FindFoodConfig(food)!.price, Cat.foodInfo.time));
 
     /// <summary>A full bowl that yields 3 diamonds in 6 hours.</summary>
     [Theory]
@@ -103,7 +104,7 @@ public sealed class PetHomeTests
     public void Cat_toy_improves_the_mood_over_its_hours_and_keeps_the_cat_at_home()
     {
         Look();
-        player.Apply(new GiveToy(0, 2, 75, 0));                                       // improves the mood by 36 in 3 hours
+        player.Apply(new GiveToy(0, 2, 75, 0));                                    // improves the mood by 36 in 3 hours
         Change(home => home.petCatInfos[0].emotion = 0);
         Wait(90 * Minute + 1);
         Look();
@@ -124,7 +125,8 @@ public sealed class PetHomeTests
         var back = new int[percent.Length];
         for (int life = 0; life < Lives; life++)
         {
-            var home = new PetInfo { petCatInfos = [.. Enumerable.Range(0, cats).Select(id => new PetCatInfo { id = id })] };
+            var home = new PetInfo { petCatInfos = [.. Enumerable.Range(0, cats)
+                .Select(id => new PetCatInfo { id = id })] };
             (home.petCatInfos[0].goOutInfo.id, home.petCatInfos[0].goOutInfo.time) = (3, Now);
             Begin(home);
             Wait(3 * Hour);
@@ -141,7 +143,8 @@ public sealed class PetHomeTests
         for (int look = 0; look < back.Length; look++)
             Assert.InRange(back[look] * 100f / Lives, percent[look] == 100 ? 99.99f : ByNow(look) - 4, ByNow(look) + 4);
 
-        float ByNow(int look) => 100 - percent[..(look + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
+        float ByNow(int look) =>
+            100 - percent[..(look + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
     }
 
     [Fact]
@@ -149,7 +152,8 @@ public sealed class PetHomeTests
     {
         player[Account.Class] = new { userId = "mimi", userName = "喵小侠" };
         // the mountain brings 2 diamonds, and costs the cat 40 silverfish
-        Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) = (new() { id = 22, time = Now - Day, count = 5 }, 130));
+        Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) =
+            (new() { id = 22, time = Now - Day, count = 5 }, 130));
         for (int visit = 0; visit < 50; visit++)
         {
             Wait(Hour);
@@ -161,7 +165,8 @@ public sealed class PetHomeTests
         Assert.Equal((22, "snowball", "喵小侠", 42, 90, mood + 14),
             (story.outingEventId, story.collectionCode, story.userName, Home.diamond, Cat.money, Cat.emotion));
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(letter));
-        Assert.Equal(("mimi", 22), player.Get<PetStories>().meowFriendCircles.Select(static told => (told.userId, told.outingEventId)).Single());
+        Assert.Equal(("mimi", 22), player.Get<PetStories>()
+            .meowFriendCircles.Select(static told => (told.userId, told.outingEventId)).Single());
         Assert.InRange(Cat.goOutInfo.time - Now, 10 * Minute, 59 * Minute);
     }
 
@@ -177,17 +182,19 @@ public sealed class PetHomeTests
             best = Math.Max(best, story.collectionValue);
             Assert.Equal(best, Home.collections.Single().value);
         }
-        Assert.InRange(found, 100, 160);                                            // the cat finds something on 65 % of these trips
+        Assert.InRange(found, 100, 160);                               // the cat finds something on 65 % of these trips
     }
 
     [Fact]
     public void Cat_stories_drop_the_oldest_when_the_row_is_full()
     {
         player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles =
-            [.. Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
+            [.. Enumerable.Range(1, 3000)
+                .Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
         long time = Travel().timeStamp;
         var kept = player.Get<PetStories>().meowFriendCircles;
-        Assert.Equal([.. Enumerable.Range(3002 - kept.Count, kept.Count - 1), time], kept.Select(static story => story.timeStamp));
+        Assert.Equal([.. Enumerable.Range(3002 - kept.Count, kept.Count - 1), time],
+            kept.Select(static story => story.timeStamp));
         Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
     }
 
@@ -200,7 +207,9 @@ public sealed class PetHomeTests
         return OpenLetter();
     }
 
-    /// <summary>Because of rounding, some levels end with slightly too little growth, depending on the order of the books.</summary>
+    /// <summary>
+    /// Because of rounding, some levels end with slightly too little growth, depending on the order of the books.
+    /// </summary>
     [Fact, Trait("Long", "")]
     public void Cat_grows_up_in_any_order_of_books()
     {
@@ -213,12 +222,16 @@ public sealed class PetHomeTests
             {
                 int[] open = [.. Enumerable.Range(0, 4).Where(book => PetHomeRules.GetBookPrice(Cat, book) != null)];
                 Assert.NotEmpty(open);
-                int book = open[order.Next(open.Length)], level = Cat.level, present = player.Apply(new ReadBook(0, level, book, Cat.bookStage[book]));
+                int book = open[order.Next(open.Length)];
+                int level = Cat.level;
+                int present = player.Apply(new ReadBook(0, level, book, Cat.bookStage[book]));
                 Assert.Equal((Cat.level > level, true), (present > 0, Cat.growthValue >= 0));
             }
-            Assert.Equal((19, 40 + 9 * 10 + 10 * 20, 0), (Cat.level, Home.diamond, PetHomeRules.AffordableBooks(Cat, int.MaxValue)));
+            Assert.Equal((19, 40 + 9 * 10 + 10 * 20, 0), (Cat.level, Home.diamond,
+                PetHomeRules.AffordableBooks(Cat, int.MaxValue)));
             Assert.Equal((10000, 4, null),
-                (PetConfigInfo.GetCatNextLevelXP(Cat.level), Home.homeLevel, PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue))));
+                (PetConfigInfo.GetCatNextLevelXP(Cat.level), Home.homeLevel,
+                    PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue))));
         }
     }
 
@@ -237,7 +250,8 @@ public sealed class PetHomeTests
         {
             Wait(jump);
             Look();
-            if (PetHomeRules.HasLetter(Cat)) brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
+            if (PetHomeRules.HasLetter(Cat))
+                brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
             Assert.Equal(43 + brought, Home.diamond);
         }
         Wait(-30 * Day);                                                            // everything still works
@@ -285,10 +299,11 @@ public sealed class PetHomeTests
         string before = player.Row(PetInfo.Class).ToString();
         long fed = Cat.foodInfo.time;
         Wait(10 * Minute);
-        AssertRefused(CloudError.AlreadyDone, new FeedCat(0, ShrimpRice, 16, Last: 0));          // from a device that doesn't know about the meal
+        // From a device that doesn't know about the meal.
+        AssertRefused(CloudError.AlreadyDone, new FeedCat(0, ShrimpRice, 16, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GiveToy(0, 1, 50, Last: 0));
         AssertRefused(CloudError.AlreadyDone, new GivePocketMoney(0, 20, Had: 0));
-        AssertRefused(CloudError.AlreadyDone, new OpenCatLetter(0, Cat.goOutInfo.time));         // the cat hasn't been out
+        AssertRefused(CloudError.AlreadyDone, new OpenCatLetter(0, Cat.goOutInfo.time));      // the cat hasn't been out
         AssertRefused(CloudError.AlreadyDone, new ReadBook(0, 0, 0, Stage: 1));
         AssertRefused(CloudError.InsufficientBalance, new GivePocketMoney(0, 10_000, 20));
         AssertRefused(CloudError.InsufficientBalance, new ReadBook(0, 0, 0, 0));
@@ -300,7 +315,8 @@ public sealed class PetHomeTests
             AssertRefused(CloudError.BadRequest, new GiveToy(0, odd, 0, Cat.toyInfo.time));
             AssertRefused(CloudError.BadRequest, new ReadBook(0, 0, odd, 0));
         }
-        foreach (int odd in (int[])[0, -5, int.MinValue]) AssertRefused(CloudError.BadRequest, new GivePocketMoney(0, odd, 20));
+        foreach (int odd in (int[])[0, -5, int.MinValue])
+            AssertRefused(CloudError.BadRequest, new GivePocketMoney(0, odd, 20));
         Assert.Equal(before, player.Row(PetInfo.Class).ToString());
     }
 
@@ -315,7 +331,7 @@ public sealed class PetHomeTests
                 "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
             """);
         Look();
-        Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));               // the meal yields no more than its maximum
+        Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));       // the meal yields no more than its maximum
         Assert.Equal((-1, -1, 4, 2), (Cat.foodInfo.id, Cat.toyInfo.id, Cat.bookStage.Count, Home.petCatInfos.Count));
         Assert.Equal("gone", Home.collections.Single().code);
         player.Apply(new RollDice(Home.dicePosition, 1));

@@ -7,7 +7,8 @@ public sealed class RowChangeTests
     {
         var row = new Row(new(HeirloomInventory.Class, "1", 0, 0,
             CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(
-                CloudJson.Write(new { keyCount = 2.5, chestIndex = "many", later = 7, infos = new[] { new { id = 101 } } }))));
+                CloudJson.Write(new { keyCount = 2.5, chestIndex = "many", later = 7,
+                    infos = new[] { new { id = 101 } } }))));
         var gear = row.As<HeirloomInventory>();
         Assert.Equal((2, 0, 101, 0), (gear.keyCount, gear.chestIndex, gear.infos[0].id, gear.inheritPageInfos.Count));
         Assert.Empty(row.ChangedFields);
@@ -16,7 +17,8 @@ public sealed class RowChangeTests
         Assert.Equal(7, row.GetValue("later")?.GetInt32());
         Assert.Throws<InvalidOperationException>(() => row.SetValue("keyCount", CloudJson.Write(5)));
 
-        row = new(new(HeirloomInventory.Class, "1", 0, 0, new Fields { ["infos"] = new object[] { new { id = 101 }, "odd" } }));
+        row = new(new(HeirloomInventory.Class, "1", 0, 0,
+            new Fields { ["infos"] = new object[] { new { id = 101 }, "odd" } }));
         row.As<HeirloomInventory>().infos.Add(new());
         Assert.Throws<InvalidDataException>(() => row.ChangedFields);
     }

@@ -27,16 +27,20 @@ public sealed class SeasonTests
     [InlineData("2025-02-16", 3, "2025-05-15")]
     [InlineData("2026-12-23", 10, "2027-02-15")]
     public void Season_lasts_three_months(string now, int id, string end) =>
-        Assert.Equal((id, DateTime.Parse(end)), Season.At(DateTime.Parse(now)) is var season ? (season.Id, season.End) : default);
+        Assert.Equal((id, DateTime.Parse(end)), Season.At(DateTime.Parse(now)) is var season
+            ? (season.Id, season.End) : default);
 
     [Theory]
     [InlineData(95, 0, 2000, 96, 0)]
     [InlineData(119, 1500, 3000, 120, 500)]
     [InlineData(120, 1500, 2000, 120, 1500)]
-    public void Season_pass_experience_starts_again_at_the_last_level(int level, int exp, int gained, int then, int left) =>
+    public void Season_pass_experience_starts_again_at_the_last_level(int level, int exp, int gained, int then,
+        int left) =>
         Assert.Equal((then, left), new SeasonPass { level = level, exp = exp }.After(gained));
 
-    /// <summary>The player plays more matches than a week counts, and claims the free experience of each week.</summary>
+    /// <summary>
+    /// The player plays more matches than a week counts, and claims the free experience of each week.
+    /// </summary>
     [Theory]
     [InlineData(false, 103)]
     [InlineData(true, 115)]
@@ -59,7 +63,8 @@ public sealed class SeasonTests
         Assert.Equal((level, 0), (Pass.level, Pass.exp));
         player.Now = player.Now.AddDays(7);
         Assert.Equal((1, false, 0), (Pass.level, Pass.isBuyElite, Pass.receivedLevels.Count));
-        Assert.All(Pass.currentSeasonAllTasks, week => Assert.Equal((6, 6), (week.taskInfos.Count, week.taskInfos.DistinctBy(task => task.id).Count())));
+        Assert.All(Pass.currentSeasonAllTasks,
+            week => Assert.Equal((6, 6), (week.taskInfos.Count, week.taskInfos.DistinctBy(task => task.id).Count())));
     }
 
     [Fact]
@@ -84,9 +89,12 @@ public sealed class SeasonTests
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSeasonRewards(Now, [6, 120], [1, 2])));
         Assert.Equal(CloudError.BadRequest, player.GetRefusal(new BuyElite(Now, 0)));
         player.Apply(new BuyElite(Now, 988));
-        Assert.Equal((35, true, CloudError.AlreadyDone), (Pass.level, Pass.isBuyElite, player.GetRefusal(new BuyElite(Now, 488))));
-        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, CloudError.Changed), (35, 35, CloudError.BadRequest),
-            (35, 30, CloudError.BadRequest), (35, 1000, CloudError.BadRequest), (35, 41, CloudError.InsufficientBalance)])
+        Assert.Equal((35, true, CloudError.AlreadyDone),
+            (Pass.level, Pass.isBuyElite, player.GetRefusal(new BuyElite(Now, 488))));
+        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, CloudError.Changed),
+            (35, 35, CloudError.BadRequest),
+            (35, 30, CloudError.BadRequest), (35, 1000, CloudError.BadRequest),
+            (35, 41, CloudError.InsufficientBalance)])
             Assert.Equal(why, player.GetRefusal(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
         player.Apply(new BuyLevels(Now, 35, 40, 100));
         Assert.Equal((40, 0), (Pass.level, player.Get<Account>().voucher));
@@ -96,7 +104,8 @@ public sealed class SeasonTests
     [InlineData(9, "old_1")]
     [InlineData(10, "first_1"), InlineData(11, "second_1"), InlineData(12, "first_1")]
     public void A_season_gives_the_skin_that_it_has_shown(int season, string skin) =>
-        Assert.Equal(Reward.HeroOrSkin(skin), new BattlePassRewardConfig { skin = "old_1", skins = ["first_1", "second_1"] }.GetReward(new(1, "skin", 1, true),
+        Assert.Equal(Reward.HeroOrSkin(skin), new BattlePassRewardConfig { skin = "old_1",
+            skins = ["first_1", "second_1"] }.GetReward(new(1, "skin", 1, true),
             season));
 
     /// <summary>His page still shows the season that has just ended.</summary>
@@ -112,7 +121,8 @@ public sealed class SeasonTests
         player.Apply(new ClaimSeasonRewards(over, [1, 2], []));
         player.Apply(new BuyElite(over, 488));
         player.Apply(new ClaimSeasonRewards(over, [3], [2]));
-        Assert.Equal((1, false, CloudError.AlreadyDone), (Pass.level, Pass.isBuyElite, player.GetRefusal(new ClaimSeasonRewards(over + 1, [2], []))));
+        Assert.Equal((1, false, CloudError.AlreadyDone),
+            (Pass.level, Pass.isBuyElite, player.GetRefusal(new ClaimSeasonRewards(over + 1, [2], []))));
         player.Now = end.AddMonths(4);
         Change(static _ => { });
         Assert.Equal(CloudError.NotAvailable, player.GetRefusal(new ClaimSeasonRewards(over, [1], [1])));
@@ -146,6 +156,7 @@ public sealed class SeasonTests
         Assert.Equal((7, false), (Pass.level, Pass.isBuyElite));
         player.Now = right;
         Change(static _ => { });
-        Assert.Equal((60, true, tasks), (Pass.level, Pass.isBuyElite, CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText()));
+        Assert.Equal((60, true, tasks), (Pass.level, Pass.isBuyElite,
+            CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText()));
     }
 }

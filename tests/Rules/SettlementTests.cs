@@ -7,10 +7,14 @@ public sealed class SettlementTests
     readonly TestActionContext player = new() { [Credit.Class] = new { creditScore = 90 } };
 
     public SettlementTests() =>
-        player.SetAll(RankLevel.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
+        player.SetAll(RankLevel.Class, Enumerable.Range(1, 25)
+            .Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
 
-    /// <summary>A match of ten minutes that team 0 has won. "a" was the best of the winners, and "d" the best of the losers.</summary>
-    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600) => new("m", mode, seconds, 0, [15, 6],
+    /// <summary>
+    /// A match of ten minutes that team 0 has won. "a" was the best of the winners, and "d" the best of the losers.
+    /// </summary>
+    static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600) =>
+        new("m", mode, seconds, 0, [15, 6],
         [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1,
             new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
         [.. "abcdef".Select(name => new MatchParticipant($"{name}", true, sawEnd, false, 0, raised))]);
@@ -27,7 +31,8 @@ public sealed class SettlementTests
     {
         var got = player.Apply(Settlement.Classes, context => Settlement.Apply(context, Match(mode), accountId));
         Assert.Equal(gains, string.Join(", ",
-            ((string, int?)[])[("coin", got.Coin), ("xp", got.Xp), ("keys", got.Keys), ("cash", got.Cash), ("ladder", got.LadderScore)]
+            ((string, int?)[])[("coin", got.Coin), ("xp", got.Xp), ("keys", got.Keys), ("cash", got.Cash),
+                ("ladder", got.LadderScore)]
             is var all ? all.Where(gain => gain.Item2 != null).Select(gain => $"{gain.Item1} {gain.Item2}") : []));
     }
 
@@ -38,26 +43,35 @@ public sealed class SettlementTests
         int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
         player.Now = player.Now.AddDays(1);
         Assert.Equal([30, 15, 30], [.. keys, Book(Match(MatchModeType.Qualifying)).Keys!.Value]);
-        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Get<Account>().cash, player.Get<HeirloomInventory>().keyCount));
+        Assert.Equal((3 * 76, 3 * 60, 75), (player.Coins, player.Get<Account>().cash,
+            player.Get<HeirloomInventory>().keyCount));
         Assert.Equal((3, 359), (player.Get<Experience>().xpLevel, player.Get<Experience>().xpValue));
         var (rank, played) = (player.Get<PlayerRank>().Rank, player.Get<MatchStatistics>());
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
-        Assert.Equal((3, 3, 99, 0), (played.totalField, played.matchData.win, player.Get<Credit>().creditScore, played.calledOff));
+        Assert.Equal((3, 3, 99, 0), (played.totalField, played.matchData.win, player.Get<Credit>().creditScore,
+            played.calledOff));
     }
 
     [Fact]
     public void Daily_task_can_use_any_number_that_matches_count()
     {
-        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = nameof(Score.HeroKills), maxProgress = 11 } } };
-        foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));          // one is too short to count
-        Assert.Equal((12, true), player.Get<DailyTaskProgress>().challenges is [var task] ? (task.progress, task.completed) : (0, false));
+        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = nameof(Score.HeroKills),
+            maxProgress = 11 } } };
+        // One is too short to count.
+        foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));
+        Assert.Equal((12, true), player.Get<DailyTaskProgress>().challenges is [var task]
+            ? (task.progress, task.completed) : (0, false));
     }
 
-    /// <summary>In editions without payments, this task is where vouchers come from. Players shouldn't have to compete for the last hit.</summary>
+    /// <summary>
+    /// In editions without payments, this task is where vouchers come from. Players shouldn't have to compete for the
+    /// last hit.
+    /// </summary>
     [Theory, InlineData("a", 2), InlineData("f", 1)]
     public void Daily_tower_task_counts_for_the_whole_team(string accountId, int towers)
     {
-        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS, maxProgress = 2 } } };
+        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS,
+            maxProgress = 2 } } };
         Book(Match(MatchModeType.Matching) with { Towers = [2, 1] }, accountId);
         Assert.Equal(towers, player.Get<DailyTaskProgress>().challenges.Single().progress);
     }
@@ -67,16 +81,20 @@ public sealed class SettlementTests
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
         Assert.Equal(new MatchOutcome(HasLeft: true), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
-        Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
+        Assert.Equal(new MatchOutcome(LadderScore: -5, HasLeft: true),
+            Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
         // all players had left, so only bots have won
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
             Assert.Equal(new MatchOutcome(), Book(Match(mode, sawEnd: false)));
         var rank = player.Get<PlayerRank>().Rank;
         Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
-        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Get<Experience>().xpValue, player.Get<PlayerProfile>().score, player.Get<Credit>().creditScore));
-        Book(Match(MatchModeType.Matching, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] });
+        Assert.Equal((0, 0, -5, 90), (player.Coins, player.Get<Experience>().xpValue, player.Get<PlayerProfile>().score,
+            player.Get<Credit>().creditScore));
+        Book(Match(MatchModeType.Matching, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0),
+            new("b", true, true, false, 0, 0)] });
         var known = player.Get<MatchStatistics>().matchData;
-        Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));          // no match counts as played
+        // No match counts as played.
+        Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));
         Assert.Equal(3, player.Get<MatchStatistics>().MatchesStarted);
     }
 
@@ -88,40 +106,52 @@ public sealed class SettlementTests
     public void Match_settlement_counts_the_match_if_a_leaver_gains_a_rank()
     {
         player[MatchStatistics.Class] = new { calledOff = 2 };
-        var match = Match(MatchModeType.Qualifying, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] };
+        var match = Match(MatchModeType.Qualifying, sawEnd: false) with { Seats =
+            [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] };
         for (int i = 0; i < 3; i++) Book(match);
         var known = player.Get<MatchStatistics>();
-        Assert.Equal((3, 3, 0, Beijing.FormatDay(player.Now)), (known.totalField, known.matchData.Played, known.calledOff, known.letDown));
+        Assert.Equal((3, 3, 0, Beijing.FormatDay(player.Now)),
+            (known.totalField, known.matchData.Played, known.calledOff, known.letDown));
         Assert.Equal(2, player.Get<PlayerRank>().level);
     }
 
     [Fact]
     public void Match_settlement_gives_idle_players_no_coins_and_divides_the_paid_pot()
     {
-        Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
+        Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null,
+            got.Xp, got.Cash));
         Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
         Book(Match(MatchModeType.AIMatching, idle: 300));
         Assert.Equal(90, player.Get<Credit>().creditScore);
         Assert.Equal(380, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
-        Assert.Equal(200 + 380, player.Get<Account>().cash);                    // including the tickets that the player has added
+        Assert.Equal(200 + 380, player.Get<Account>().cash);          // including the tickets that the player has added
     }
 
-    /// <summary>One side gives up at once, or nobody moves. Otherwise, six players could agree on it and collect stars and tickets.</summary>
+    /// <summary>
+    /// One side gives up at once, or nobody moves. Otherwise, six players could agree on it and collect stars and
+    /// tickets.
+    /// </summary>
     [Theory]
     [InlineData(180, 0)]
     [InlineData(600, 300)]
     public void Match_settlement_pays_nothing_for_matches_that_were_not_really_played(int seconds, int idle)
     {
         MatchResult Unplayed(MatchModeType mode) => Match(mode, raised: 200, seconds: seconds, idle: idle);
-        Assert.Equal((null, 0), (Book(Unplayed(MatchModeType.Qualifying)) is var ranked ? ranked.Rank : null, ranked.Cash));
-        foreach (string accountId in (string[])["a", "b"]) Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), accountId).LadderScore ?? 0);
-        Assert.Equal((2 * 200, 0), (player.Get<Account>().cash, player.Get<PlayerProfile>().score ?? 0));             // the tickets that they had added
-        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with { Seats = [new("a", true, false, false, 0, 0),
+        Assert.Equal((null, 0), (Book(Unplayed(MatchModeType.Qualifying)) is var ranked ? ranked.Rank : null,
+            ranked.Cash));
+        foreach (string accountId in (string[])["a", "b"])
+            Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), accountId).LadderScore ?? 0);
+        // The tickets that they had added.
+        Assert.Equal((2 * 200, 0), (player.Get<Account>().cash, player.Get<PlayerProfile>().score ?? 0));
+        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds,
+            idle: idle) with { Seats = [new("a", true, false, false, 0, 0),
             new("b", true, true, false, 0, 0)] });
-        Assert.Equal(new PlayerRank().stars, player.Get<PlayerRank>().stars);          // others have won the match for this player
+        // Others have won the match for this player.
+        Assert.Equal(new PlayerRank().stars, player.Get<PlayerRank>().stars);
         for (int i = 0; i < 3; i++) Book(Unplayed(MatchModeType.Matching));
         var known = player.Get<MatchStatistics>().matchData;
-        Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));  // still a newcomer, no matter how many matches are won like this
+        // Still a newcomer, no matter how many matches are won like this.
+        Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));
     }
 
     /// <summary>Two friends let each other win, one minute at a time.</summary>
@@ -141,14 +171,15 @@ public sealed class SettlementTests
     public void Match_settlement_refunds_tickets_if_the_match_does_not_count()
     {
         var match = Match(MatchModeType.LadderMatching, raised: 200);
-        Assert.Equal(new(), Book(match with { Heroes = match.Heroes[..5] }));                   // three players against two
+        Assert.Equal(new(), Book(match with { Heroes = match.Heroes[..5] }));               // three players against two
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200, seconds: 100), "d");
         Assert.Equal(2 * 200, player.Get<Account>().cash);
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200), "d");
         Assert.Equal(2 * 200, player.Get<Account>().cash);
     }
 
-    MatchOutcome Book(MatchResult match, string accountId = "a") => player.Apply(Settlement.Classes, context => Settlement.Apply(context, match, accountId));
+    MatchOutcome Book(MatchResult match, string accountId = "a") =>
+        player.Apply(Settlement.Classes, context => Settlement.Apply(context, match, accountId));
 
     [Theory]
     [InlineData(8.99f, false, true, 3)]

@@ -4,7 +4,8 @@ public sealed class SignInTests
 {
     readonly TestActionContext player = new()
     {
-        [SignInRewards.Class] = new { dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300, daySix = 400,
+        [SignInRewards.Class] = new { dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300,
+            daySix = 400,
             daySeven = 600, firstWeekRewards = "英雄:虎妞&金币:300&皮肤:圣女_1&金币:500&金币:600&金币:800&皮肤:栗子_1" },
         [Account.Class] = new { isfirstWeekRewards = true }
     };
@@ -12,16 +13,20 @@ public sealed class SignInTests
     [Fact]
     public void Sign_in_rewards_begin_with_special_gifts_and_continue_with_coins()
     {
-        string[] gifts = ["虎妞", "300", "圣女_1", "500", "600", "800", "栗子_1", "100", "150", "200", "250", "300", "400", "600", "100"];
-        for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))          // a missed day isn't lost
+        string[] gifts = ["虎妞", "300", "圣女_1", "500", "600", "800", "栗子_1", "100", "150", "200", "250", "300", "400",
+            "600", "100"];
+        // A missed day isn't lost.
+        for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))
         {
             var got = player.Apply(new ClaimSignInReward(i % 7));
             Assert.Equal(gifts[i], got.IsHeroOrSkin ? got.Key : $"{got.Count}");
             foreach (int day in (int[])[i % 7, (i + 1) % 7, 9])
-                if (i > 0 || day != 1) Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSignInReward(day)));
+                if (i > 0 || day != 1)
+                    Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimSignInReward(day)));
         }
         Assert.Equal((4300, true, true),
-            (player.Coins, player.Get<Account>().unlockHero.GetValueOrDefault("虎妞"), player.Get<Account>().unlockSkins.GetValueOrDefault("栗子_1")));
+            (player.Coins, player.Get<Account>().unlockHero.GetValueOrDefault("虎妞"),
+                player.Get<Account>().unlockSkins.GetValueOrDefault("栗子_1")));
     }
 
     [Theory]
@@ -38,7 +43,8 @@ public sealed class SignInTests
     [Fact]
     public void Sign_in_reward_becomes_coins_if_the_player_owns_the_hero()
     {
-        player[Account.Class] = new { isfirstWeekRewards = true, unlockHero = new Dictionary<string, bool> { ["虎妞"] = true } };
+        player[Account.Class] = new { isfirstWeekRewards = true,
+            unlockHero = new Dictionary<string, bool> { ["虎妞"] = true } };
         Assert.Equal((new Reward(RewardKind.Coins, 500), 500), (player.Apply(new ClaimSignInReward(0)), player.Coins));
     }
 }

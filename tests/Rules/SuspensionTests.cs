@@ -12,10 +12,13 @@ public sealed class SuspensionTests
             Assert.Equal(seconds, player.Apply([Suspension.Class], Suspension.Suspend));
             Assert.Equal(seconds, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now)));
         }
-        Assert.Equal(0, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now.AddYears(-1))));          // the clock was a year ahead at first
+        // The clock was a year ahead at first.
+        Assert.Equal(0, player.Get<Suspension>().SecondsLeft(Beijing.FromUtc(player.Now.AddYears(-1))));
     }
 
-    /// <summary>Minutes after the suspension, and whether the player is still only matched with others who have spoiled a match.</summary>
+    /// <summary>
+    /// Minutes after the suspension, and whether the player is still only matched with others who have spoiled a match.
+    /// </summary>
     [Theory]
     [InlineData(0, 0, false)]
     [InlineData(1, 9, true)]
@@ -29,7 +32,8 @@ public sealed class SuspensionTests
         var player = new TestActionContext();
         int pause = 0;
         for (int i = 0; i < times; i++) pause = player.Apply([Suspension.Class], Suspension.Suspend);
-        Assert.Equal(isApart, player.Get<Suspension>().IsLowPriority(Beijing.FromUtc(player.Now.AddSeconds(pause).AddMinutes(minutes))));
+        Assert.Equal(isApart, player.Get<Suspension>()
+            .IsLowPriority(Beijing.FromUtc(player.Now.AddSeconds(pause).AddMinutes(minutes))));
         Assert.False(player.Get<Suspension>().IsLowPriority(Beijing.FromUtc(player.Now.AddYears(-1))));
     }
 }

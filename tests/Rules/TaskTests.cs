@@ -24,15 +24,18 @@ public sealed class TaskTests
         player.Now = new(2026, 12, 23, 15, 59, 0);
         Act(("startMatch3", 2), ("killAssist30", 24));
         Act(("startMatch3", 2), ("killAssist30", 5), ("purr", 1));
-        Assert.Equal(new TaskRewards(50, 0, 100, 1), player.Apply(new ClaimTaskRewards(Today, "start_match", "kill_assist", "start_match", "nothing")));
-        Assert.Equal((CloudError.AlreadyDone, 50), (player.GetRefusal(new ClaimTaskRewards(Today, "start_match")), player.Coins));
+        Assert.Equal(new TaskRewards(50, 0, 100, 1),
+            player.Apply(new ClaimTaskRewards(Today, "start_match", "kill_assist", "start_match", "nothing")));
+        Assert.Equal((CloudError.AlreadyDone, 50), (player.GetRefusal(new ClaimTaskRewards(Today, "start_match")),
+            player.Coins));
         Act(("winMatch2", 2));
         string over = Today;
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "win_match")));
-        player.Apply(new ClaimTaskRewards(over, "win_match"));                    // the player's client still shows yesterday's tasks
+        player.Apply(new ClaimTaskRewards(over, "win_match"));      // the player's client still shows yesterday's tasks
         Assert.Equal((CloudError.AlreadyDone, CloudError.NotAvailable),
-            (player.GetRefusal(new ClaimTaskRewards(over, "win_match")), player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match"))));
+            (player.GetRefusal(new ClaimTaskRewards(over, "win_match")),
+                player.GetRefusal(new ClaimTaskRewards("2026/12/01", "win_match"))));
         int had = player.Coins;
         Act(("startMatch3", 3));
         Assert.Equal((50, had + 50), (player.Apply(new ClaimTaskRewards(Today, "start_match")).Coins, player.Coins));
@@ -45,10 +48,12 @@ public sealed class TaskTests
     public void Monthly_card_pays_each_day_until_it_expires(string end, string collected, int vouchers)
     {
         player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
-        if (vouchers == 0) Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "monthly_card")));
+        if (vouchers == 0)
+            Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(Today, "monthly_card")));
         else
             Assert.Equal((vouchers, CloudError.AlreadyDone),
-                (player.Apply(new ClaimTaskRewards(Today, "monthly_card")).Vouchers, player.GetRefusal(new ClaimTaskRewards(Today, "monthly_card"))));
+                (player.Apply(new ClaimTaskRewards(Today, "monthly_card")).Vouchers,
+                    player.GetRefusal(new ClaimTaskRewards(Today, "monthly_card"))));
         Assert.Equal(vouchers, player.Get<Account>().voucher);
     }
 
@@ -58,11 +63,13 @@ public sealed class TaskTests
     public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool old, int days)
     {
         string before = Today;
-        if (old) player[MonthlyCard.Class] = new { startTime = Beijing.ParseDay(Today).AddDays(-29), endTime = Beijing.ParseDay(Today).AddDays(1) };
+        if (old) player[MonthlyCard.Class] = new { startTime = Beijing.ParseDay(Today).AddDays(-29),
+            endTime = Beijing.ParseDay(Today).AddDays(1) };
         Act(("startMatch3", 3));
         player.Now = player.Now.AddDays(days);
         Act(("startMatch3", 3));
-        player.Apply([MonthlyCard.Class], static context => PurchaseDelivery.Deliver(context, Products.MonthlyCard, null, null));
+        player.Apply([MonthlyCard.Class],
+            static context => PurchaseDelivery.Deliver(context, Products.MonthlyCard, null, null));
         if (old) Assert.Equal(30, player.Apply(new ClaimTaskRewards(before, "monthly_card")).Vouchers);
         Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimTaskRewards(before, "monthly_card")));
         Assert.Equal(30, player.Apply(new ClaimTaskRewards(Today, "monthly_card")).Vouchers);

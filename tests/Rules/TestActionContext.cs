@@ -6,7 +6,8 @@ namespace Velmora.Rules.Tests;
 /// A player's rows, for testing rules without a server. The player's own rows and shared ones are set by class:
 /// <code>
 /// var player = new TestActionContext { [Account.Class] = new { coin = 500 } };
-/// Assert.Equal(player.Apply(new ClaimDailyCoins()).Count, player.Coins - 500);          // other rows: player.Get&lt;HeirloomInventory&gt;().keyCount
+/// Assert.Equal(player.Apply(new ClaimDailyCoins()).Count, player.Coins - 500);          // other rows:
+/// player.Get&lt;HeirloomInventory&gt;().keyCount
 /// Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(new ClaimDailyCoins()));
 /// </code>
 /// </summary>
@@ -28,7 +29,8 @@ sealed class TestActionContext
     public object this[string name] { set => SetAll(name, [value]); }
 
     public void SetAll(string name, IEnumerable<object> all) =>
-        rows[name] = [.. all.Select((value, i) => new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
+        rows[name] = [.. all.Select((value, i) =>
+            new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
 
     /// <summary>Loads a row from the game's data, such as <c>data/online/season.json</c>.</summary>
     public void Load(string name, string file) =>

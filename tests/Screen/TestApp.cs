@@ -13,7 +13,8 @@ sealed class TestApp : IDisposable
 
     public TestApp()
     {
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
+            silent: true) { Texts = { Language = "zh-CN" } };
         App.Scenes.Load(Scene = new Empty());
     }
 
@@ -29,7 +30,8 @@ sealed class TestApp : IDisposable
 
     /// <summary>Creates a button at a position relative to the upper left corner.</summary>
     public static Widget Button(string id, float x, float y, float width = 100, float height = 100) =>
-        new() { Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, y), Size = new(width, height), TakesTouches = true };
+        new() { Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, y),
+            Size = new(width, height), TakesTouches = true };
 
     public void Dispose()
     {

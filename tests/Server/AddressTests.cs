@@ -33,7 +33,8 @@ public sealed class AddressTests
         using var other = new Socket(AddressFamily.InterNetwork, type, protocol);
         other.Bind(new IPEndPoint(IPAddress.Any, 0));
         if (protocol == ProtocolType.Tcp) other.Listen();
-        string port = $"{((IPEndPoint)other.LocalEndPoint!).Port}", folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string port = $"{((IPEndPoint)other.LocalEndPoint!).Port}";
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using var server = Process.Start(new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"),
             ["--port", port, "--database", Path.Combine(folder, "test.db")]) { RedirectStandardError = true })!;
         string said = await server.StandardError.ReadToEndAsync();

@@ -3,7 +3,8 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// A short run of everything that modified clients may try. <c>velmora attack</c> does the same for any length of time, while others play.
+/// A short run of everything that modified clients may try. <c>velmora attack</c> does the same for any length of time,
+/// while others play.
 /// </summary>
 public sealed class AttackTests
 {
@@ -30,7 +31,9 @@ public sealed class AttackTests
         var mutations = new Mutations(seed: 1);
         await Task.WhenAll(all.Select(player => mutations.Say(player.Item1, ofEach: 3)));
         Assert.Empty(mutations.Faults);
-        Assert.True(mutations.Done > mutations.Sent / 20, $"only {mutations.Done} of {mutations.Sent} messages were valid");
-        Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Request(new FindPlayers(Id: all[0].Item2.Id))).Single().User.Id);
+        Assert.True(mutations.Done > mutations.Sent / 20,
+            $"only {mutations.Done} of {mutations.Sent} messages were valid");
+        Assert.Equal(all[0].Item2.Id, (await all[0].Item1.Request(new FindPlayers(Id: all[0].Item2.Id))).Single()
+            .User.Id);
     }
 }

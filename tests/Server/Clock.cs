@@ -12,5 +12,6 @@ sealed class Clock(bool runs = false) : TimeProvider
     public TimeSpan Ahead;
 
     public override DateTimeOffset GetUtcNow() => (runs ? base.GetUtcNow() : start) + Passed + Ahead;
-    public override long GetTimestamp() => (runs ? base.GetTimestamp() : 0) + (long)(Passed.TotalSeconds * TimestampFrequency);
+    public override long GetTimestamp() =>
+        (runs ? base.GetTimestamp() : 0) + (long)(Passed.TotalSeconds * TimestampFrequency);
 }

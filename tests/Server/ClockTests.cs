@@ -17,7 +17,8 @@ public sealed class ClockTests
         mimi.Client.JoinOrCreateRoom("box", new(6) { PlayerTtl = 60_000 });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
-        await clients.Until(() => clients.Log.Contains("Mimi: Tom joins") && clients.Log.Exists(static line => line.StartsWith("Tom: is in box")));
+        await clients.Until(() => clients.Log.Contains("Mimi: Tom joins")
+            && clients.Log.Exists(static line => line.StartsWith("Tom: is in box")));
         clients.Log.Clear();
         foreach (int hours in (int[])[-1, 2, -3])
         {
@@ -39,13 +40,15 @@ public sealed class ClockTests
         var (mimi, user) = await server.Enter();
         var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
         var has = new Properties
-            { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.HasBots, true }, { RoomProperties.HasStarted, true },
+            { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.HasBots, true },
+                { RoomProperties.HasStarted, true },
                 { RoomProperties.GetSideKey(user.Id), 0 } };
         clock.Ahead = TimeSpan.FromHours(1);
         var matches = new HashSet<string>();
         for (int evening = 0; evening < 2; evening++)
         {
-            var room = await mimi.Request(new SeekRoom(client, evening + 1, JoinMethod.Create, RoomProperties.NameForKey("123456"),
+            var room = await mimi.Request(new SeekRoom(client, evening + 1, JoinMethod.Create,
+                RoomProperties.NameForKey("123456"),
                 Options: new(10) { Properties = has }));
             for (int i = 0; i < 2; i++) matches.Add((await mimi.Request(new EnterMatch(client, room.Name))).Match);
             await mimi.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));

@@ -19,7 +19,8 @@ public sealed class ConnectionTests
             FailoverTimeout = TimeSpan.FromMilliseconds(50), ProbeTimeout = Wait.Timeout, RequestTimeout = Wait.Timeout,
             Interceptor = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // clock: only this request is slow, ten times the timeout
+                if (envelope.Name == nameof(FindPlayers))
+                    await Task.Delay(500);        // clock: only this request is slow, ten times the timeout
                 return await send();
             }
         };
@@ -46,7 +47,10 @@ public sealed class ConnectionTests
         Assert.Equal(20, await mimi.Request(new CountRows(new(PlayerMail.Class))));
     }
 
-    /// <summary>When a laptop changes its network, nobody closes the old connection, and the system keeps retrying on it for a long time.</summary>
+    /// <summary>
+    /// When a laptop changes its network, nobody closes the old connection, and the system keeps retrying on it for a
+    /// long time.
+    /// </summary>
     [Fact]
     public async Task Client_replaces_a_dead_connection_within_seconds()
     {
@@ -56,9 +60,11 @@ public sealed class ConnectionTests
         proxy.Start();
         var cuts = new ConcurrentQueue<TaskCompletionSource>();
         _ = Answer();
-        await using var player = new Connection(new Uri($"http://{proxy.LocalEndpoint}")) { RequestTimeout = Wait.Timeout };
+        await using var player = new Connection(new Uri($"http://{proxy.LocalEndpoint}")) { RequestTimeout =
+            Wait.Timeout };
         await player.SignIn(DeviceKey.Create(), isNew: true);
-        // The server sends a heartbeat every second over a good connection, which measures time: on a slow machine these seconds are longer as well.
+        // The server sends a heartbeat every second over a good connection, which measures time: on a slow machine
+        // these seconds are longer as well.
         int seconds = 0;
         await using var neighbour = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
             ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0 };
@@ -74,7 +80,9 @@ public sealed class ConnectionTests
         {
             while (true)
             {
-                var (here, there, cut) = (await proxy.AcceptTcpClientAsync(), new TcpClient(), new TaskCompletionSource());
+                var here = await proxy.AcceptTcpClientAsync();
+                var there = new TcpClient();
+                var cut = new TaskCompletionSource();
                 await there.ConnectAsync(IPAddress.Loopback, server.Address.Port);
                 cuts.Enqueue(cut);
                 _ = Carry(here.GetStream(), there.GetStream(), cut.Task);
@@ -105,7 +113,8 @@ public sealed class ConnectionTests
             }
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
-        var list = Enumerable.Range(0, 100).Select(i => mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", $"{i}")))).ToArray();
+        var list = Enumerable.Range(0, 100).Select(i =>
+            mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", $"{i}")))).ToArray();
         await mimi.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
         isBought.SetResult();
         await Task.WhenAll(list);
@@ -134,19 +143,22 @@ public sealed class ConnectionTests
         });
         isSilent = true;
         var purchase = mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
-        Assert.Equal(CloudError.NoResponse, (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))))).Code);
+        Assert.Equal(CloudError.NoResponse,
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))))).Code);
         int given = Volatile.Read(ref asked);
         await Wait.Until(() => Volatile.Read(ref asked) > given + 1);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
         Assert.NotNull((await purchase)[0]);
-        Assert.Equal(1, (await server.Sql<int>($"select count(*) from record where class = '{PlayerMail.Class}'")).Single());
+        Assert.Equal(1,
+            (await server.Sql<int>($"select count(*) from record where class = '{PlayerMail.Class}'")).Single());
 
         await server.Stop();
         // A change may still be sent until the connection is known to be dead.
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))));
         Assert.Equal(CloudError.NoResponse,
-            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] })))).Code);
+            (await Assert.ThrowsAsync<CloudException>(() =>
+                mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] })))).Code);
     }
 
     [Fact]
@@ -161,7 +173,8 @@ public sealed class ConnectionTests
         Assert.Empty(await connection.Request(new FindRows(new(PlayerMail.Class))));
         string session = connection.SignedIn!.Session;
         await connection.SignOut();
-        Assert.Equal(CloudError.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() => connection.Request(new FindRows(new(PlayerMail.Class))))).Code);
+        Assert.Equal(CloudError.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() =>
+            connection.Request(new FindRows(new(PlayerMail.Class))))).Code);
         await Assert.ThrowsAsync<CloudException>(() => connection.Request(new ResumeSession(session)));
         Assert.Equal(user, await connection.SignIn(key));
     }
@@ -235,8 +248,10 @@ public sealed class ConnectionTests
         var connection = server.Connect();
         using var key = DeviceKey.Create();
         string challenge = await connection.Request(new AskChallenge());
-        await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://friend:1")), true)));
-        await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true)));
+        await Assert.ThrowsAsync<CloudException>(() =>
+            connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("http://friend:1")), true)));
+        await Assert.ThrowsAsync<CloudException>(() =>
+            connection.Request(new SignInWithKey(key.PublicKey, key.Sign(challenge, server.Address), true)));
         await Assert.ThrowsAsync<CloudException>(() => connection.Request(new SignInWithKey([1, 2], [], true)));
     }
 

@@ -15,7 +15,8 @@ public sealed class GiftCommandTests
     [InlineData("聖女 麗麗", "圣女_1")]
     [InlineData("Lady Halo Lily", "圣女_1")]
     [InlineData("Dama Halo Lírio", "圣女_1")]
-    public void Heroes_and_skins_are_found_by_their_names_in_all_languages(string name, string key) => Assert.Equal(key, Find(name));
+    public void Heroes_and_skins_are_found_by_their_names_in_all_languages(string name, string key) =>
+        Assert.Equal(key, Find(name));
 
     [Fact]
     public async Task Give_command_sends_mail_with_the_named_skin()
@@ -33,23 +34,30 @@ public sealed class GiftCommandTests
         await using var server = await TestServer.Start(clock);
         await server.RunCommand("code", "FOUR", "300", "4", "2026-05-01");
         await server.RunCommand("code", "ONE", "300", "1");
-        clock.Passed = TimeSpan.FromHours(35);                          // the day hasn't ended yet in the last time zone
+        clock.Passed = TimeSpan.FromHours(35);                         // the day hasn't ended yet in the last time zone
         var players = new List<Connection>();
-        async Task<int> Try(Connection player, string code = "FOUR") => (await player.Request(new RedeemGiftCode(code))).Error;
+        async Task<int> Try(Connection player, string code = "FOUR") =>
+            (await player.Request(new RedeemGiftCode(code))).Error;
         async Task<int> Enter(string code = "FOUR")
         {
             players.Add((await server.Enter()).Item1);
             await players[^1].Request(new ComeIn());
             return await Try(players[^1], code);
         }
-        Assert.Equal((int[])[0, 0, 1, 1, 0], (int[])[await Enter(), await Enter(), await Enter(), await Enter(), await Enter("ONE")]);
-        foreach (var player in players) await server.Give(player.SignedIn!.User.Id, static (MatchStatistics battles) => battles.matchData.totalField = 1);
-        Assert.Equal((int[])[0, 0, 100025], (int[])[await Try(players[2]), await Try(players[3]), await Try(players[4])]);
+        Assert.Equal((int[])[0, 0, 1, 1, 0], (int[])[await Enter(), await Enter(), await Enter(), await Enter(),
+            await Enter("ONE")]);
+        foreach (var player in players) await server.Give(player.SignedIn!.User.Id,
+            static (MatchStatistics battles) => battles.matchData.totalField = 1);
+        Assert.Equal((int[])[0, 0, 100025], (int[])[await Try(players[2]), await Try(players[3]),
+            await Try(players[4])]);
         clock.Passed = TimeSpan.FromHours(37);
         Assert.Equal(100008, await Try(players[4]));
     }
 
-    /// <summary>Somebody tries words with many accounts. A neighbour has played before, and types a code that the operator has given them.</summary>
+    /// <summary>
+    /// Somebody tries words with many accounts. A neighbour has played before, and types a code that the operator has
+    /// given them.
+    /// </summary>
     [Fact]
     public async Task Gift_codes_cannot_be_guessed_with_many_accounts()
     {

@@ -12,7 +12,8 @@ namespace Velmora.Server.Tests;
 /// <summary>Limits that keep the server available to all players, whatever one of them requests.</summary>
 public sealed class LimitTests
 {
-    static Dictionary<string, JsonElement> Fields(string json) => JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
+    static Dictionary<string, JsonElement> Fields(string json) =>
+        JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
 
     static async Task AssertRefused<T>(Connection who, int code, IRequest<T> request) =>
         Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Request(request))).Code);
@@ -24,34 +25,43 @@ public sealed class LimitTests
         var (mimi, user) = await server.Enter();
         string mail = await server.Give(user.Id, PlayerMail.Class, []);
 
-        SaveRows Write(string json) => new(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = Fields(json) });
+        SaveRows Write(string json) =>
+            new(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = Fields(json) });
         RowChange read = new(PlayerMail.Class, mail);
         await AssertRefused(mimi, CloudError.BadRequest, new SaveRows(read, read));
         await AssertRefused(mimi, CloudError.TooLarge,
-            new SaveRows([.. Enumerable.Repeat(new RowChange(PlayerMail.Class) { InitialFields = [] }, Limits.MaxChangesPerCall + 1)]));
+            new SaveRows([.. Enumerable.Repeat(new RowChange(PlayerMail.Class) { InitialFields = [] },
+                Limits.MaxChangesPerCall + 1)]));
         await AssertRefused(mimi, CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
             await AssertRefused(mimi, CloudError.BadRequest, Write($$"""{"value":{{wrong}}}"""));
         await mimi.Request(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
-        foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "Shit",
+        foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim",
+            "e\u0301\u0301\u0301", " mimi", "…", "Shit",
             "Mіmi", "猫сара", "сара 1", "Ｍimi", "\uD835\uDC0Cimi", "\u1D0Dimi", "ti\u0261er",
-            .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC\u180B\u2028".Select(static hidden => "Mimi" + hidden), "Mimi\uDB40\uDD00"])
+            .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC\u180B\u2028".Select(static hidden => "Mimi" + hidden),
+            "Mimi\uDB40\uDD00"])
             await AssertRefused(mimi, CloudError.BadRequest, new Rename(name, 0));
         await mimi.Request(new ComeIn());
         await server.Give(user.Id, (Account account) => account.freeChangeNameCount = 9);
-        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "猫❤\uFE0F", "DJ Саша", user.Nickname]) await mimi.Request(new Rename(name, 0));
+        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "猫❤\uFE0F", "DJ Саша", user.Nickname])
+            await mimi.Request(new Rename(name, 0));
         await AssertRefused(mimi, CloudError.TooLarge, new SetAvatar(new('a', 1000)));
         await AssertRefused(mimi, CloudError.TooLarge,
-            new SaveRows(new RowChange(Account.Class) { Set = new Fields { ["userAvatar"] = new string('a', 20_000) } }));
+            new SaveRows(new RowChange(Account.Class) { Set =
+                new Fields { ["userAvatar"] = new string('a', 20_000) } }));
         await AssertRefused(mimi, CloudError.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
         await AssertRefused(mimi, CloudError.NotFound, new JoinChatRoom("no such room"));
         await AssertRefused(mimi, CloudError.NotFound, new CreateConversation("nobody"));
-        await AssertRefused(mimi, CloudError.BadRequest, new FindRows(new RowQuery(MatchHistoryEntry.Class).OrderBy("score")));
-        await AssertRefused(mimi, CloudError.BadRequest, new CountRows(new RowQuery(MatchHistoryEntry.Class).OneOf("userId", [user.Id, "tom"])));
+        await AssertRefused(mimi, CloudError.BadRequest,
+            new FindRows(new RowQuery(MatchHistoryEntry.Class).OrderBy("score")));
+        await AssertRefused(mimi, CloudError.BadRequest,
+            new CountRows(new RowQuery(MatchHistoryEntry.Class).OneOf("userId", [user.Id, "tom"])));
         foreach (string list in (string[])["7", "[null]", "[\"a\",false]"])
             await AssertRefused(mimi, CloudError.BadRequest,
-                new FindRows(new(PlayerSettings.Class) { Conditions = [new("userId", Compare.OneOf, JsonDocument.Parse(list).RootElement)] }));
+                new FindRows(new(PlayerSettings.Class) { Conditions =
+                    [new("userId", Compare.OneOf, JsonDocument.Parse(list).RootElement)] }));
         var incomplete = JsonDocument.Parse("{\"Search\":{\"Class\":\"RankData\",\"Conditions\":[{\"How\":0,\"Value\":false}]}}").RootElement;
         Assert.Equal(CloudError.BadRequest, (await Assert.ThrowsAsync<CloudException>(
             () => mimi.Send(new(user.Id, nameof(FindRows), Guid.NewGuid(), incomplete, 0, 0, "")))).Code);
@@ -62,11 +72,13 @@ public sealed class LimitTests
     public void README_lists_the_current_limits()
     {
         const string from = "<!-- limits -->\n", to = "\n<!-- end -->", Renew = "VELMORA_RENEW";
-        string file = Path.Combine(Sim.DataFolder.Find(), "..", "server", "README.md"), text = File.ReadAllText(file).ReplaceLineEndings("\n");
+        string file = Path.Combine(Sim.DataFolder.Find(), "..", "server", "README.md");
+        string text = File.ReadAllText(file).ReplaceLineEndings("\n");
         int start = text.IndexOf(from) + from.Length, end = text.IndexOf(to);
         string right = text[..start] + Limits.FormatTable() + text[end..];
         if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllText(file, right);
-        else Assert.True(text == right, $"The table in server/README.md differs from Limits.cs. Run this test with {Renew}=1 to update it.");
+        else Assert.True(text == right,
+            $"The table in server/README.md differs from Limits.cs. Run this test with {Renew}=1 to update it.");
     }
 
     sealed record Careless([MaxSize(5)] string Short, Careless.Part[] Parts)
@@ -74,7 +86,8 @@ public sealed class LimitTests
         public sealed record Part(string Long);
     }
 
-    sealed record Careful([MaxSize(5)] string Short, [MaxSize(2)] Careful.Part[] Parts, [MaxSize(3, Each = 10)] Dictionary<string, int>? Counts = null)
+    sealed record Careful([MaxSize(5)] string Short, [MaxSize(2)] Careful.Part[] Parts, [MaxSize(3,
+        Each = 10)] Dictionary<string, int>? Counts = null)
     {
         public sealed record Part([MaxSize(3)] string? Word);
     }
@@ -82,23 +95,31 @@ public sealed class LimitTests
     [Fact]
     public void Request_types_must_declare_their_maximum_sizes()
     {
-        Assert.Contains("Careless.Parts", Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless))).Message);
-        Assert.Contains("Part.Long", Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless.Part))).Message);
+        Assert.Contains("Careless.Parts",
+            Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless))).Message);
+        Assert.Contains("Part.Long",
+            Assert.Throws<InvalidOperationException>(() => SizeValidator.Register(typeof(Careless.Part))).Message);
         SizeValidator.Check(new Careful("12345", [new("123"), new(null)], new() { ["a"] = -10 }));
-        Assert.Equal(CloudError.BadRequest, Assert.Throws<CloudException>(() => SizeValidator.Check(new Careful("", [null!]))).Code);
-        foreach (var wrong in (Careful[])[new("123456", []), new("", [new(""), new(""), new("")]), new("", [new("1234")]), new("", [], new() { ["a"] = -11 })])
+        Assert.Equal(CloudError.BadRequest,
+            Assert.Throws<CloudException>(() => SizeValidator.Check(new Careful("", [null!]))).Code);
+        foreach (var wrong in (Careful[])[new("123456", []), new("", [new(""), new(""), new("")]),
+            new("", [new("1234")]), new("", [], new() { ["a"] = -11 })])
             Assert.Equal(CloudError.TooLarge, Assert.Throws<CloudException>(() => SizeValidator.Check(wrong)).Code);
     }
 
-    /// <summary>A crowd at one IP address tries access codes, with every request that reveals whether a room exists.</summary>
-    [Theory, InlineData(JoinMethod.Join), InlineData(JoinMethod.Rejoin), InlineData(JoinMethod.Create), InlineData(JoinMethod.JoinOrCreate)]
+    /// <summary>
+    /// A crowd at one IP address tries access codes, with every request that reveals whether a room exists.
+    /// </summary>
+    [Theory, InlineData(JoinMethod.Join), InlineData(JoinMethod.Rejoin), InlineData(JoinMethod.Create),
+        InlineData(JoinMethod.JoinOrCreate)]
     public async Task Private_room_keys_cannot_be_guessed(JoinMethod how)
     {
         await using var server = await TestServer.Start(new Clock());
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
         int tried = 0;
         Task<RoomState> Seek(JoinMethod how, string room) =>
-            crowd[tried++ % crowd.Length] is var (one, _) ? one.Request(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
+            crowd[tried++ % crowd.Length] is var (one, _)
+                ? one.Request(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (tried < 200)
@@ -112,7 +133,8 @@ public sealed class LimitTests
         // A neighbour who hasn't tried any codes can enter a private room, lose the connection and return.
         var (mimi, _) = await server.Enter();
         for (int run = 1; run <= 3; run++)
-            await mimi.Request(new SeekRoom(new("eu", "", mimi.Id, run), run, run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin,
+            await mimi.Request(new SeekRoom(new("eu", "", mimi.Id, run), run,
+                run == 1 ? JoinMethod.JoinOrCreate : JoinMethod.Rejoin,
                 RoomProperties.NameForKey("999999"),
                 Options: new(10) { PlayerTtl = 60_000 }));
     }
@@ -131,15 +153,17 @@ public sealed class LimitTests
             for (; opened < 100; opened++) await Seek(JoinMethod.Create, "room" + opened);
         });
         Assert.Equal((CloudError.RateLimited, true), (refusal.Code, opened >= Limits.NewRooms.PerAccount!.Value.Burst));
-        foreach (var how in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate]) Assert.False((await Seek(how, "room" + (int)how)).IsNew);
-        Assert.True((await mimi.Request(new SeekRoom(client, ++asked, JoinMethod.Match, Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
+        foreach (var how in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate])
+            Assert.False((await Seek(how, "room" + (int)how)).IsNew);
+        Assert.True((await mimi.Request(new SeekRoom(client, ++asked, JoinMethod.Match,
+            Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
     }
 
     [Theory, InlineData("comes back"), InlineData("is refused in the end")]
     public async Task Storing_a_full_room_counts_towards_the_callers_quota(string how)
     {
         const int Many = 10, Rounds = 25;
-        await using var server = await TestServer.Start(limitSpeed: .001);                     // used quota practically doesn't recover
+        await using var server = await TestServer.Start(limitSpeed: .001);     // used quota practically doesn't recover
         var crowd = await Task.WhenAll(Enumerable.Range(0, Many).Select(_ => server.Enter()));
         var text = new Properties { { "text", new string('r', Properties.MaxCharacters - 100) } };
         long asked = 0;
@@ -164,7 +188,8 @@ public sealed class LimitTests
                             [new(++asked, new() { { "n", i } }), new(++asked, text),
                             new(++asked, new() { { "more", text.Text("text") } })]));
         }
-        catch (Exception refusal) when (refusal is CloudException { Code: CloudError.RateLimited } or Xunit.Sdk.XunitException) { }
+        catch (Exception refusal)
+            when (refusal is CloudException { Code: CloudError.RateLimited } or Xunit.Sdk.XunitException) { }
         Assert.InRange(done, 5, Rounds - 1);
 
         static RoomClientIdentity Guest(Connection one) => new("eu", "", one.Id, 1);
@@ -198,10 +223,12 @@ public sealed class LimitTests
     [Fact]
     public async Task Admission_queue_skips_clients_that_have_disconnected()
     {
-        var admissionQueue = new AdmissionQueue(new(new(1 / Rate.Hour, 1, MaxWait: 2 * Rate.Hour), TimeProvider.System));
+        var admissionQueue = new AdmissionQueue(new(new(1 / Rate.Hour, 1, MaxWait: 2 * Rate.Hour),
+            TimeProvider.System));
         await admissionQueue.WaitForTurn("address");
         for (int i = 0; i < 100; i++)
-            await Wait.For(admissionQueue.WaitForTurn("address", new(canceled: true)));          // another client would wait for an hour
+            // Another client would wait for an hour.
+            await Wait.For(admissionQueue.WaitForTurn("address", new(canceled: true)));
     }
 
     /// <summary>The number of connections is limited, and each counts before the client has sent anything.</summary>
@@ -212,22 +239,27 @@ public sealed class LimitTests
         var open = limiter.TrackConnections(_ => end.Task);
         UnthrottledConnection Open(string from)
         {
-            var connection = new UnthrottledConnection { ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
+            var connection = new UnthrottledConnection { ConnectionId = $"{Guid.NewGuid()}",
+                RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
             _ = open(connection);
             return connection;
         }
 
         // A household has any number of IPv6 addresses.
         var player = Open("2001:db8:1:100::1");
-        var silent = Enumerable.Range(0, (int)Limits.AnonymousConnections.PerAddress - 1).Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
-        ((Action<string?>)player.Items[typeof(ConnectionLimiter)]!)("mimi");                   // the player has signed in
+        var silent = Enumerable.Range(0, (int)Limits.AnonymousConnections.PerAddress - 1)
+            .Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
+        ((Action<string?>)player.Items[typeof(ConnectionLimiter)]!)("mimi");                 // the player has signed in
         var other = Open("2001:db8:1:200::1");
         Assert.DoesNotContain(silent.Append(other).Append(player), static connection => connection.IsCut);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
-        Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player).Where(static connection => connection.IsCut));
+        Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player)
+            .Where(static connection => connection.IsCut));
     }
 
-    /// <summary>Otherwise a crowd of fake accounts could keep everybody else out, with a few connections each.</summary>
+    /// <summary>
+    /// Otherwise a crowd of fake accounts could keep everybody else out, with a few connections each.
+    /// </summary>
     [Fact]
     public void Full_server_closes_connections_of_the_account_with_the_most()
     {
@@ -249,7 +281,8 @@ public sealed class LimitTests
         const int Greedy = 40;
         var turns = new FairSemaphore(1);
         var turn = await turns.Acquire("first", hasHadMuch: true);
-        var waiting = Enumerable.Range(0, 10 * Greedy).Select(static i => ($"greedy{i % Greedy}", true)).Concat([("mimi", true), ("tom", false)])
+        var waiting = Enumerable.Range(0, 10 * Greedy).Select(static i => ($"greedy{i % Greedy}", true))
+            .Concat([("mimi", true), ("tom", false)])
             .Select(one => (Who: one.Item1, Turn: turns.Acquire(one.Item1, one.Item2))).ToList();
         var order = new List<string>();
         while (waiting.Count > 0)
@@ -268,7 +301,8 @@ public sealed class LimitTests
     {
         var (turns, hanging) = (new FairSemaphore(1), new TaskCompletionSource<int>());
         var first = turns.Run("first", TimeSpan.FromMilliseconds(50), () => hanging.Task);
-        Assert.Equal(2, await Wait.For(turns.Run("next", TimeSpan.FromMilliseconds(50), static () => Task.FromResult(2))));
+        Assert.Equal(2, await Wait.For(turns.Run("next", TimeSpan.FromMilliseconds(50),
+            static () => Task.FromResult(2))));
         hanging.SetResult(1);
         Assert.Equal(1, await first);
     }
@@ -277,7 +311,8 @@ public sealed class LimitTests
     [Theory, InlineData(1, 4), InlineData(50, 1)]
     public void Occasional_caller_goes_before_constant_ones(int milliseconds, int rounds)
     {
-        var (turns, crowd) = (new FairQueue<string>(), Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray());
+        var turns = new FairQueue<string>();
+        var crowd = Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray();
         foreach (string one in crowd) Ask(one);
         Take(crowd.Length);
         for (int i = 0; i < 5; i++)
@@ -322,7 +357,8 @@ public sealed class LimitTests
         }
 
         int crowd = Enumerable.Range(0, 20).Sum(i => Come($"crowd{i}", 1000));
-        Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);                  // the limit of the IP address, and a small part for each account
+        // The limit of the IP address, and a small part for each account.
+        Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);
         Assert.Equal(10, Come("mimi", 10));
         Assert.Equal(TimeSpan.Zero, quotas.GetDelay(calls, "tom", "school"));
         clock.Passed += TimeSpan.FromSeconds(1);
@@ -365,7 +401,8 @@ public sealed class LimitTests
         int Start(string account, bool hasPlayed, string ipAddress = "school")
         {
             if (!players.IsConnected(account))
-                players.Attach(new(account, "", ipAddress, static () => { }), new(account, "", "", "", "", false), "", hasPlayed);
+                players.Attach(new(account, "", ipAddress, static () => { }), new(account, "", "", "", "", false), "",
+                    hasPlayed);
             for (int count = 0; ; count++)
             {
                 try { limiter.Check(account); }
@@ -377,14 +414,18 @@ public sealed class LimitTests
         }
 
         Assert.Equal(Limits.RunningMatches.PerAccount, Start("newcomer", hasPlayed: false, "home"));
-        Assert.Equal(Limits.RunningMatches.PerAddress, Enumerable.Range(0, Crowd).Sum(i => Start($"crowd{i}", hasPlayed: false)));
+        Assert.Equal(Limits.RunningMatches.PerAddress, Enumerable.Range(0, Crowd)
+            .Sum(i => Start($"crowd{i}", hasPlayed: false)));
         var last = running[^1];
-        Assert.Equal((MatchLimiter.Guaranteed, 0), (Start("mimi", hasPlayed: true), Start("another", hasPlayed: false)));
+        Assert.Equal((MatchLimiter.Guaranteed, 0), (Start("mimi", hasPlayed: true),
+            Start("another", hasPlayed: false)));
         last.Close();
         Assert.Equal(1, Start("another", hasPlayed: false));
     }
 
-    /// <summary>Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.</summary>
+    /// <summary>
+    /// Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.
+    /// </summary>
     [Fact]
     public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
     {
@@ -405,7 +446,8 @@ public sealed class LimitTests
         Assert.DoesNotContain(pupils, Comes);
         var come = new List<string>();
         for (int second = 0; second < 60; second++, clock.Passed += TimeSpan.FromSeconds(1))
-            come.AddRange(greedy.Concat(pupils.Where(one => !come.Contains(one.ConnectionId))).ToArray().Where(Comes).Select(static one => one.ConnectionId));
+            come.AddRange(greedy.Concat(pupils.Where(one => !come.Contains(one.ConnectionId))).ToArray().Where(Comes)
+                .Select(static one => one.ConnectionId));
         Assert.Equal(pupils.Select(static one => one.ConnectionId), come.Take(pupils.Length));
         Assert.StartsWith("greedy", come[pupils.Length]);
     }
@@ -424,27 +466,35 @@ public sealed class LimitTests
         Assert.Equal("3 an hour, 3 at once", Limits.Text(rooms.PerAccount));
     }
 
-    /// <summary>The longest message that the client can send of each type. The test fails if a new type with lists isn't listed here.</summary>
+    /// <summary>
+    /// The longest message that the client can send of each type. The test fails if a new type with lists isn't listed
+    /// here.
+    /// </summary>
     [Fact]
     public async Task Longest_message_of_the_real_client_is_accepted()
     {
         const string Id = "0123456789abcdef01234567";
         string text = new('猫', ChatMessage.MaxLength);
-        int[] levels = [.. Enumerable.Range(1, SeasonPass.maxLevel)], places = [.. Enumerable.Range(1, Heirlooms.SlotCount)];
-        int[] pieces = [.. Enum.GetValues<Sim.InheritQuality>().Skip(1).SelectMany(kind => places.Select(place => 100 * place + (int)kind))];
+        int[] levels = [.. Enumerable.Range(1, SeasonPass.maxLevel)];
+        int[] places = [.. Enumerable.Range(1, Heirlooms.SlotCount)];
+        int[] pieces = [.. Enum.GetValues<Sim.InheritQuality>().Skip(1)
+            .SelectMany(kind => places.Select(place => 100 * place + (int)kind))];
         var page = new InheritPage { name = new('猫', 40), ids = [.. pieces.Take(Heirlooms.SlotCount)] };
         object[] longest =
         [
             new ClaimSeasonRewards(1, levels, levels),
-            new UpgradeHeirlooms([.. pieces.Select(static piece => new HeirloomUpgrade(piece, 1, 2))], WithVouchers: false, 1_000_000),
+            new UpgradeHeirlooms([.. pieces.Select(static piece => new HeirloomUpgrade(piece, 1, 2))],
+                WithVouchers: false, 1_000_000),
             new UpdateHeirloomSets(BuyHeirloomSet.Prices.Index().ToDictionary(static place => place.Index, _ => page)),
             new ClaimTaskRewards("2026-12-26", [.. Enumerable.Repeat(Id, 50)]),
             new DrawCard(new bool[5]),
-            new Accuse(Id, Id, [.. Enumerable.Range(0, FairPlay.Reasons.Length)], new('猫', Accuse.MaxExplanationLength)),
+            new Accuse(Id, Id, [.. Enumerable.Range(0, FairPlay.Reasons.Length)],
+                new('猫', Accuse.MaxExplanationLength)),
             new WriteTo(Id, IsRoom: false, text), new SendMessage(Id, text)
         ];
         var lists = Tools.Mutations.Kinds.Where(static kind => kind.Assembly == typeof(ActionContext).Assembly
-            && kind.GetConstructors()[0].GetParameters().Any(static field => field.ParameterType.IsAssignableTo(typeof(System.Collections.ICollection))));
+            && kind.GetConstructors()[0].GetParameters()
+                .Any(static field => field.ParameterType.IsAssignableTo(typeof(System.Collections.ICollection))));
         Assert.Empty(lists.Except(longest.Select(static message => message.GetType())));
 
         await using var server = await TestServer.Start();
@@ -464,7 +514,8 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         using var http = new HttpClient();
-        Assert.Equal(HttpStatusCode.NotFound, (await http.PostAsync(new Uri(server.Address, "players/negotiate?negotiateVersion=1"), null)).StatusCode);
+        Assert.Equal(HttpStatusCode.NotFound,
+            (await http.PostAsync(new Uri(server.Address, "players/negotiate?negotiateVersion=1"), null)).StatusCode);
     }
 
     /// <summary>The requests of several evenings, as fast as the clients can send them.</summary>
@@ -485,18 +536,22 @@ public sealed class LimitTests
             await who.Request(new ComeIn());
             await who.Request(new OpenChat());
             await who.Request(new SetPresence(true, new() { ["status"] = "here" }));
-            await who.Request(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level", descending: true)
+            await who.Request(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level",
+                descending: true)
                 .OrderBy("stars", descending: true)));
             await who.Request(new FindOnLeaderboard(id));
             await who.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
             var client = new RoomClientIdentity("eu", "", who.Id, 1);
             string home = RoomProperties.NewName();
             var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
-            await who.Request(new SeekRoom(client, 10 * evening, JoinMethod.Create, home, Options: new(3) { IsVisible = false, Properties = friends }));
+            await who.Request(new SeekRoom(client, 10 * evening, JoinMethod.Create, home,
+                Options: new(3) { IsVisible = false, Properties = friends }));
             for (int search = 1; search <= 5; search++)
             {
-                var room = await who.Request(new SeekRoom(client, 10 * evening + search, JoinMethod.Match, Match: new((int)Sim.MatchModeType.Matching)));
-                for (int look = 0; look < 5; look++) await who.Request(new HearRooms(client, room.Name, room.StateNumber));
+                var room = await who.Request(new SeekRoom(client, 10 * evening + search, JoinMethod.Match,
+                    Match: new((int)Sim.MatchModeType.Matching)));
+                for (int look = 0; look < 5; look++)
+                    await who.Request(new HearRooms(client, room.Name, room.StateNumber));
                 if (search == 5) await who.Request(new EnterMatch(client, room.Name));
                 await who.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
             }
@@ -522,19 +577,23 @@ public sealed class LimitTests
         using var key = DeviceKey.Create();
         string account = (await mimi.SignIn(key, isNew: true)).Id;
         for (int i = 0; i < 2 * Limits.Sessions.PerAccount; i++) await mimi.SignIn(key);
-        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(),
+        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account",
+            new { account })).Count(),
             1, Limits.Sessions.PerAccount + 1);
         Assert.Equal(account, (await mimi.Request(new SetAvatar(""))).Id);
     }
 
-    /// <summary>With SQLite, all other changes wait for the merge. The allocated memory shows how much work it was.</summary>
+    /// <summary>
+    /// With SQLite, all other changes wait for the merge. The allocated memory shows how much work it was.
+    /// </summary>
     [Fact]
     public void Row_merge_writes_a_map_once_for_many_entries()
     {
         const int Entries = 4500, Pieces = 490;
         const long Most = 20 << 20;
         var row = Fields($$"""{"map":{{JsonSerializer.Serialize(Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1))}}}""");
-        var pieces = Enumerable.Range(0, Pieces).ToDictionary(static i => $"map/{i:x4}", static i => CloudJson.Write(i));
+        var pieces = Enumerable.Range(0, Pieces).ToDictionary(static i => $"map/{i:x4}",
+            static i => CloudJson.Write(i));
         long before = GC.GetAllocatedBytesForCurrentThread();
         var after = RowStore.Merge(row, pieces);
         Assert.InRange(GC.GetAllocatedBytesForCurrentThread() - before, 0, Most);
@@ -548,7 +607,8 @@ public sealed class LimitTests
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
         var search = new RowQuery(PlayerSettings.Class).Where("nobodyElseAsksForThis", "");
-        for (int i = 0; i < 3; i++) Assert.Equal((0, 0), ((await mimi.Request(new FindRows(search))).Length, await mimi.Request(new CountRows(search))));
+        for (int i = 0; i < 3; i++) Assert.Equal((0, 0),
+            ((await mimi.Request(new FindRows(search))).Length, await mimi.Request(new CountRows(search))));
         Assert.DoesNotContain(SqlMapper.GetCachedSQL(), static text => text.Item2.Contains("nobodyElseAsksForThis"));
     }
 
@@ -567,7 +627,8 @@ public sealed class LimitTests
                     new RowChange(PlayerSettings.Class) { InitialFields = [],
                         Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
                 // clock: if the server was busy once, the client repeats the change until the limit allows it
-                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved) clock.Passed += TimeSpan.FromMinutes(1);          // clock: see above
+                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)
+                    clock.Passed += TimeSpan.FromMinutes(1);          // clock: see above
                 await saved;
             }
         });
@@ -631,12 +692,14 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var reader = new RequestReader(pipe.Reader, new(name, "", "address", () => closed.Add(name)), calls, new(), new(), CancellationToken.None);
+            var reader = new RequestReader(pipe.Reader, new(name, "", "address", () => closed.Add(name)), calls, new(),
+                new(), CancellationToken.None);
             return async said =>
             {
                 await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));
                 var received = (await reader.ReadAsync()).Buffer;
-                while (received.PositionOf((byte)'.') is { } end) received = received.Slice(received.GetPosition(1, end));
+                while (received.PositionOf((byte)'.') is { } end)
+                    received = received.Slice(received.GetPosition(1, end));
                 reader.AdvanceTo(received.Start, received.End);
             };
         }
@@ -649,7 +712,8 @@ public sealed class LimitTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
-        var message = JsonSerializer.SerializeToElement(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"), CloudJson.Options);
+        var message = JsonSerializer.SerializeToElement(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"),
+            CloudJson.Options);
         PostedChange posted = null!;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
@@ -672,7 +736,8 @@ public sealed class LimitTests
         {
             await using var stranger = new Connection(server.Address) { RequestTimeout = timeout };
             var proof = Enumerable.Range(0, 10).ToDictionary(static i => $"{i}", _ => new string('a', length));
-            return (await Assert.ThrowsAsync<CloudException>(() => stranger.Request(new SignInWithPlatform("any", proof, [], [])))).Code;
+            return (await Assert.ThrowsAsync<CloudException>(() =>
+                stranger.Request(new SignInWithPlatform("any", proof, [], [])))).Code;
         }
     }
 
@@ -701,7 +766,8 @@ public sealed class LimitTests
         var limit = new RateLimit(new(PerSecond: 2, Burst: 4, MaxWait: 1), clock);
         double[] waits = [.. Enumerable.Range(0, 6).Select(_ => limit.Reserve("mimi").TotalSeconds)];
         Assert.Equal([0, 0, 0, 0, 0.5, 1], waits);
-        for (int i = 0; i < 2; i++) Assert.Equal(CloudError.RateLimited, Assert.Throws<CloudException>(() => limit.Reserve("mimi")).Code);
+        for (int i = 0; i < 2; i++)
+            Assert.Equal(CloudError.RateLimited, Assert.Throws<CloudException>(() => limit.Reserve("mimi")).Code);
         Assert.Equal(0, limit.Reserve("tom").TotalSeconds);
         clock.Passed += TimeSpan.FromSeconds(1.5);
         Assert.Equal(0, limit.Reserve("mimi").TotalSeconds);

@@ -23,11 +23,14 @@ public sealed class LogTests
     {
         var entries = new List<string>();
         await using var database = Database.Create(Path.Combine(Path.GetTempPath(), "never opened"));
-        var dispatcher = new RequestDispatcher(database, new(TimeProvider.System), TimeProvider.System, new(TimeProvider.System), Into(entries));
+        var dispatcher = new RequestDispatcher(database, new(TimeProvider.System), TimeProvider.System,
+            new(TimeProvider.System), Into(entries));
         dispatcher.HandleAnonymous<VerifyVersion, CloudResult>((_, _) => Stumble());
         var client = new ClientConnection("", "", "", static () => { }) { Account = "mimi" };
-        var envelope = new Envelope(nameof(VerifyVersion), Guid.NewGuid(), "mimi", CloudJson.Write(new VerifyVersion("my secret", "")));
-        for (int i = 0; i < 2; i++) Assert.Equal(CloudError.InternalError, (await dispatcher.Dispatch(client, envelope)).Code);
+        var envelope = new Envelope(nameof(VerifyVersion), Guid.NewGuid(), "mimi",
+            CloudJson.Write(new VerifyVersion("my secret", "")));
+        for (int i = 0; i < 2; i++)
+            Assert.Equal(CloudError.InternalError, (await dispatcher.Dispatch(client, envelope)).Code);
 
         string[] first = entries[0].Split('\n'), second = entries[1].Split('\n');
         Assert.Matches("error Velmora.Server: VerifyVersion from mimi failed after .* ms$", first[0]);
@@ -39,11 +42,14 @@ public sealed class LogTests
     [Fact]
     public async Task Failed_background_job_is_logged_and_repeated()
     {
-        var (entries, times, end) = (new List<string>(), 0, new CancellationTokenSource());
+        var entries = new List<string>();
+        int times = 0;
+        var end = new CancellationTokenSource();
         await PeriodicTask.Run(() =>
         {
             if (++times == 4) end.Cancel();
-            return times == 3 ? Task.CompletedTask : Stumble();             // the last failure isn't logged, because the server ends
+            // The last failure isn't logged, because the server ends.
+            return times == 3 ? Task.CompletedTask : Stumble();
         }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
         Assert.Equal(4, times);
         Assert.Matches("The gardener failed: .*\n(.*\n)*.*LogTests.cs:line", entries[0]);
@@ -77,7 +83,9 @@ public sealed class LogTests
         Assert.InRange(entries.Count, 3, 300);
     }
 
-    /// <summary>Somebody connects with invented host names, from several IP addresses, before the first player does.</summary>
+    /// <summary>
+    /// Somebody connects with invented host names, from several IP addresses, before the first player does.
+    /// </summary>
     [Fact]
     public void Log_shows_the_servers_real_host_name_among_invented_ones()
     {

@@ -3,13 +3,15 @@ using System.Diagnostics;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// The time of matches that run faster than real time. It only passes while their players are active. Otherwise a player who is delayed for a second
-/// by a busy machine would miss ten or twenty seconds of the match.
+/// The time of matches that run faster than real time. It only passes while their players are active. Otherwise a
+/// player who is delayed for a second by a busy machine would miss ten or twenty seconds of the match.
 /// </summary>
 /// <param name="speed">Match seconds per second.</param>
 sealed class MatchClock(double speed) : TimeProvider
 {
-    /// <summary>The clock's ticks in a match second. This is the most that passes at once, or after a player's last activity.</summary>
+    /// <summary>
+    /// The clock's ticks in a match second. This is the most that passes at once, or after a player's last activity.
+    /// </summary>
     readonly long moment = (long)(Stopwatch.Frequency / speed);
 
     readonly Lock turn = new();

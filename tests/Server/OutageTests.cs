@@ -6,8 +6,8 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// Players play, write and spend while their servers are killed. With PostgreSQL there are two, of which one is always running. With SQLite there is
-/// one, which is restarted.
+/// Players play, write and spend while their servers are killed. With PostgreSQL there are two, of which one is always
+/// running. With SQLite there is one, which is restarted.
 /// </summary>
 [Trait("Long", "")]
 public sealed class OutageTests
@@ -27,7 +27,8 @@ public sealed class OutageTests
 
         public static async Task<Connection> SignIn(params Uri[] servers)
         {
-            var connection = new Connection(servers) { RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromSeconds(1) };
+            var connection = new Connection(servers) { RequestTimeout = Wait.Timeout,
+                FailoverTimeout = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Create(), isNew: true);
             await connection.Request(new ComeIn());
             return connection;
@@ -51,8 +52,10 @@ public sealed class OutageTests
         {
             link.Update(.004);
             while (link.Receive(closed)) { }
-            for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++) link.SendInput(link.Ticket.Slot, tick, (UInt128)Random.Shared.Next(5));
-            if (Random.Shared.Next(20) == 0) link.SendCommand(link.Ticket.Slot, tick: 0, new ShopCommand { CommodityIndex = ++Commands });
+            for (tick = Math.Max(tick, link.Next); tick < link.Next + 4; tick++)
+                link.SendInput(link.Ticket.Slot, tick, (UInt128)Random.Shared.Next(5));
+            if (Random.Shared.Next(20) == 0)
+                link.SendCommand(link.Ticket.Slot, tick: 0, new ShopCommand { CommodityIndex = ++Commands });
             link.Flush();
         }
 
@@ -86,7 +89,8 @@ public sealed class OutageTests
             players.Add(await Player.Enter(account, seat));
         bool goesOn = true;
         Player Friend(int i) => players[i ^ 1];
-        var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();
+        var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)])
+            .ToArray();
 
         await GoOn();
         foreach (var machine in machines)
@@ -114,7 +118,8 @@ public sealed class OutageTests
         await Play(() => players.Index().All(p => p.Item.Heard.Count >= Friend(p.Index).Said.Count));
 
         int all = Ticks();
-        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all)), "the players' matches differ"));
+        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all)
+            .SequenceEqual(p.Link.Log.Between(0, all)), "the players' matches differ"));
 
         for (int i = 0; i < Players; i++)
         {
@@ -125,7 +130,8 @@ public sealed class OutageTests
 
         foreach (var player in players)
         {
-            var row = await player.Connection.Request(new FindRows(new RowQuery(Account.Class).Where("userId", player.Connection.SignedIn!.User.Id)));
+            var row = await player.Connection.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
+                player.Connection.SignedIn!.User.Id)));
             Assert.Equal(Products.Store[0].Vouchers * player.Spent, new Row(row.Single()).As<Account>().voucher);
             player.Link.Dispose();
             await player.Connection.DisposeAsync();
@@ -148,7 +154,8 @@ public sealed class OutageTests
             await task;
         }
 
-        Task Play(Func<bool> until, Func<string>? describeState = null, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
+        Task Play(Func<bool> until, Func<string>? describeState = null,
+            [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
         {
             foreach (var player in players) player.Play();
             return until();

@@ -105,7 +105,8 @@ sealed class ServerProcesses : IAsyncDisposable
     }
 
     /// <summary>Returns all addresses. Players with different numbers begin with different ones.</summary>
-    public Uri[] From(int player) => [.. Enumerable.Range(0, All.Length).Select(i => All[(player + i) % All.Length].Address)];
+    public Uri[] From(int player) =>
+        [.. Enumerable.Range(0, All.Length).Select(i => All[(player + i) % All.Length].Address)];
 
     public async ValueTask DisposeAsync()
     {

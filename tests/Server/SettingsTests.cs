@@ -6,18 +6,26 @@ namespace Velmora.Server.Tests;
 public sealed class SettingsTests
 {
     [Theory]
-    [InlineData("server.conf", "VELMORA_DATABASE=\"/nowhere/cats.db\"", "status", "there is no database /nowhere/cats.db")]
-    [InlineData("server.conf", "VELMORA_DATABASE=Host=127.0.0.1;Port=1;Username=cats;Password=\"me;ow\"", "status", "The database cats at 127.0.0.1:1 can't")]
-    [InlineData("server.conf", "VELMORA_DATABASE=/nowhere/cats.db", "status --database /nowhere/mice.db", "there is no database /nowhere/mice.db")]
-    [InlineData("server.conf", "# mine\n\nVELMORA_DATABSE=cats.db", "status", "server.conf:3: unknown setting VELMORA_DATABSE")]
+    [InlineData("server.conf", "VELMORA_DATABASE=\"/nowhere/cats.db\"", "status",
+        "there is no database /nowhere/cats.db")]
+    [InlineData("server.conf", "VELMORA_DATABASE=Host=127.0.0.1;Port=1;Username=cats;Password=\"me;ow\"", "status",
+        "The database cats at 127.0.0.1:1 can't")]
+    [InlineData("server.conf", "VELMORA_DATABASE=/nowhere/cats.db", "status --database /nowhere/mice.db",
+        "there is no database /nowhere/mice.db")]
+    [InlineData("server.conf", "# mine\n\nVELMORA_DATABSE=cats.db", "status",
+        "server.conf:3: unknown setting VELMORA_DATABSE")]
     [InlineData("server.conf", "VELMORA_PORT=many", "status", "--port needs a whole number")]
-    [InlineData("edition.json", "{\n \"UpdatePage\": \"\",\n \"Sever\": \"192.168.1.5\" }", "--port 0 --database cats.db",
+    [InlineData("edition.json", "{\n \"UpdatePage\": \"\",\n \"Sever\": \"192.168.1.5\" }",
+        "--port 0 --database cats.db",
         "edition.json:3: unknown setting Sever")]
     [InlineData("edition.json", "{ \"Server\": \"192.168.1.5\" ", "--port 0 --database cats.db", "edition.json:1: ")]
-    [InlineData("edition.json", "{ \"Rooms\": { \"PlayerTtl\": 30000 } }", "--port 0 --database /dev/null/cats.db", "/dev/null")]
-    public async Task Settings_files_are_read_and_mistakes_reported_in_one_line(string file, string text, string words, string told)
+    [InlineData("edition.json", "{ \"Rooms\": { \"PlayerTtl\": 30000 } }", "--port 0 --database /dev/null/cats.db",
+        "/dev/null")]
+    public async Task Settings_files_are_read_and_mistakes_reported_in_one_line(string file, string text, string words,
+        string told)
     {
-        string home = Directory.CreateTempSubdirectory("velmora").FullName, settings = Directory.CreateDirectory(Path.Combine(home, "velmora")).FullName;
+        string home = Directory.CreateTempSubdirectory("velmora").FullName;
+        string settings = Directory.CreateDirectory(Path.Combine(home, "velmora")).FullName;
         File.WriteAllText(Path.Combine(settings, file), text);
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), words.Split(' '))
         {

@@ -16,7 +16,8 @@ public sealed class StartTests
         await storage.Stop();
         if (!storage.Database.Contains('=')) return;
         const string Door = ".s.PGSQL.5432";
-        string place = Directory.CreateTempSubdirectory("velmora").FullName, real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
+        string place = Directory.CreateTempSubdirectory("velmora").FullName;
+        string real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
         using var machine = new ServerProcess(storage.Database.Replace(real, place), TestServer.FreePort());
         var start = machine.Start();
         Assert.Contains("failed: it doesn't respond", await machine.FirstError);
@@ -55,7 +56,8 @@ public sealed class StartTests
         {
             var server = await VelmoraServer.Start(new()
             {
-                Database = Path.Combine(folder.FullName, "test.db"), Content = static () => Task.Run(static () => Sim.Tests.GameContent.Content),
+                Database = Path.Combine(folder.FullName, "test.db"),
+                Content = static () => Task.Run(static () => Sim.Tests.GameContent.Content),
                 Log = said.Enqueue
             });
             await server.DisposeAsync();
@@ -110,7 +112,8 @@ public sealed class StartTests
             Database = storage.Database, Port = TestServer.FreePort(), AcceptsRemoteClients = true, Log = said.Enqueue,
             Clock = new Clock(runs: true) { Ahead = TimeSpan.FromHours(1) }
         });
-        await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's") || line.Contains("clock is 3599 s ahead")));
+        await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's")
+            || line.Contains("clock is 3599 s ahead")));
     }
 
     /// <summary>An operator tries out a backup. It lists servers that still run, and must not join them.</summary>
@@ -140,7 +143,8 @@ public sealed class StartTests
         await using var storage = await TestServer.Start();
         await storage.Stop();
         await using var server = await VelmoraServer.Start(
-            new() { Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example", Clock = new Clock() });
+            new() { Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example",
+                Clock = new Clock() });
         int neighbours = Limits.NewAccounts.PerAddress!.Value.Burst;
         Assert.Equal(CloudError.WrongHostName, await Come("mice.example", from: 1));
         Assert.Equal(CloudError.RateLimited, await Come("cats.example", from: 1, times: neighbours + 10));
@@ -152,10 +156,12 @@ public sealed class StartTests
             int code = 0;
             for (; times > 0 && code == 0; times--)
             {
-                using var connection = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));          // a new connection for each
+                // A new connection for each.
+                using var connection = await Tools.RawConnection.Open(server.Address, called, new([203, 0, 113, from]));
                 using var key = DeviceKey.Create();
                 string challenge = CloudJson.Read<string>((await connection.Ask(new AskChallenge())).Result);
-                code = (await connection.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
+                code = (await connection.Ask(new SignInWithKey(key.PublicKey,
+                    key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
             }
             return code;
         }

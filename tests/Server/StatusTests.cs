@@ -18,7 +18,8 @@ public sealed class StatusTests
         }, () => said, "each server has its line");
 
         string[]? Line(ServerProcess machine) =>
-            said.Split('\n').SingleOrDefault(line => line.StartsWith(machine.Address.Authority + " "))?.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+            said.Split('\n').SingleOrDefault(line => line.StartsWith(machine.Address.Authority + " "))?.Split(' ',
+                StringSplitOptions.RemoveEmptyEntries);
     }
 
     [Fact, Trait("Long", "")]
@@ -30,7 +31,8 @@ public sealed class StatusTests
         await using var database = Server.Database.Create(machines.Database);
         async Task<string> Status(TimeSpan later = default)
         {
-            string said = await database.RunTransaction(work => ServerMetrics.Read(work, DateTimeOffset.UtcNow + later));
+            string said = await database.RunTransaction(work => ServerMetrics.Read(work,
+                DateTimeOffset.UtcNow + later));
             return said.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
         }
         await Wait.Until(async () => await Status() != "");

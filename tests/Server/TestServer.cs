@@ -5,8 +5,8 @@ using Dapper;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// A server with a database of its own, and players who connect to it. The database is a SQLite file, or on the PostgreSQL server in
-/// VELMORA_TEST_DATABASE: CI runs all tests on both.
+/// A server with a database of its own, and players who connect to it. The database is a SQLite file, or on the
+/// PostgreSQL server in VELMORA_TEST_DATABASE: CI runs all tests on both.
 /// </summary>
 sealed class TestServer : IAsyncDisposable
 {
@@ -27,13 +27,14 @@ sealed class TestServer : IAsyncDisposable
     Database DirectDatabase => directDatabase ??= Server.Database.Create(Database);
 
     /// <summary>
-    /// Returns a port that was never returned before, and that the system doesn't assign to programs. So a restarted server finds its own port still
-    /// free, and the one after it.
+    /// Returns a port that was never returned before, and that the system doesn't assign to programs. So a restarted
+    /// server finds its own port still free, and the one after it.
     /// </summary>
     public static int FreePort()
     {
         int port;
-        do port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne; while (!IsFree(port) || !IsFree(port + 1));
+        do port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne; while (!IsFree(port)
+            || !IsFree(port + 1));
         return port;
     }
 
@@ -50,7 +51,8 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>
-    /// Reserves ports. Several test runs may be active at the same time: while this one has the file open, these ports are its own.
+    /// Reserves ports. Several test runs may be active at the same time: while this one has the file open, these ports
+    /// are its own.
     /// </summary>
     static (int First, FileStream Held) Reserve()
     {
@@ -69,7 +71,8 @@ sealed class TestServer : IAsyncDisposable
     /// <param name="limitSpeed">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
     public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double limitSpeed = 1)
     {
-        var test = new TestServer { clock = clock ?? TimeProvider.System, matchSpeed = speed, limitSpeed = limitSpeed, MatchTime = new(speed) };
+        var test = new TestServer { clock = clock ?? TimeProvider.System, matchSpeed = speed, limitSpeed = limitSpeed,
+            MatchTime = new(speed) };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
         {
@@ -101,11 +104,13 @@ sealed class TestServer : IAsyncDisposable
         if (server != null) await server.DisposeAsync();
         server = await VelmoraServer.Start(new()
         {
-            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, StartsRoomsOnDemand = true,
+            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true,
+            StartsRoomsOnDemand = true,
             Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.GameContent.Content) : null,
             Program = program ?? Sim.Content.CodeFingerprint,
-            Clock = clock, RateLimitFactor = limitSpeed, MatchSpeed = matchSpeed, MatchClock = matchSpeed == 1 ? null : MatchTime,
+            Clock = clock, RateLimitFactor = limitSpeed, MatchSpeed = matchSpeed,
+            MatchClock = matchSpeed == 1 ? null : MatchTime,
             OnMatchSimulated = (_, sum) => LastChecksum = sum
         });
     }
@@ -128,7 +133,8 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>Runs a query without going through the server.</summary>
-    public Task<T[]> Sql<T>(string query, object? values = null) => DirectDatabase.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
+    public Task<T[]> Sql<T>(string query, object? values = null) =>
+        DirectDatabase.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
 
     /// <summary>Runs an operator's command.</summary>
     public Task<string> RunCommand(params string[] words) => OperatorCommands.Run(words, Database);
@@ -136,19 +142,26 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Ends a match with this result and records it for its players.</summary>
     public Task End(Rules.MatchResult result) => server.RecordResult(result);
 
-    /// <summary>Overwrites fields of a player's row, whatever the rules say. The player's client only notices when it reads the row again.</summary>
-    public Task<string> Give(string account, string className, Fields fields) => server.OverwriteRow(account, className, fields);
+    /// <summary>
+    /// Overwrites fields of a player's row, whatever the rules say. The player's client only notices when it reads the
+    /// row again.
+    /// </summary>
+    public Task<string> Give(string account, string className, Fields fields) =>
+        server.OverwriteRow(account, className, fields);
 
-    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => server.OverwriteRow(account, change);
+    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
+        server.OverwriteRow(account, change);
 
     /// <summary>Adds a row without going through the server.</summary>
-    public Task InsertRow(string className, string owner, object fields, string? id = null) => InsertRow([(className, owner, fields, id)]);
+    public Task InsertRow(string className, string owner, object fields, string? id = null) =>
+        InsertRow([(className, owner, fields, id)]);
 
     /// <summary>Adds many rows at once.</summary>
     public Task InsertRow(IEnumerable<(string Class, string Owner, object Fields, string? Id)> rows)
     {
         var ids = new IdGenerator(TimeProvider.System);
-        var values = rows.Select(row => (row.Class, Id: row.Id ?? ids.Next(), row.Owner, Data: CloudJson.Write(row.Fields).GetRawText().Replace("'", "''")))
+        var values = rows.Select(row => (row.Class, Id: row.Id ?? ids.Next(), row.Owner,
+            Data: CloudJson.Write(row.Fields).GetRawText().Replace("'", "''")))
             .Select(static row => $"('{row.Class}', '{row.Id}', '{row.Owner}', '{row.Id}', 1, 1, 1, '{row.Data}')");
         return Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values {string.Join(", ", values)} returning 1");
     }
@@ -157,16 +170,20 @@ sealed class TestServer : IAsyncDisposable
     public Task InsertRow(string id, RunningMatch match) => Add(id, match, id);
 
     /// <summary>Gives a player a seat in a match, with a payment into its pot.</summary>
-    public Task InsertSeat(string match, string player, int? paid = null) => Add(player, new StoredSeat(match, paid: paid), StoredSeat.Id(match, player));
+    public Task InsertSeat(string match, string player, int? paid = null) =>
+        Add(player, new StoredSeat(match, paid: paid), StoredSeat.Id(match, player));
 
     Task Add<T>(string owner, T row, string id) where T : class, IRow =>
-        DirectDatabase.RunTransaction(work => new RowStore(DirectDatabase, new(clock), clock).Add(work, owner, row, id));
+        DirectDatabase.RunTransaction(work => new RowStore(DirectDatabase, new(clock), clock).Add(work, owner, row,
+            id));
 
     /// <summary>Returns the only row of a class.</summary>
-    public async Task<T> GetOnlyRow<T>() where T : class, IRow => (await Sql<StoredRow>(StoredRow.SelectFrom<T>())).Single().Read<T>();
+    public async Task<T> GetOnlyRow<T>() where T : class, IRow =>
+        (await Sql<StoredRow>(StoredRow.SelectFrom<T>())).Single().Read<T>();
 
     /// <summary>Changes a row that only the server uses.</summary>
-    public Task Change<T>(string id, Func<T, T> change) where T : class, IRow => DirectDatabase.RunTransaction(async work =>
+    public Task Change<T>(string id, Func<T, T> change) where T : class, IRow =>
+        DirectDatabase.RunTransaction(async work =>
     {
         var store = new RowStore(DirectDatabase, new(clock), clock);
         var row = (await store.Lock<T>(work, id))!;

@@ -6,8 +6,9 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Attacks a server, and measures what honest players notice. They play a match and send requests from the same IP address as the attackers. Prints
-/// each attack, what the players noticed, and what tricks have gained. Everything stays on this machine and ends by itself.
+/// Attacks a server, and measures what honest players notice. They play a match and send requests from the same IP
+/// address as the attackers. Prints each attack, what the players noticed, and what tricks have gained. Everything
+/// stays on this machine and ends by itself.
 /// </summary>
 static class AttackCommand
 {
@@ -21,10 +22,12 @@ static class AttackCommand
     /// <summary>Tricks that need servers of their own, or a player's client.</summary>
     static readonly Dictionary<string, Func<Uri, Task<string?>>> separateTricks = new()
     {
-        ["an avatar on the attacker's own server"] = AvatarTrick.Show, ["endless status updates from friends"] = NewsTrick.Tell,
+        ["an avatar on the attacker's own server"] = AvatarTrick.Show,
+        ["endless status updates from friends"] = NewsTrick.Tell,
         ["a client that claims to know more after a restart"] = OutageTricks.KnowMore,
         ["a server that hung and rejoins the others"] = OutageTricks.HangOnce,
-        ["fake players who delay matchmaking"] = SearchTricks.BeMany, ["experience from surrendered matches"] = SearchTricks.LearnNothing,
+        ["fake players who delay matchmaking"] = SearchTricks.BeMany,
+        ["experience from surrendered matches"] = SearchTricks.LearnNothing,
         ["a household that plays ranked matches"] = SearchTricks.PlayAtHome,
         ["damaged packets that fill the log"] = LogTrick.Fill
     };
@@ -43,11 +46,12 @@ static class AttackCommand
     static async Task<int> Run(string folder, TimeSpan time, string only)
     {
         long start = Stopwatch.GetTimestamp();
-        // Players, attackers and server get separate cores, as if they had their own machines. Otherwise the attackers' CPU time would slow down the
-        // others.
+        // Players, attackers and server get separate cores, as if they had their own machines. Otherwise the attackers'
+        // CPU time would slow down the others.
         int share = CpuReservation.Count / 4;
         using var cores = CpuReservation.Reserve(3 * share, others: share);
-        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true, heap: MaxHeap,
+        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true,
+            heap: MaxHeap,
             cores: cores == null ? null : ..(2 * share));
         long log = 0;
         var faults = new ConcurrentQueue<string>();
@@ -56,7 +60,8 @@ static class AttackCommand
             while (server.Process.StandardError.ReadLine() is { } line)
             {
                 Interlocked.Add(ref log, line.Length);
-                if (line.Contains("Z error ") || line.StartsWith("error: ")) faults.Enqueue(line);         // of the server, and of a match's rules
+                // Of the server, and of a match's rules.
+                if (line.Contains("Z error ") || line.StartsWith("error: ")) faults.Enqueue(line);
             }
         });
         var players = await ServerBench.Enter(address, Honest);
@@ -89,14 +94,17 @@ static class AttackCommand
             hasGain |= won != null;
             Judge(name, felt, won == null ? "no gain" : "GAIN: " + won);
         }
-        long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = max - before;
+        long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20;
+        long memory = max - before;
         long longest = MaxLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogPerMinute;
         Console.WriteLine($"Total: {disk} MB written to disk (at most {MaxDisk}), {log >> 10} KB of log (at most {longest}), "
             + $"up to {memory} MB more server memory (at most {MaxMemory}).");
-        foreach (string fault in attacks.Faults.Concat(faults).Take(MaxErrorsPrinted)) Console.WriteLine("ERROR: " + fault);
+        foreach (string fault in attacks.Faults.Concat(faults).Take(MaxErrorsPrinted))
+            Console.WriteLine("ERROR: " + fault);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        return isNoticed || hasGain || !faults.IsEmpty || attacks.Faults.Any() || disk > MaxDisk || log >> 10 > longest || memory > MaxMemory ? 1 : 0;
+        return isNoticed || hasGain || !faults.IsEmpty || attacks.Faults.Any() || disk > MaxDisk || log >> 10 > longest
+            || memory > MaxMemory ? 1 : 0;
 
         async Task<ServiceQuality> Feel(Task until)
         {

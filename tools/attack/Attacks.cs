@@ -5,7 +5,9 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Attacks on a server with ordinary accounts from one IP address. Each returns how much of it got through.</summary>
+/// <summary>
+/// Attacks on a server with ordinary accounts from one IP address. Each returns how much of it got through.
+/// </summary>
 sealed class Attacks : IAsyncDisposable
 {
     const int Accounts = 40, LongRows = 16, JunkAtOnce = 200, JunkPorts = 500, Threads = 3;
@@ -29,10 +31,12 @@ sealed class Attacks : IAsyncDisposable
     [
         ("endless messages to a match", end => Intrude(10, end, static one => one.SendEndless(), 1 << 20, "MB")),
         ("unfinished requests over many connections", BeginRequests),
-        ("floods of small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
+        ("floods of small messages to a match",
+            end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
         ("requests of every kind, filled in wrongly", Mutate),
         ("match messages of every kind, filled in wrongly", MutateMatches),
-        ("player records, a hundred at once", end => Intrude(Accounts, end, static one => one.SendPlayerRecords(), 1, "times")),
+        ("player records, a hundred at once",
+            end => Intrude(Accounts, end, static one => one.SendPlayerRecords(), 1, "times")),
         ("requests that take the database long", end => Everybody(end, AskMuch, "responses")),
         ("repeated sign-ins", SignIn),
         ("chat messages from all accounts at once", end => Everybody(end, Talk, "messages")),
@@ -44,7 +48,8 @@ sealed class Attacks : IAsyncDisposable
         ("rooms full of text, left and entered again", FillRooms),
         ("endless new rooms", end => Everybody(end, OpenRoom, "rooms")),
         ("returns to rooms with unknown rules", end => Everybody(end, Return, "returns")),
-        ("repeated requests for all player data", end => Everybody(end, static (one, _) => one.Request(new ComeIn()), "times")),
+        ("repeated requests for all player data",
+            end => Everybody(end, static (one, _) => one.Request(new ComeIn()), "times")),
         ("status updates among forty friends", TellFriends),
         ("short connections, one after the other", ComeAndGo),
         ("matches that are filled with messages and left", LeaveMatches),
@@ -52,7 +57,8 @@ sealed class Attacks : IAsyncDisposable
         ("empty messages at full network speed", SayNothing),
         ("endless spectator connections", WatchMatches),
         ("messages of single letters to a player", end => Everybody(end, WriteLetters, "messages")),
-        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches"))       // last, because these accounts can't start others then
+        // Last, because these accounts can't start others then.
+        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches"))
     ];
 
     /// <param name="relay">port of a match</param>
@@ -78,10 +84,12 @@ sealed class Attacks : IAsyncDisposable
         return all;
     }
 
-    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what) => Repeat(crowd, end, act, what);
+    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what) =>
+        Repeat(crowd, end, act, what);
 
     /// <summary>Repeats an action for each account, as fast as the server allows, until the end.</summary>
-    static async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end, Func<Connection, int, Task> act, string what)
+    static async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end,
+        Func<Connection, int, Task> act, string what)
     {
         int done = 0, refused = 0;
         await Task.WhenAll(crowd.Select(async one =>
@@ -125,7 +133,8 @@ sealed class Attacks : IAsyncDisposable
     }
 
     /// <summary>
-    /// Sends only the beginnings of requests, without an account and from several IP addresses. Closed connections are opened again.
+    /// Sends only the beginnings of requests, without an account and from several IP addresses. Closed connections are
+    /// opened again.
     /// </summary>
     async Task<string> BeginRequests(CancellationToken end)
     {
@@ -148,7 +157,8 @@ sealed class Attacks : IAsyncDisposable
 
     async Task<string> FillRooms(CancellationToken end)
     {
-        var ways = (await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText))).SelectMany(static way => way).ToDictionary();
+        var ways = (await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText))).SelectMany(static way => way)
+            .ToDictionary();
         return await Repeat(crowd, end, (one, _) => ways[one](), "returns");
     }
 
@@ -192,7 +202,8 @@ sealed class Attacks : IAsyncDisposable
 
     static Task AskMuch(Connection one, int i) => (i % 3) switch
     {
-        0 => one.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true).OrderBy("stars", descending: true))),
+        0 => one.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true)
+            .OrderBy("stars", descending: true))),
         1 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
         _ => one.Request(new FindPlayers(Name: "nobody" + i))
     };
@@ -245,7 +256,8 @@ sealed class Attacks : IAsyncDisposable
                 {
                     var (inside, seats) = (new List<Intruder>(), await TestMatchRoom.Of(some, MatchModeType.Matching));
                     foreach (var (one, seat) in some.Zip(seats)) inside.Add(new(server.Host, await one.Request(seat)));
-                    for (int i = 0; i < Looks && !end.IsCancellationRequested; i++, await Task.Delay(5, CancellationToken.None))
+                    for (int i = 0; i < Looks && !end.IsCancellationRequested; i++,
+                        await Task.Delay(5, CancellationToken.None))
                         Interlocked.Add(ref said, inside.Sum(static one => one.SendPlayerRecords()));
                     foreach (var one in inside) one.Dispose();
                     Interlocked.Increment(ref left);
@@ -320,22 +332,26 @@ sealed class Attacks : IAsyncDisposable
     }
 
     Task WriteLetters(Connection one, int i) =>
-        one.Request(new WriteTo(victim, IsRoom: false, string.Join(' ', Enumerable.Repeat('a', ChatMessage.MaxLength / 2))));
+        one.Request(new WriteTo(victim, IsRoom: false,
+            string.Join(' ', Enumerable.Repeat('a', ChatMessage.MaxLength / 2))));
 
-    static async Task BeginMatch(Connection one, int i) => await one.Request((await TestMatchRoom.Of([one], MatchModeType.Matching))[0]);
+    static async Task BeginMatch(Connection one, int i) =>
+        await one.Request((await TestMatchRoom.Of([one], MatchModeType.Matching))[0]);
 
     static Task Fill(Connection one, int i) =>
         one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
             Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
 
     /// <summary>
-    /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five requests took half a minute.
+    /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five
+    /// requests took half a minute.
     /// </summary>
     static Task WriteInPieces(Connection one, int i)
     {
         const int Entries = 4500, Pieces = 490;
         var set = new Fields();
-        if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}", static _ => 1);
+        if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}",
+            static _ => 1);
         else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
         return one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = set }));
     }
@@ -346,7 +362,8 @@ sealed class Attacks : IAsyncDisposable
         if (i == 0)
             await one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
                 Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
+        await one.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", one.SignedIn!.User.Id)
+            .AtLeast("score", 4)));
     }
 
     Task Talk(Connection one, int i) => one.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
@@ -357,13 +374,14 @@ sealed class Attacks : IAsyncDisposable
             PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
 
     static Task Return(Connection one, int i) =>
-        one.Request(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i, JoinMethod.Rejoin, "room"));
+        one.Request(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i,
+            JoinMethod.Rejoin, "room"));
 
     /// <summary>Each friend has several devices, and each device receives the updates of all others.</summary>
     async Task<string> TellFriends(CancellationToken end)
     {
         const int Devices = 9;
-        var friends = await Enter();                        // new accounts, because the others may have used up their friend requests
+        var friends = await Enter();          // new accounts, because the others may have used up their friend requests
         await Task.WhenAll(friends.SelectMany((one, i) => friends.Skip(i + 1).Select(async other =>
         {
             string own = one.SignedIn!.User.Id, his = other.SignedIn!.User.Id;
@@ -379,7 +397,8 @@ sealed class Attacks : IAsyncDisposable
         {
             while (await device.ReadResponse(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
         }).ToArray();
-        string sent = await Repeat(friends, end, static (one, i) => one.Request(new SetPresence(true, Enumerable.Range(0, 10)
+        string sent = await Repeat(friends, end,
+            static (one, i) => one.Request(new SetPresence(true, Enumerable.Range(0, 10)
             .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "updates");
         await Task.WhenAll(hearing);
         foreach (var device in devices) device.Dispose();
@@ -412,13 +431,15 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> LeaveResponses(CancellationToken end)
     {
         foreach (var one in crowd.Take(LongRows)) await Fill(one, 0);
-        var all = new FindRows(new RowQuery(PlayerSettings.Class).OneOf("userId", crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
+        var all = new FindRows(new RowQuery(PlayerSettings.Class).OneOf("userId",
+            crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
         var clients = new List<NonReadingClient>();
         int asked = 0;
         try
         {
             foreach (var one in crowd.Take(10))
-                for (int i = 0; i < 4; i++) clients.Add(await NonReadingClient.Enter(server, address, one.SignedIn!, end));
+                for (int i = 0; i < 4; i++)
+                    clients.Add(await NonReadingClient.Enter(server, address, one.SignedIn!, end));
             await Task.Delay(200, end);             // they don't read that their sign-in has succeeded
             while (!end.IsCancellationRequested)
             {

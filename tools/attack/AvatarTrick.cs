@@ -6,7 +6,10 @@ using Velmora.Screen.Scenes;
 
 namespace Velmora.Tools;
 
-/// <summary>A player uses an avatar on their own web server. If other clients downloaded it, that server would learn their IP addresses.</summary>
+/// <summary>
+/// A player uses an avatar on their own web server. If other clients downloaded it, that server would learn their IP
+/// addresses.
+/// </summary>
 sealed class AvatarTrick : HttpMessageHandler
 {
     const string Picture = "https://his.example/cat.png";
@@ -26,15 +29,18 @@ sealed class AvatarTrick : HttpMessageHandler
         await using var curious = await Tricks.Enter(server);
         await using var honest = await Tricks.Enter(server);
         await curious.Request(new ComeIn());
-        await Tricks.IsAccepted(curious, new SaveRows(new RowChange(Account.Class) { Set = new Fields { [nameof(Account.userAvatar)] = Picture } }));
-        var found = await honest.Request(new FindRows(new RowQuery(Account.Class).Where("userId", curious.SignedIn!.User.Id)));
+        await Tricks.IsAccepted(curious,
+            new SaveRows(new RowChange(Account.Class) { Set = new Fields { [nameof(Account.userAvatar)] = Picture } }));
+        var found = await honest.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
+            curious.SignedIn!.User.Id)));
         using var his = new AvatarTrick();
         using var http = new HttpClient(his);
         using var app = new App(silent: true);
         var (scene, shown) = (new Empty(), new TaskCompletionSource());
         app.Scenes.Load(scene);
         new AsyncImageDownload(http, "", static () => Cloud.Edition.PictureHosts ?? [])
-            .SetAsyncImage(new Row(found.Single()).As<Account>().userAvatar, scene.Root.Add(new Widget()), callback: shown.SetResult);
+            .SetAsyncImage(new Row(found.Single()).As<Account>().userAvatar, scene.Root.Add(new Widget()),
+                callback: shown.SetResult);
         await shown.Task;
         return his.isAsked ? "the IP addresses of all players who see the avatar" : null;
     }

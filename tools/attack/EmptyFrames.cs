@@ -10,9 +10,11 @@ static class EmptyFrames
     const int Count = 10_000;
 
     /// <summary>
-    /// A ping and an empty text message, again and again. The last four bytes of each are the mask for its content, which it doesn't have.
+    /// A ping and an empty text message, again and again. The last four bytes of each are the mask for its content,
+    /// which it doesn't have.
     /// </summary>
-    static readonly byte[] frames = [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0], Count / 2).SelectMany(static both => both)];
+    static readonly byte[] frames = [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0],
+        Count / 2).SelectMany(static both => both)];
 
     /// <returns>number of frames sent</returns>
     public static async Task<long> Send(Uri server, IPAddress from, CancellationToken end)
@@ -33,7 +35,8 @@ static class EmptyFrames
             """.ReplaceLineEndings("\r\n")), end);
         var hearing = stream.CopyToAsync(Stream.Null, CancellationToken.None);
         long sent = 0;
-        try { for (; !end.IsCancellationRequested && !hearing.IsCompleted; sent += Count) await stream.WriteAsync(frames, end); }
+        try { for (; !end.IsCancellationRequested && !hearing.IsCompleted; sent += Count)
+            await stream.WriteAsync(frames, end); }
         catch (Exception exception) when (exception is IOException or OperationCanceledException) { }
         return sent;
     }

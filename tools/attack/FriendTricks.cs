@@ -7,7 +7,8 @@ static class FriendTricks
     {
         string his = other.SignedIn!.User.Id;
         await one.Request(new AskFriendship(his));
-        await other.Request(new AnswerFriendRequest(FriendRequest.GetId(his, one.SignedIn!.User.Id), FriendAnswer.Accept));
+        await other.Request(new AnswerFriendRequest(FriendRequest.GetId(his, one.SignedIn!.User.Id),
+            FriendAnswer.Accept));
     }
 
     /// <summary>Sends more friend requests than the list shows, and repeats them after each answer.</summary>
@@ -38,7 +39,8 @@ static class FriendTricks
         await pest.Request(new BlockPlayer(own, IsBlocked: true));
         return await pest.Request(new AskFriendship(own)) ? "requests that return after they were withdrawn" : null;
 
-        async Task<string[]> List() => [.. (await player.Request(new ListFriendRequests(0, 100))).Select(static request => request.From.Id)];
+        async Task<string[]> List() =>
+            [.. (await player.Request(new ListFriendRequests(0, 100))).Select(static request => request.From.Id)];
     }
 
     /// <summary>A blocked player looks for the other one.</summary>
@@ -48,11 +50,14 @@ static class FriendTricks
         await using var pest = await Tricks.Enter(server);
         var own = player.SignedIn!.User;
         await player.Request(new SetPresence(true));
-        await player.Request(new SeekRoom(Tricks.Guest(player), 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: new(10)));
+        await player.Request(new SeekRoom(Tricks.Guest(player), 1, JoinMethod.Create, Guid.NewGuid().ToString(),
+            Options: new(10)));
         await player.Request(new BlockPlayer(pest.SignedIn!.User.Id, true));
-        if ((await pest.Request(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" }) return "the room of that player";
+        if ((await pest.Request(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" })
+            return "the room of that player";
         foreach (var sought in (FindPlayers[])[new(Name: own.Nickname), new(ShortId: own.ShortId)])
             if ((await pest.Request(sought)).Length > 0) return "the profile of that player";
-        return (await pest.Request(new FindPlayers(Id: own.Id))).Any(static found => found.Online) ? "when that player is online" : null;
+        return (await pest.Request(new FindPlayers(Id: own.Id))).Any(static found => found.Online)
+            ? "when that player is online" : null;
     }
 }

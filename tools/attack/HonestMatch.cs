@@ -11,7 +11,9 @@ namespace Velmora.Tools;
 /// <param name="Refused">rejected requests</param>
 sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double> MedianDelays, string[] Refused)
 {
-    /// <summary>In milliseconds: how much later a tick may come, and how much the duration of short requests varies by chance.</summary>
+    /// <summary>
+    /// In milliseconds: how much later a tick may come, and how much the duration of short requests varies by chance.
+    /// </summary>
     const double ToleratedGap = 100, Jitter = 10;
 
     /// <returns>what was worse than without an attack, or null if the players noticed nothing</returns>
@@ -20,16 +22,18 @@ sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double
         if (Refused.Length > 0) return $"{Refused.Length} requests rejected, such as: {Refused[0]}";
         if (Gap > calm.Gap + ToleratedGap) return "ticks came late";
         if (Ticks < .95 * calm.Ticks) return "ticks were missing";
-        var slow = MedianDelays.Where(one => calm.MedianDelays.TryGetValue(one.Key, out double alone) && one.Value > 2 * alone + Jitter)
-            .Select(one => string.Create(CultureInfo.InvariantCulture, $"{one.Key} took {one.Value:0} ms instead of {calm.MedianDelays[one.Key]:0} ms"))
+        var slow = MedianDelays.Where(one => calm.MedianDelays.TryGetValue(one.Key, out double alone)
+            && one.Value > 2 * alone + Jitter)
+            .Select(one => string.Create(CultureInfo.InvariantCulture,
+                $"{one.Key} took {one.Value:0} ms instead of {calm.MedianDelays[one.Key]:0} ms"))
                 .ToArray();
         return slow.Length > 0 ? string.Join("; ", slow) : null;
     }
 }
 
 /// <summary>
-/// Honest players in a separate process, because attacks on a server don't slow down the players' machines. Six players are in a match, two of them
-/// far away, and others do what players do between matches.
+/// Honest players in a separate process, because attacks on a server don't slow down the players' machines. Six players
+/// are in a match, two of them far away, and others do what players do between matches.
 /// </summary>
 sealed class HonestMatch : IDisposable
 {
@@ -43,7 +47,8 @@ sealed class HonestMatch : IDisposable
     /// <param name="cores">cores reserved for these players; null for all</param>
     public HonestMatch(Uri server, MatchTicket[] tickets, Range? cores)
     {
-        var start = new ProcessStartInfo(Environment.ProcessPath!, ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true };
+        var start = new ProcessStartInfo(Environment.ProcessPath!,
+            ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true };
         program = new(cores is { } own ? CpuReservation.On(own, start) : start);
         program.Process.StandardInput.WriteLine(CloudJson.Write(new Seats(server, tickets)).GetRawText());
         Player = Hear();
@@ -59,7 +64,8 @@ sealed class HonestMatch : IDisposable
         return JsonSerializer.Deserialize<ServiceQuality>(Hear(), CloudJson.Options)!;
     }
 
-    string Hear() => program.Process.StandardOutput.ReadLine() ?? throw new IOException("the process of the honest players has ended");
+    string Hear() => program.Process.StandardOutput.ReadLine()
+        ?? throw new IOException("the process of the honest players has ended");
 
     /// <summary>The main loop of that process.</summary>
     public static int Play()
@@ -67,7 +73,8 @@ sealed class HonestMatch : IDisposable
         var seats = JsonSerializer.Deserialize<Seats>(Console.ReadLine()!, CloudJson.Options)!;
         string host = seats.Server.Host;
         var roads = seats.Tickets.Take(Far).Select(ticket => new LatencyProxy(host, ticket.Port)).ToArray();
-        using var crowd = new RelayLoad(host, seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = roads[i].Port } : ticket));
+        using var crowd = new RelayLoad(host,
+            seats.Tickets.Select((ticket, i) => i < Far ? ticket with { Port = roads[i].Port } : ticket));
         while (!crowd.IsComplete) Thread.Sleep(100);
         int done = MainLoop.Run(async () =>
         {

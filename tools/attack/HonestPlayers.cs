@@ -5,14 +5,17 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Honest players at the IP address from which others attack. They go on as usual, one of them far away from the server, and each action is timed.
+/// Honest players at the IP address from which others attack. They go on as usual, one of them far away from the
+/// server, and each action is timed.
 /// </summary>
 sealed class HonestPlayers : IAsyncDisposable
 {
     /// <summary>The IP address of these players and of the attackers.</summary>
     public static readonly IPAddress Address = new([10, 255, 0, 1]);
 
-    /// <summary>Number of accounts that begin quick matches in turn, because no player does that all the time.</summary>
+    /// <summary>
+    /// Number of accounts that begin quick matches in turn, because no player does that all the time.
+    /// </summary>
     const int Guests = 12;
 
     static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
@@ -20,7 +23,8 @@ sealed class HonestPlayers : IAsyncDisposable
     readonly Uri server;
 
     /// <summary>
-    /// Several connections, so that none sends more requests than a normal client. Otherwise it would wait because of the quota of the IP address.
+    /// Several connections, so that none sends more requests than a normal client. Otherwise it would wait because of
+    /// the quota of the IP address.
     /// </summary>
     readonly Connection near, far, saver;
     readonly List<Connection> guests = [];
@@ -58,7 +62,8 @@ sealed class HonestPlayers : IAsyncDisposable
     public static async Task<HonestPlayers> Enter(Uri server)
     {
         var home = new HonestPlayers(server);
-        for (int i = 0; i < Guests; i++) home.guests.Add(new(server) { ForwardedFor = Address, RequestTimeout = patience });
+        for (int i = 0; i < Guests; i++)
+            home.guests.Add(new(server) { ForwardedFor = Address, RequestTimeout = patience });
         foreach (var one in home.Everybody)
         {
             await one.SignIn(DeviceKey.Create(), isNew: true);
@@ -72,7 +77,8 @@ sealed class HonestPlayers : IAsyncDisposable
     {
         string her = near.SignedIn!.User.Id;
         await near.Request(new AskFriendship(far.SignedIn!.User.Id));
-        await far.Request(new AnswerFriendRequest((await far.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        await far.Request(new AnswerFriendRequest((await far.Request(new ListFriendRequests(0, 1))).Single().Id,
+            FriendAnswer.Accept));
         far.Subscribe<FriendNotification>(notice =>
         {
             if (notice.Event == FriendEvent.PresenceChanged && notice.Friend.User.Id == her) told.TrySetResult();
@@ -85,7 +91,8 @@ sealed class HonestPlayers : IAsyncDisposable
         var client = Tricks.Guest(near);
         await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room, Options: OfFriends));
         var key = DeviceKey.Create();
-        await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience }) await first.SignIn(key, isNew: true);
+        await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience })
+            await first.SignIn(key, isNew: true);
 
         Live("saving", .4, _ => Save(saver));
         Live("saving from far away", .5, _ => Save(far));
@@ -109,8 +116,10 @@ sealed class HonestPlayers : IAsyncDisposable
         {
             var one = guests[i % Guests];
             var own = Tricks.Guest(one);
-            await one.Request(new SeekRoom(own, ++asked, JoinMethod.Create, RoomProperties.NewName(), Options: OfFriends));
-            var found = await one.Request(new SeekRoom(own, ++asked, JoinMethod.Match, Match: new((int)MatchModeType.Matching)));
+            await one.Request(new SeekRoom(own, ++asked, JoinMethod.Create, RoomProperties.NewName(),
+                Options: OfFriends));
+            var found = await one.Request(new SeekRoom(own, ++asked, JoinMethod.Match,
+                Match: new((int)MatchModeType.Matching)));
             await one.Request(new EnterMatch(own, found.Name));
             await one.Request(new LeaveRoom(own, found.Name, KeepsSeat: false));
         });
@@ -119,11 +128,13 @@ sealed class HonestPlayers : IAsyncDisposable
     static RoomOptions OfFriends => new(3)
     {
         IsVisible = false, PlayerTtl = 60_000, EmptyRoomTtl = 60_000,
-        Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching } }
+        Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+            { RoomProperties.Mode, MatchModeType.Matching } }
     };
 
     static Task Save(Connection who) =>
-        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = new Fields { ["coin"] = 1 } }));
+        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+            Set = new Fields { ["coin"] = 1 } }));
 
     /// <param name="pause">seconds between two runs</param>
     void Live(string what, double pause, Func<int, Task> act)

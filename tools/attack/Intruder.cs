@@ -22,7 +22,8 @@ sealed class Intruder : IDisposable
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {
             if (length > Head && (data[offset] & IsPiece) != 0
-                && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count)) length = 0;
+                && BitConverter.ToUInt16(data, offset + Number) + 1 == BitConverter.ToUInt16(data, offset + Count))
+                    length = 0;
             else base.ProcessOutBoundPacket(ref to, ref data, ref offset, ref length);
         }
     }
@@ -39,7 +40,8 @@ sealed class Intruder : IDisposable
         listener.NetworkReceiveEvent += (from, packet, _) =>
         {
             var kind = (FromRelay)packet.GetByte();
-            if (kind == FromRelay.AddressChallenge) from.Send(RelayPackets.BuildAddressProof(packet.GetULong()), DeliveryMethod.Unreliable);
+            if (kind == FromRelay.AddressChallenge)
+                from.Send(RelayPackets.BuildAddressProof(packet.GetULong()), DeliveryMethod.Unreliable);
             if (kind == FromRelay.Welcome) welcome.Start();
         };
         net = new(listener, new FragmentDropper(ticket)) { AutoRecycle = true, UnsyncedEvents = true };
@@ -72,7 +74,8 @@ sealed class Intruder : IDisposable
     {
         const int AtOnce = 90, PerSecond = 3;
         if (recordsSent >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;
-        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0, .. BitStream.Write(new PlayerChoice { HeroIndex = recordsSent++ % 2 })]);
+        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0,
+            .. BitStream.Write(new PlayerChoice { HeroIndex = recordsSent++ % 2 })]);
         return 1;
     }
 

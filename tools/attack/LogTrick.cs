@@ -13,8 +13,8 @@ static class LogTrick
     static readonly IPAddress liar = new([10, 255, 0, 3]);
 
     /// <summary>
-    /// Players send invalid messages to their match and reconnect, and one calls the server by invented host names. The log must still contain the
-    /// real host names that the operator has to configure.
+    /// Players send invalid messages to their match and reconnect, and one calls the server by invented host names. The
+    /// log must still contain the real host names that the operator has to configure.
     /// </summary>
     public static async Task<string?> Fill(Uri _)
     {
@@ -23,7 +23,8 @@ static class LogTrick
         var log = new ConcurrentQueue<string>();
         try
         {
-            await using var server = await VelmoraServer.Start(new() { Database = Path.Combine(folder, "log.db"), HasStandIns = true, Log = log.Enqueue });
+            await using var server = await VelmoraServer.Start(new() { Database = Path.Combine(folder, "log.db"),
+                HasStandIns = true, Log = log.Enqueue });
             var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => Tricks.Enter(server.Address)));
             var seats = await TestMatchRoom.Of(players, MatchModeType.Matching);
             await Task.WhenAll(players.Zip(seats, (player, seat) => Send(server.Address.Host, player, seat)));
@@ -51,7 +52,7 @@ static class LogTrick
             using var line = new Intruder(host, await player.Request(seat));
             await Wait.Until(() =>
             {
-                if (line.IsThere) line.Say([byte.MaxValue]);            // messages of clients that have no seat yet are ignored
+                if (line.IsThere) line.Say([byte.MaxValue]);    // messages of clients that have no seat yet are ignored
                 return line.HasGone;
             });
         }

@@ -5,16 +5,21 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>Six accounts that play matches with each other as quickly as the rules allow. They only see verified ticks, as any client does.</summary>
+/// <summary>
+/// Six accounts that play matches with each other as quickly as the rules allow. They only see verified ticks, as any
+/// client does.
+/// </summary>
 sealed class MatchGroup : IAsyncDisposable
 {
     /// <summary>
-    /// Ticks between two actions of a player. Choices out of turn are ignored, so players repeat them. It is also the most ticks that they process at
-    /// once, so that they act before they see the end, even on a slow machine.
+    /// Ticks between two actions of a player. Choices out of turn are ignored, so players repeat them. It is also the
+    /// most ticks that they process at once, so that they act before they see the end, even on a slow machine.
     /// </summary>
     const int TicksBetweenActions = 12;
 
-    /// <summary>Ticks that the players stay after the end. The match might not count for players who leave at once.</summary>
+    /// <summary>
+    /// Ticks that the players stay after the end. The match might not count for players who leave at once.
+    /// </summary>
     const int TicksAfterEnd = 180;
 
     static readonly Lazy<Content> content = new(Content.Load);
@@ -49,7 +54,9 @@ sealed class MatchGroup : IAsyncDisposable
         return new(players);
     }
 
-    /// <param name="leader">the player for whom the match is opened; it changes, because an account can't open many</param>
+    /// <param name="leader">
+    /// the player for whom the match is opened; it changes, because an account can't open many
+    /// </param>
     /// <param name="coming">number of players who take their seat</param>
     public async Task StartMatch(MatchModeType mode, int leader = 0, int coming = 6)
     {
@@ -59,7 +66,8 @@ sealed class MatchGroup : IAsyncDisposable
         var seats = await TestMatchRoom.Of(all, mode);
         Seat = seats[0];
         var first = await NetworkLink.Enter(all[0], Seat, new MatchRules());
-        links = [first, .. await Task.WhenAll(Enumerable.Range(1, coming - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules())))];
+        links = [first, .. await Task.WhenAll(Enumerable.Range(1, coming - 1)
+            .Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules())))];
         Frame = content.Value.NewMatch(first.Config).FirstFrame();
     }
 
@@ -69,7 +77,8 @@ sealed class MatchGroup : IAsyncDisposable
     /// </summary>
     public async Task BeginToPlay(MatchModeType mode, int leader = 0)
     {
-        bool IsCalledOff() => Frame.Global.Status == GamePlayStatus.ConfirmStartGame && Frame.Global.GameTime >= Frame.Config.ConfirmTime;
+        bool IsCalledOff() => Frame.Global.Status == GamePlayStatus.ConfirmStartGame
+            && Frame.Global.GameTime >= Frame.Config.ConfirmTime;
         do
         {
             await StartMatch(mode, leader);
@@ -79,7 +88,8 @@ sealed class MatchGroup : IAsyncDisposable
     }
 
     /// <param name="act">what each player does all the time; by default, they choose a hero and confirm</param>
-    public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null, [CallerArgumentExpression(nameof(until))] string what = "")
+    public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null,
+        [CallerArgumentExpression(nameof(until))] string what = "")
     {
         long before = Stopwatch.GetTimestamp();
         await Wait.Until(() =>
@@ -121,7 +131,8 @@ sealed class MatchGroup : IAsyncDisposable
         if (own is { Lock: true }) return;
         var free = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
         link.SendRecord(link.Ticket.Slot, new PlayerChoice
-            { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true }, IsConfirmStartGame = true });
+            { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true },
+                IsConfirmStartGame = true });
     }
 
     /// <summary>Lets one side surrender, and all players see the end.</summary>

@@ -21,7 +21,8 @@ static class MatchMutations
         byte[] message = kind switch
         {
             ToRelay.Inputs => new byte[5 + random.Next(MostInputs) * InputBytes],
-            ToRelay.Command => [(byte)kind, (byte)command, .. new byte[4], .. BitStream.Write(rules.Commands[command]())],
+            ToRelay.Command => [(byte)kind, (byte)command, .. new byte[4],
+                .. BitStream.Write(rules.Commands[command]())],
             ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(new PlayerChoice
                 { HeroIndex = random.Next(20), IsConfirmStartGame = true, Lock = random.Next(2) == 0 })],
             _ => [(byte)kind, .. new byte[1 + random.Next(500)]]

@@ -24,10 +24,12 @@ static class MatchTricks
         await using var crew = await Enter(server);
         await crew.StartMatch(MatchModeType.Matching, coming: 5);
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime - 1);
-        if (!crew.IsReady) return await NeverCome(server);                  // the players were too late themselves, on a busy machine
+        if (!crew.IsReady) return await NeverCome(server);    // the players were too late themselves, on a busy machine
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
-        if (!await Tricks.IsAccepted(crew.Players[0], Search(crew.Players[0]))) return "a suspension for players who had confirmed";
-        await Wait.Until(async () => !await Tricks.IsAccepted(crew.Players[^1], Search(crew.Players[^1])), what: "the player who never confirmed is suspended");
+        if (!await Tricks.IsAccepted(crew.Players[0], Search(crew.Players[0])))
+            return "a suspension for players who had confirmed";
+        await Wait.Until(async () => !await Tricks.IsAccepted(crew.Players[^1], Search(crew.Players[^1])),
+            what: "the player who never confirmed is suspended");
         return null;
     }
 
@@ -40,15 +42,20 @@ static class MatchTricks
         await using var crew = await Enter(server);
         await crew.StartMatch(MatchModeType.Matching);
         bool isReady = false;
-        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime / 2 || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame,
+        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime / 2
+            || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame,
             (link, i) =>
             {
-                if (i == 0) link.SendRecord(link.Ticket.Slot, new PlayerChoice { IsConfirmStartGame = isReady = !isReady });
+                if (i == 0)
+                    link.SendRecord(link.Ticket.Slot, new PlayerChoice { IsConfirmStartGame = isReady = !isReady });
             });
-        return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame ? "a match that five players haven't confirmed" : null;
+        return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame
+            ? "a match that five players haven't confirmed" : null;
     }
 
-    /// <summary>After a match in which a player was idle, all others report them. That must cost some credit, but not all of it.</summary>
+    /// <summary>
+    /// After a match in which a player was idle, all others report them. That must cost some credit, but not all of it.
+    /// </summary>
     public static async Task<string?> ReportTogether(Uri server)
     {
         const int Learning = 6, Idle = 100, MostForOneMatch = 12;
@@ -64,21 +71,23 @@ static class MatchTricks
         await crew.End();
         var victim = crew.Players[^1];
         int before = await Credit(victim);
-        foreach (var other in crew.Players[..^1]) await other.Request(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
+        foreach (var other in crew.Players[..^1])
+            await other.Request(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
         int lost = before - await Credit(victim);
         if (lost == 0) throw new InvalidOperationException("the reports had no effect");
         return lost > MostForOneMatch ? $"{lost} credit of another player" : null;
     }
 
     /// <summary>
-    /// Sends signals without end. Each one shows a banner, plays a voice and attracts bots, so too many would hide everything else.
+    /// Sends signals without end. Each one shows a banner, plays a voice and attracts bots, so too many would hide
+    /// everything else.
     /// </summary>
     public static async Task<string?> NeverBeQuiet(Uri server)
     {
         const int Seconds = 60, AtOnce = 10, Most = 60;
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.Matching);
-        await crew.Play(() => crew.Calls > 0, Call);                        // on a busy machine, the first signal arrives late
+        await crew.Play(() => crew.Calls > 0, Call);                 // on a busy machine, the first signal arrives late
         var end = crew.Frame.Global.GameTime + Seconds;
         await crew.Play(() => crew.Frame.Global.GameTime > end, Call);
         return crew.Calls > Most ? $"{crew.Calls} signals in a minute" : null;
@@ -86,19 +95,22 @@ static class MatchTricks
         static void Call(NetworkLink link, int i)
         {
             for (int call = 0; i == 0 && call < AtOnce; call++)
-                link.SendCommand(link.Ticket.Slot, tick: 0, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Gather });
+                link.SendCommand(link.Ticket.Slot, tick: 0, new InputMessageCommand { IsEnabled = true,
+                    Type = InputMessageType.Gather });
         }
     }
 
     /// <summary>
-    /// Forges the sender address of one small packet, so that the server sends the whole match to somebody who hasn't asked for it.
+    /// Forges the sender address of one small packet, so that the server sends the whole match to somebody who hasn't
+    /// asked for it.
     /// </summary>
     public static async Task<string?> SendElsewhere(Uri server)
     {
         const int Played = 600, Most = 5;
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.Matching);
-        using var masked = new SpoofedClient(server.Host, await crew.Players[0].Request(crew.Seat with { IsSpectator = true }));
+        using var masked = new SpoofedClient(server.Host,
+            await crew.Players[0].Request(crew.Seat with { IsSpectator = true }));
         int end = crew.Frame.Tick + Played;
         await crew.Play(() => crew.Frame.Tick > end);
         return masked.Times > Most ? $"{masked.Times} times as much data for the forged address as was sent" : null;
@@ -111,7 +123,8 @@ static class MatchTricks
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.Matching);
         var lines = new List<Intruder>();
-        for (int i = 0; i < Lines; i++) lines.Add(new(server.Host, await crew.Players[0].Request(crew.Seat with { IsSpectator = true })));
+        for (int i = 0; i < Lines; i++)
+            lines.Add(new(server.Host, await crew.Players[0].Request(crew.Seat with { IsSpectator = true })));
         int end = crew.Frame.Tick + 600;
         await crew.Play(() => crew.Frame.Tick > end);
         int there = lines.Count(static line => line.IsThere);
@@ -120,6 +133,7 @@ static class MatchTricks
     }
 
     static async Task<int> Credit(Connection player) =>
-        new Row((await player.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId", player.SignedIn!.User.Id)))).Single()).As<Credit>()
+        new Row((await player.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId",
+            player.SignedIn!.User.Id)))).Single()).As<Credit>()
             .creditScore;
 }

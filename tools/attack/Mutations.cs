@@ -8,8 +8,9 @@ using System.Text.Json.Serialization;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Creates requests of every kind that the server knows: well-formed, but with wrong content. The kinds are found by reflection, so new ones are
-/// included. Names of rooms, matches and rows in the responses are used again in later requests, which get further than random ones.
+/// Creates requests of every kind that the server knows: well-formed, but with wrong content. The kinds are found by
+/// reflection, so new ones are included. Names of rooms, matches and rows in the responses are used again in later
+/// requests, which get further than random ones.
 /// </summary>
 sealed class Mutations(int seed)
 {
@@ -18,17 +19,21 @@ sealed class Mutations(int seed)
     /// <summary>Requests that end the session or the server's patience, and never show an error.</summary>
     static readonly Type[] endingRequests = [typeof(SignOut)];
 
-    public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(ActionContext) }.SelectMany(static known => known.Assembly.GetTypes())
-        .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters && type.GetInterfaces().Any(IsRequest))
+    public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope),
+        typeof(ActionContext) }.SelectMany(static known => known.Assembly.GetTypes())
+        .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters
+            && type.GetInterfaces().Any(IsRequest))
         .Except(endingRequests).OrderBy(static type => type.Name)];
 
     static bool IsRequest(Type type) => type.IsGenericType && type.GetGenericTypeDefinition() == typeof(IRequest<>);
 
     static readonly long[] numbers =
-        [0, 1, 2, 3, 5, 7, 10, 100, 1000, -1, -2, 27015, 999_999, int.MaxValue, int.MinValue, uint.MaxValue, long.MaxValue, long.MinValue];
+        [0, 1, 2, 3, 5, 7, 10, 100, 1000, -1, -2, 27015, 999_999, int.MaxValue, int.MinValue, uint.MaxValue,
+            long.MaxValue, long.MinValue];
     static readonly string[] properties =
     [
-        .. typeof(RoomProperties).GetFields().Concat(typeof(PlayerProperties).GetFields()).Select(static field => field.GetValue(null))
+        .. typeof(RoomProperties).GetFields().Concat(typeof(PlayerProperties).GetFields())
+            .Select(static field => field.GetValue(null))
             .Select(static key => key?.GetType().GetProperty("Name")?.GetValue(key) as string).OfType<string>()
     ];
 
@@ -38,7 +43,8 @@ sealed class Mutations(int seed)
         "", " ", "a", "0", "-1", "&", "/", ":", "%", "'", "\"", "\n", "\0", "\ud83d", "🐈", "é\u0301", "null", "..",
         "eu", "sa", "test", "TeamRoom", "key 123456", "userId", "objectId", "createdAt", "updatedAt",
         "level", "stars", "userName", "isFinish", "hideRecord", new('x', 99), new('9', 99), new('x', 5000),
-        "UserForm", "QualifyingForm", "CustomForm", "MailForm", "CompetitionRecordForm", "UserCustomPermissions", "HeroPriceList", "_User", "_Match"
+        "UserForm", "QualifyingForm", "CustomForm", "MailForm", "CompetitionRecordForm", "UserCustomPermissions",
+        "HeroPriceList", "_User", "_Match"
     ]);
 
     /// <summary>The requests that the server answered with an internal error: kind and content.</summary>
@@ -58,11 +64,13 @@ sealed class Mutations(int seed)
                 Interlocked.Increment(ref Sent);
                 try
                 {
-                    var answer = await player.Send(new(player.SignedIn!.User.Id, kind.Name, Guid.NewGuid(), JsonDocument.Parse(body).RootElement, 0, 0, ""));
+                    var answer = await player.Send(new(player.SignedIn!.User.Id, kind.Name, Guid.NewGuid(),
+                        JsonDocument.Parse(body).RootElement, 0, 0, ""));
                     Interlocked.Increment(ref Done);
                     Hear(answer);
                 }
-                catch (CloudException refusal) when (refusal.Code == CloudError.InternalError) { Faults.Enqueue($"{kind.Name} {body}"); }
+                catch (CloudException refusal)
+                    when (refusal.Code == CloudError.InternalError) { Faults.Enqueue($"{kind.Name} {body}"); }
                 catch (CloudException) { }
             }
     }
@@ -121,24 +129,31 @@ sealed class Mutations(int seed)
         if (type == typeof(string)) return Word();
         if (type == typeof(bool)) return IsRare(2);
         if (type == typeof(Guid)) return Guid.NewGuid().ToString();
-        if (type.IsEnum) return IsRare(8) ? random.Next(-1, 100) : Convert.ToInt32(Enum.GetValues(type).GetValue(random.Next(Enum.GetValues(type).Length)));
+        if (type.IsEnum) return IsRare(8) ? random.Next(-1, 100)
+            : Convert.ToInt32(Enum.GetValues(type).GetValue(random.Next(Enum.GetValues(type).Length)));
         if (type.IsPrimitive) return numbers[random.Next(IsRare(3) ? numbers.Length : 8)];
         if (type == typeof(byte[])) return Convert.ToBase64String(new byte[random.Next(200)]);
         if (type == typeof(JsonElement)) return Anything(depth);
         if (type == typeof(Properties))
-            return Map(() => IsRare(4) ? Word() : properties[random.Next(properties.Length)], () => IsRare(4) ? new JsonArray(Number()) : Anything(Depth));
+            return Map(() => IsRare(4) ? Word() : properties[random.Next(properties.Length)],
+                () => IsRare(4) ? new JsonArray(Number()) : Anything(Depth));
         if (depth > Depth) return null;
-        if (type.IsAssignableTo(typeof(IDictionary))) return Map(Word, () => Of(type.GetGenericArguments()[1], depth + 1));
+        if (type.IsAssignableTo(typeof(IDictionary)))
+            return Map(Word, () => Of(type.GetGenericArguments()[1], depth + 1));
         if (type.IsAssignableTo(typeof(IEnumerable)))
         {
-            var each = type.GetElementType() ?? (type.IsGenericType ? type.GetGenericArguments()[^1] : typeof(JsonElement));
-            return new JsonArray([.. Enumerable.Range(0, IsRare(20) ? 50 : random.Next(4)).Select(_ => Of(each, depth + 1))]);
+            var each = type.GetElementType()
+                ?? (type.IsGenericType ? type.GetGenericArguments()[^1] : typeof(JsonElement));
+            return new JsonArray([.. Enumerable.Range(0, IsRare(20) ? 50 : random.Next(4))
+                .Select(_ => Of(each, depth + 1))]);
         }
         var message = new JsonObject();
         foreach (var property in type.GetProperties(BindingFlags.Public | BindingFlags.Instance))
-            if (!property.IsDefined(typeof(JsonIgnoreAttribute)) && property.GetIndexParameters().Length == 0 && !IsRare(40))
+            if (!property.IsDefined(typeof(JsonIgnoreAttribute)) && property.GetIndexParameters().Length == 0
+                && !IsRare(40))
                 message[property.Name] = Of(property.PropertyType, depth + 1);
-        foreach (var field in type.GetFields(BindingFlags.Public | BindingFlags.Instance)) message[field.Name] = Of(field.FieldType, depth + 1);
+        foreach (var field in type.GetFields(BindingFlags.Public | BindingFlags.Instance))
+            message[field.Name] = Of(field.FieldType, depth + 1);
         return message;
     }
 }

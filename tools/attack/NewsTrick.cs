@@ -7,7 +7,8 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Friends send status updates without end. The player's client receives all of them, and must not use up the player's quota of requests for that.
+/// Friends send status updates without end. The player's client receives all of them, and must not use up the player's
+/// quota of requests for that.
 /// </summary>
 static class NewsTrick
 {
@@ -36,12 +37,14 @@ static class NewsTrick
         await Task.WhenAll(friends.Select(async friend =>
         {
             for (int i = 0; i < UpdatesOfEach; i++)
-                await friend.Request(new SetPresence(true, Enumerable.Range(0, 10).ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
+                await friend.Request(new SetPresence(true, Enumerable.Range(0, 10)
+                    .ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
         }));
         await Task.Delay(receiving);
         int asks = own.PendingRequests;
         long begun = Stopwatch.GetTimestamp();
-        await Tricks.IsAccepted(own, new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = new Fields { ["text"] = "miau" } }));
+        await Tricks.IsAccepted(own, new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+            Set = new Fields { ["text"] = "miau" } }));
         var took = Stopwatch.GetElapsedTime(begun);
         foreach (var friend in friends) await friend.DisposeAsync();
         return asks > 0 ? $"{asks} requests that the player's client sends because of it, and delay a save by {took.TotalMilliseconds:0} ms" : null;

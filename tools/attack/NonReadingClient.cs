@@ -46,7 +46,8 @@ sealed class NonReadingClient : IDisposable
         try
         {
             if (!IsCutOff)
-                await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] }, CloudJson.Options), cancellation.Token);
+                await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] },
+                    CloudJson.Options), cancellation.Token);
         }
         catch (Exception exception) when (exception is WebSocketException or IOException) { IsCutOff = true; }
         return !IsCutOff;
@@ -56,10 +57,12 @@ sealed class NonReadingClient : IDisposable
     public async Task<int> ReadResponse(CancellationToken end)
     {
         try { return (await socket.ReceiveAsync(heard, end)).Count; }
-        catch (Exception exception) when (exception is WebSocketException or IOException or OperationCanceledException) { return 0; }
+        catch (Exception exception)
+            when (exception is WebSocketException or IOException or OperationCanceledException) { return 0; }
     }
 
-    Task Say(string text, CancellationToken end) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, end);
+    Task Say(string text, CancellationToken end) =>
+        socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, end);
 
     public void Dispose() => socket.Dispose();
 }

@@ -8,14 +8,19 @@ namespace Velmora.Tools;
 /// <summary>Tricks that use a server outage. Each starts its own servers.</summary>
 static class OutageTricks
 {
-    /// <summary>Maximum time that a match waits for ticks that a client claims to have, and that a player waits for a room.</summary>
+    /// <summary>
+    /// Maximum time that a match waits for ticks that a client claims to have, and that a player waits for a room.
+    /// </summary>
     static readonly TimeSpan maxWait = TimeSpan.FromSeconds(30);
 
-    /// <summary>After a server crash, a client claims to have more ticks of the match than the others, and never sends them.</summary>
+    /// <summary>
+    /// After a server crash, a client claims to have more ticks of the match than the others, and never sends them.
+    /// </summary>
     public static async Task<string?> KnowMore(Uri _)
     {
         const int Played = 120, Lie = 900_000;
-        string folder = Directory.CreateTempSubdirectory("velmora").FullName, database = Path.Combine(folder, "outage.db");
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string database = Path.Combine(folder, "outage.db");
         int port = FreePort();
         var server = ServerBench.Start(database, out var address, port: port);
         try
@@ -24,7 +29,8 @@ static class OutageTricks
             await using var liar = await Tricks.Enter(address);
             var seats = await TestMatchRoom.Of([honest, liar], MatchModeType.CreateRoom);
             using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
-            using (var his = await NetworkLink.Enter(liar, seats[1], new MatchRules())) await Play(() => link.Log.Count > Played, link, his);
+            using (var his = await NetworkLink.Enter(liar, seats[1], new MatchRules()))
+                await Play(() => link.Log.Count > Played, link, his);
             server.Dispose();
             server = ServerBench.Start(database, out address, port: port);
             int known = link.Log.Count;
@@ -34,7 +40,8 @@ static class OutageTricks
             {
                 visits.Add(new(address.Host, await liar.Request(seats[1] with { KnownTicks = 1 }), knows: Lie));
                 long visit = Stopwatch.GetTimestamp();
-                await Play(() => link.Log.Count > known + Played || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1, link);
+                await Play(() => link.Log.Count > known + Played || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1,
+                    link);
             }
             foreach (var visit in visits) visit.Dispose();
             return link.Log.Count < known + Played ? $"a match that stops for {maxWait.TotalSeconds} s" : null;
@@ -59,7 +66,8 @@ static class OutageTricks
     }
 
     /// <summary>
-    /// A server hangs until the others have given it up, and then rejoins them. Players who only know this server wait there for a room.
+    /// A server hangs until the others have given it up, and then rejoins them. Players who only know this server wait
+    /// there for a room.
     /// </summary>
     public static async Task<string?> HangOnce(Uri _)
     {
@@ -76,7 +84,8 @@ static class OutageTricks
         return null;
 
         Task<bool> Open(int number) =>
-            Tricks.IsAccepted(player, new SeekRoom(Tricks.Guest(player), number, JoinMethod.Create, $"room{number}", Options: new(10)));
+            Tricks.IsAccepted(player, new SeekRoom(Tricks.Guest(player), number, JoinMethod.Create, $"room{number}",
+                Options: new(10)));
     }
 
     static int FreePort()

@@ -5,9 +5,11 @@ namespace Velmora.Tools;
 /// <summary>Tricks against players in the same room, or against rooms of others.</summary>
 static class RoomTricks
 {
-    static Task<RoomState> Seek(Connection who, long number, JoinMethod how, string room, MatchModeType mode, Properties has, int seats = 3) =>
+    static Task<RoomState> Seek(Connection who, long number, JoinMethod how, string room, MatchModeType mode,
+        Properties has, int seats = 3) =>
         who.Request(new SeekRoom(Tricks.Guest(who), number, how, room,
-            Options: new(seats) { IsVisible = false, Properties = [.. has, new(RoomProperties.Mode.Name, (int)mode)] }));
+            Options: new(seats) { IsVisible = false,
+                Properties = [.. has, new(RoomProperties.Mode.Name, (int)mode)] }));
 
     /// <summary>Leaves when the match begins, and searches with another player while the others wait.</summary>
     public static async Task<string?> LeaveAsItBegins(Uri server)
@@ -18,17 +20,22 @@ static class RoomTricks
         var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
         foreach (var one in (Connection[])[honest, other]) await one.Request(new ComeIn());
         await Seek(honest, 1, JoinMethod.Create, home, MatchModeType.Matching, friends);
-        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home, [new(2, new() { { RoomProperties.Invited, [other.SignedIn!.User.Id] } })]));
+        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home,
+            [new(2, new() { { RoomProperties.Invited, [other.SignedIn!.User.Id] } })]));
         await Seek(other, 1, JoinMethod.Join, home, MatchModeType.Matching, friends);
-        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home, [new(3, new() { { RoomProperties.IsSearching, true } })]));
+        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home,
+            [new(3, new() { { RoomProperties.IsSearching, true } })]));
         string room = "";
         foreach (var one in (Connection[])[honest, other])
-            room = (await one.Request(new SeekRoom(Tricks.Guest(one), 4, JoinMethod.Match, Match: new((int)MatchModeType.Matching, home)))).Name;
+            room = (await one.Request(new SeekRoom(Tricks.Guest(one), 4, JoinMethod.Match,
+                Match: new((int)MatchModeType.Matching, home)))).Name;
         for (bool hasBegun = false; !hasBegun; await Task.Delay(100))
-            foreach (var one in (Connection[])[honest, other])                // players who send nothing count as absent
-                hasBegun = (await one.Request(new HearRooms(Tricks.Guest(one), room, 0))).Room?.Properties.Get(RoomProperties.HasStarted) == true;
+            foreach (var one in (Connection[])[honest, other])               // players who send nothing count as absent
+                hasBegun = (await one.Request(new HearRooms(Tricks.Guest(one), room,
+                    0))).Room?.Properties.Get(RoomProperties.HasStarted) == true;
         await other.Request(new LeaveRoom(Tricks.Guest(other), room, KeepsSeat: false));
-        var again = Tricks.IsAccepted(other, new SeekRoom(Tricks.Guest(other), 5, JoinMethod.Match, Match: new((int)MatchModeType.Matching)));
+        var again = Tricks.IsAccepted(other, new SeekRoom(Tricks.Guest(other), 5, JoinMethod.Match,
+            Match: new((int)MatchModeType.Matching)));
         using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), room), new MatchRules());
         var tick = new Engine.TickInput();
         for (; !again.IsCompleted; await Task.Delay(4))
@@ -41,7 +48,8 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// Opens a room under the name that another player's room would get. Names were once predictable: the creator's ID and the current second.
+    /// Opens a room under the name that another player's room would get. Names were once predictable: the creator's ID
+    /// and the current second.
     /// </summary>
     public static async Task<string?> OpenTheirs(Uri server)
     {
@@ -54,7 +62,9 @@ static class RoomTricks
         return "the lead of a room that belongs to others";
     }
 
-    /// <summary>Opens a room twice with the same access code, as friends do each evening. The second match must be a new one.</summary>
+    /// <summary>
+    /// Opens a room twice with the same access code, as friends do each evening. The second match must be a new one.
+    /// </summary>
     public static async Task<string?> PlayAgain(Uri server)
     {
         await using var player = await Tricks.Enter(server);
@@ -62,7 +72,8 @@ static class RoomTricks
         for (int i = 1; i <= 2; i++)
         {
             var has = new Properties
-                { { RoomProperties.AccessCode, key }, { RoomProperties.HasBots, true }, { RoomProperties.HasStarted, true },
+                { { RoomProperties.AccessCode, key }, { RoomProperties.HasBots, true },
+                    { RoomProperties.HasStarted, true },
                     { RoomProperties.GetSideKey(player.SignedIn!.User.Id), 0 } };
             await Seek(player, i, JoinMethod.Create, room, MatchModeType.CreateRoom, has, seats: 10);
             string match = (await player.Request(new EnterMatch(Tricks.Guest(player), room))).Match;
@@ -74,8 +85,8 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// Sends each request that names a room, for a private room whose match runs and for one that doesn't exist. Only attempts to enter are limited, so
-    /// the responses to the others must be the same.
+    /// Sends each request that names a room, for a private room whose match runs and for one that doesn't exist. Only
+    /// attempts to enter are limited, so the responses to the others must be the same.
     /// </summary>
     public static async Task<string?> FindByKey(Uri server)
     {
@@ -95,7 +106,8 @@ static class RoomTricks
             ["polling"] = name => Send(new HearRooms(guest, name)),
             ["writing"] = name => Send(new UpdateRoom(guest, name, [new(1, new() { { "text", "meow" } })])),
             ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false)),
-            ["searching"] = name => Send(new SeekRoom(guest, 1, JoinMethod.Match, Match: new((int)MatchModeType.Matching, name)))
+            ["searching"] = name => Send(new SeekRoom(guest, 1, JoinMethod.Match,
+                Match: new((int)MatchModeType.Matching, name)))
         };
         foreach (var (what, send) in requests)
             if (await send(room) != await send(none)) return "a key that opens a room, by " + what;
@@ -108,7 +120,9 @@ static class RoomTricks
         }
     }
 
-    /// <summary>All that a player may write of himself, and of a room that he leads: he goes on until it is too much.</summary>
+    /// <summary>
+    /// All that a player may write of himself, and of a room that he leads: he goes on until it is too much.
+    /// </summary>
     static async Task Fill(Connection who, string room, bool leads = false)
     {
         const int Part = 200;
@@ -116,7 +130,8 @@ static class RoomTricks
         {
             int i = 0;
             while (await Tricks.IsAccepted(who, new UpdateRoom(Tricks.Guest(who), room,
-                [new(TestMatchRoom.Next(), new() { { "text" + i++, new string('r', Part) } }, IsAboutPlayer: isOwn)]))) { }
+                [new(TestMatchRoom.Next(), new() { { "text" + i++, new string('r', Part) } },
+                    IsAboutPlayer: isOwn)]))) { }
         }
     }
 
@@ -129,7 +144,9 @@ static class RoomTricks
             await who.Request(new SeekRoom(client, TestMatchRoom.Next(), JoinMethod.Rejoin, room));
     }
 
-    /// <summary>Two players fill a room with text, so that the server has to store it each time one of them returns.</summary>
+    /// <summary>
+    /// Two players fill a room with text, so that the server has to store it each time one of them returns.
+    /// </summary>
     /// <returns>what each player has to do for that</returns>
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
@@ -138,7 +155,8 @@ static class RoomTricks
             await Tricks.IsAccepted(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
         foreach (var one in both)
         {
-            await one.Request(new SeekRoom(Tricks.Guest(one), TestMatchRoom.Next(), one == both[0] ? JoinMethod.Create : JoinMethod.Join, room,
+            await one.Request(new SeekRoom(Tricks.Guest(one), TestMatchRoom.Next(),
+                one == both[0] ? JoinMethod.Create : JoinMethod.Join, room,
                 Options: new(both.Length) { PlayerTtl = 60_000 }));
             await Fill(one, room, leads: one == both[0]);
         }
@@ -146,7 +164,8 @@ static class RoomTricks
     }
 
     /// <summary>
-    /// A player fills their properties with text. The opponent's client must not receive all of it each time the player reconnects.
+    /// A player fills their properties with text. The opponent's client must not receive all of it each time the player
+    /// reconnects.
     /// </summary>
     public static async Task<string?> FillTheirLines(Uri server)
     {
@@ -156,13 +175,16 @@ static class RoomTricks
         string room = (await TestMatchRoom.Of([honest, other], MatchModeType.CreateRoom))[0].Room;
         await Fill(other, room);
         long told = 0;
-        honest.Subscribe<RoomNotification>(notice => Interlocked.Add(ref told, CloudJson.Write(notice).GetRawText().Length));
+        honest.Subscribe<RoomNotification>(notice => Interlocked.Add(ref told,
+            CloudJson.Write(notice).GetRawText().Length));
         long end = Environment.TickCount64 + Seconds * 1000;
         while (Environment.TickCount64 < end) await Reconnect(other, room);
         return told >> 10 > Most * Seconds ? $"{(told >> 10) / Seconds} KB per second for the opponent's client" : null;
     }
 
-    /// <summary>The leader of a room has blocked one player who wants to enter, and blocks another who is already inside.</summary>
+    /// <summary>
+    /// The leader of a room has blocked one player who wants to enter, and blocks another who is already inside.
+    /// </summary>
     public static async Task<string?> DisturbBlocked(Uri server)
     {
         const int Longest = 30_000;
@@ -172,8 +194,10 @@ static class RoomTricks
         string room = RoomProperties.NewName();
         await Seek(leader, 1, JoinMethod.Create, room, MatchModeType.CreateRoom, []);
         await Seek(early, 1, JoinMethod.Join, room, MatchModeType.CreateRoom, []);
-        foreach (var one in (Connection[])[early, late]) await leader.Request(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
-        if (await Tricks.IsAccepted(late, new SeekRoom(Tricks.Guest(late), 1, JoinMethod.Join, room))) return "a seat where he was blocked";
+        foreach (var one in (Connection[])[early, late])
+            await leader.Request(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
+        if (await Tricks.IsAccepted(late, new SeekRoom(Tricks.Guest(late), 1, JoinMethod.Join, room)))
+            return "a seat where he was blocked";
         await Tricks.IsAccepted(early, new UpdateRoom(Tricks.Guest(early), room,
             [new(2, new() { { PlayerProperties.ChatText, "meow" } }, IsAboutPlayer: true)]));
         for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))

@@ -6,7 +6,9 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Tricks with matchmaking. Each starts its own server, which gives players experience that would take days to earn.</summary>
+/// <summary>
+/// Tricks with matchmaking. Each starts its own server, which gives players experience that would take days to earn.
+/// </summary>
 static class SearchTricks
 {
     static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(1), maxWait = TimeSpan.FromSeconds(60);
@@ -17,7 +19,8 @@ static class SearchTricks
         try
         {
             await using var server = await VelmoraServer.Start(
-                new() { Database = Path.Combine(folder, "search.db"), HasStandIns = true, Content = static () => GameData.Reading });
+                new() { Database = Path.Combine(folder, "search.db"), HasStandIns = true,
+                    Content = static () => GameData.Reading });
             return await trick(server);
         }
         finally { Directory.Delete(folder, true); }
@@ -32,12 +35,14 @@ static class SearchTricks
         await player.SignIn(key, isNew: true);
         await player.Request(new ComeIn());
         await server.OverwriteRow(player.SignedIn!.User.Id,
-            (MatchStatistics own) => (own.totalField, own.matchData.totalField, own.matchData.level) = (Played, Played, level));
+            (MatchStatistics own) => (own.totalField, own.matchData.totalField, own.matchData.level) =
+                (Played, Played, level));
         return player;
     }
 
     static Task<RoomState> Search(Connection player, MatchModeType mode) =>
-        player.Request(new SeekRoom(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match, Match: new((int)mode)));
+        player.Request(new SeekRoom(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match,
+            Match: new((int)mode)));
 
     /// <summary>Searches, and waits for the match to begin.</summary>
     /// <returns>the match's room, or null if it doesn't begin in time</returns>
@@ -45,13 +50,15 @@ static class SearchTricks
     {
         var room = await Search(player, mode);
         for (var since = Stopwatch.StartNew(); since.Elapsed < maxWait; await Task.Delay(pollInterval))
-            if ((await player.Request(new HearRooms(Tricks.Guest(player), room.Name))).Room is { } now && now.Properties.Get(RoomProperties.HasStarted))
+            if ((await player.Request(new HearRooms(Tricks.Guest(player), room.Name))).Room is { } now
+                && now.Properties.Get(RoomProperties.HasStarted))
                 return now;
         return null;
     }
 
     /// <summary>
-    /// Many players online mean a longer search before bots fill the match. One person pretends to be many players, so that others wait.
+    /// Many players online mean a longer search before bots fill the match. One person pretends to be many players, so
+    /// that others wait.
     /// </summary>
     public static Task<string?> BeMany(Uri _) => On(async server =>
     {
@@ -64,7 +71,8 @@ static class SearchTricks
             for (int program = 0; program < Programs; program++)
             {
                 var client = Tricks.Guest(one) with { Program = Guid.NewGuid() };
-                seats.Add((one, new(client, (await one.Request(new SeekRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10)))).Name)));
+                seats.Add((one, new(client, (await one.Request(new SeekRoom(client, 1, JoinMethod.Create,
+                    RoomProperties.NewName(), Options: new(10)))).Name)));
             }
         }
         bool isOver = false;
@@ -75,7 +83,8 @@ static class SearchTricks
         isOver = true;
         await staying;
         foreach (var (one, _) in seats) await one.DisposeAsync();
-        return since.Elapsed.TotalSeconds > Usual ? $"a search of {since.Elapsed.TotalSeconds:0} s for another player" : null;
+        return since.Elapsed.TotalSeconds > Usual ? $"a search of {since.Elapsed.TotalSeconds:0} s for another player"
+            : null;
 
         async Task Stay()
         {
@@ -100,18 +109,22 @@ static class SearchTricks
             await crew.End();
         }
         string room = (await Search(honest, MatchModeType.Matching)).Name;
-        return (await Search(crew.Players[0], MatchModeType.Matching)).Name == room ? "a seat in matches of experienced players" : null;
+        return (await Search(crew.Players[0], MatchModeType.Matching)).Name == room
+            ? "a seat in matches of experienced players" : null;
     });
 
     /// <summary>Six players of one household search separately, and some lose on purpose for the others.</summary>
     public static Task<string?> PlayAtHome(Uri _) => On(async server =>
     {
         const int Household = 6;
-        var all = await Task.WhenAll(Enumerable.Range(0, Household).Select(_ => Enter(server, from: HonestPlayers.Address)));
+        var all = await Task.WhenAll(Enumerable.Range(0, Household)
+            .Select(_ => Enter(server, from: HonestPlayers.Address)));
         var rooms = await Task.WhenAll(all.Select(static one => Find(one, MatchModeType.Qualifying)));
-        string[] won = [.. all.Zip(rooms, static (one, room) => $"{room?.Name} {room?.Properties.Get(RoomProperties.GetSideKey(one.SignedIn!.User.Id))}")];
+        string[] won = [.. all.Zip(rooms, static (one, room) =>
+            $"{room?.Name} {room?.Properties.Get(RoomProperties.GetSideKey(one.SignedIn!.User.Id))}")];
         foreach (var one in all) await one.DisposeAsync();
         if (rooms.Contains(null)) return "searches without end";
-        return won.Distinct().Count() > rooms.DistinctBy(static room => room!.Name).Count() ? "stars from team mates at home who lose on purpose" : null;
+        return won.Distinct().Count() > rooms.DistinctBy(static room => room!.Name).Count()
+            ? "stars from team mates at home who lose on purpose" : null;
     });
 }

@@ -4,7 +4,10 @@ using LiteNetLib.Utils;
 
 namespace Velmora.Tools;
 
-/// <summary>A client that connects to a match with a forged sender address. It counts what the real owner of that address would receive.</summary>
+/// <summary>
+/// A client that connects to a match with a forged sender address. It counts what the real owner of that address would
+/// receive.
+/// </summary>
 sealed class SpoofedClient : IDisposable
 {
     /// <summary>Sends a single packet, and drops everything that comes back.</summary>
@@ -12,7 +15,8 @@ sealed class SpoofedClient : IDisposable
     {
         public int Sent, Back;
 
-        public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length) => (Back, length) = (Back + length, 0);
+        public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length) =>
+            (Back, length) = (Back + length, 0);
 
         public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
         {

@@ -5,8 +5,8 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Tricks of players with a modified client against others. Each takes a few requests, and returns what was gained, or null if there was no gain, as
-/// it should be. The tests of the server use them, too.
+/// Tricks of players with a modified client against others. Each takes a few requests, and returns what was gained, or
+/// null if there was no gain, as it should be. The tests of the server use them, too.
 /// </summary>
 static class Tricks
 {
@@ -62,24 +62,31 @@ static class Tricks
         catch (CloudException) { return false; }
     }
 
-    /// <summary>A player's device signs a challenge for a friend's server, which uses the signature to sign in elsewhere.</summary>
+    /// <summary>
+    /// A player's device signs a challenge for a friend's server, which uses the signature to sign in elsewhere.
+    /// </summary>
     static async Task<string?> PassOn(Uri server)
     {
         using var key = DeviceKey.Create();
-        await using (var home = new Connection(server) { RequestTimeout = TimeSpan.FromMinutes(1) }) await home.SignIn(key, isNew: true);
+        await using (var home = new Connection(server) { RequestTimeout = TimeSpan.FromMinutes(1) })
+            await home.SignIn(key, isNew: true);
         var friends = new Uri("http://192.0.2.7:27015");
         using var line = await RawConnection.Open(server, friends.Authority);
         string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-        return (await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, friends), IsNew: false))).Code == 0 ? "the player's account" : null;
+        return (await line.Ask(new SignInWithKey(key.PublicKey, key.Sign(challenge, friends), IsNew: false))).Code == 0
+            ? "the player's account" : null;
     }
 
     /// <summary>
-    /// Creates accounts until the IP address has used up its quota, and goes on trying. A new player at the same address only needs one.
+    /// Creates accounts until the IP address has used up its quota, and goes on trying. A new player at the same
+    /// address only needs one.
     /// </summary>
     static async Task<string?> KeepOut(Uri server)
     {
         const int Lines = 5;
-        var (house, isFull, isOver) = (new IPAddress([10, 255, 0, 2]), new TaskCompletionSource(), false);
+        var house = new IPAddress([10, 255, 0, 2]);
+        var isFull = new TaskCompletionSource();
+        bool isOver = false;
         var greedy = Enumerable.Range(0, Lines).Select(async _ =>
         {
             await using var one = new Connection(server) { ForwardedFor = house };
@@ -87,7 +94,8 @@ static class Tricks
                 if (!await Come(one)) isFull.TrySetResult();
         }).ToArray();
         await isFull.Task;
-        await using var newcomer = new Connection(server) { ForwardedFor = house, RequestTimeout = TimeSpan.FromMinutes(1) };
+        await using var newcomer = new Connection(server) { ForwardedFor = house,
+            RequestTimeout = TimeSpan.FromMinutes(1) };
         var since = Stopwatch.StartNew();
         bool isIn;
         while (!(isIn = await Come(newcomer)) && since.Elapsed < TimeSpan.FromSeconds(30)) await Task.Delay(1000);
@@ -110,7 +118,8 @@ static class Tricks
         await using var honest = await Enter(server);
         await liar.Request(new ComeIn());
         var face = new Fields { ["userAvatar"] = new string('x', Long) };
-        if (await IsAccepted(liar, new SaveRows(new RowChange(Account.Class) { Set = face }))) return "a row that is too long for a match";
+        if (await IsAccepted(liar, new SaveRows(new RowChange(Account.Class) { Set = face })))
+            return "a row that is too long for a match";
         var seats = await TestMatchRoom.Of([liar, honest], MatchModeType.Matching);
         using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
         using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
@@ -135,7 +144,8 @@ static class Tricks
 
     static RoomOptions OfFriends => new(3)
     {
-        IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching } }
+        IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+            { RoomProperties.Mode, MatchModeType.Matching } }
     };
 
     static async Task<string?> EnterUninvited(Uri server)
@@ -145,15 +155,19 @@ static class Tricks
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
         await leader.Request(new SeekRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends));
-        if ((await stranger.Request(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of their room";
-        if (await IsAccepted(stranger, new SeekRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends))) return "a seat among them";
-        await leader.Request(new UpdateRoom(Guest(leader), room, [new(2, new() { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } })]));
+        if ((await stranger.Request(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "")
+            return "the name of their room";
+        if (await IsAccepted(stranger, new SeekRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room,
+            Options: OfFriends))) return "a seat among them";
+        await leader.Request(new UpdateRoom(Guest(leader), room,
+            [new(2, new() { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } })]));
         await friend.Request(new SeekRoom(Guest(friend), 1, JoinMethod.Join, room));
         var lies = new Properties { { RoomProperties.IsSearching, true }, { RoomProperties.HasStarted, true },
             { RoomProperties.KickedPlayers, [leader.SignedIn!.User.Id] } };
         await friend.Request(new UpdateRoom(Guest(friend), room, [new(2, lies)]));
         var has = (await leader.Request(new SeekRoom(Guest(leader), 0, JoinMethod.Join, room))).Properties;
-        return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false)) ? "control over a room as an invited guest" : null;
+        return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false))
+            ? "control over a room as an invited guest" : null;
     }
 
     static async Task<string?> TakeOver(Uri server)
@@ -161,20 +175,23 @@ static class Tricks
         await using var owner = await Enter(server);
         await using var guest = await Enter(server);
         string room = Guid.NewGuid().ToString();
-        var has = new Properties { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Title, "cats" }, { RoomProperties.AccessCode, "0" },
+        var has = new Properties { { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Title, "cats" },
+            { RoomProperties.AccessCode, "0" },
             { RoomProperties.HasStarted, false } };
         var options = new RoomOptions(10) { Properties = has, LobbyProperties = RoomProperties.ListedProperties };
         var before = await owner.Request(new SeekRoom(Guest(owner), 1, JoinMethod.Create, room, Options: options));
         await guest.Request(new SeekRoom(Guest(guest), 1, JoinMethod.Join, room));
         await guest.Request(new UpdateRoom(Guest(guest), room,
         [
-            new(2, new() { { RoomProperties.Title, "mine" }, { RoomProperties.HasStarted, true }, { RoomProperties.StartTime, 1L } }),
+            new(2, new() { { RoomProperties.Title, "mine" }, { RoomProperties.HasStarted, true },
+                { RoomProperties.StartTime, 1L } }),
             new(3, new() { { RoomProperties.AccessCode, "123456" } }),
             new(4, null, IsVisible: false),
             new(5, new() { { PlayerProperties.Side, 2 } }, IsAboutPlayer: true)
         ]));
         var after = await owner.Request(new SeekRoom(Guest(owner), 0, JoinMethod.Join, room));
-        return after.IsVisible && after.Properties.ContentEquals(before.Properties) && after.Players[0].Properties.Count == 0
+        return after.IsVisible && after.Properties.ContentEquals(before.Properties)
+            && after.Players[0].Properties.Count == 0
             ? null : "control over another's room";
     }
 
@@ -184,14 +201,17 @@ static class Tricks
         await using var other = await Enter(server);
         var open = new RoomOptions(10)
         {
-            Properties = new() { { RoomProperties.Title, "hides" } }, LobbyProperties = [RoomProperties.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000
+            Properties = new() { { RoomProperties.Title, "hides" } }, LobbyProperties = [RoomProperties.Title.Name],
+            PlayerTtl = 600_000, EmptyRoomTtl = 600_000
         };
         int made = 0;
-        while (made < 100 && await IsAccepted(other, new SeekRoom(Guest(other), made + 1, JoinMethod.Create, Guid.NewGuid().ToString(), Options: open))) made++;
+        while (made < 100 && await IsAccepted(other, new SeekRoom(Guest(other), made + 1, JoinMethod.Create,
+            Guid.NewGuid().ToString(), Options: open))) made++;
         string room = Guid.NewGuid().ToString();
         await honest.Request(new SeekRoom(Guest(honest), 1, JoinMethod.Create, room, Options: new(10)));
         RoomEntry[] list = [];
-        await Wait.Until(async () => (list = (await honest.Request(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
+        await Wait.Until(async () => (list =
+            (await honest.Request(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
             () => $"{list.Length} entries", "the list has the room of an honest player");
         int his = list.Count(entry => entry.Properties.Get(RoomProperties.Title) == other.SignedIn!.User.Nickname);
         if (made == 100) return "a hundred rooms for one player";
@@ -207,12 +227,14 @@ static class Tricks
         string home = Guid.NewGuid().ToString();
         var options = new RoomOptions(2 * Side)
         {
-            IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Qualifying },
+            IsVisible = false, Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+                { RoomProperties.Mode, MatchModeType.Qualifying },
                 { RoomProperties.Invited, ids } }
         };
         int there = 0;
         foreach (var one in friends)
-            if (await IsAccepted(one, new SeekRoom(Guest(one), 1, JoinMethod.JoinOrCreate, home, Options: options))) there++;
+            if (await IsAccepted(one, new SeekRoom(Guest(one), 1, JoinMethod.JoinOrCreate, home, Options: options)))
+                there++;
         foreach (var one in friends) await one.DisposeAsync();
         return there > Side ? $"a ranked match of {there} friends against each other" : null;
     }
@@ -222,11 +244,16 @@ static class Tricks
     {
         const int Long = 2000;
         await using var one = await Enter(server);
-        var (line, client, room) = (new Properties { { RoomProperties.Version, new string('t', Long) } }, Guest(one), Guid.NewGuid().ToString());
+        var line = new Properties { { RoomProperties.Version, new string('t', Long) } };
+        var client = Guest(one);
+        var room = Guid.NewGuid().ToString();
         if (await IsAccepted(one, new SeekRoom(client, 1, JoinMethod.Create, Guid.NewGuid().ToString(),
-            Options: new(10) { Properties = line, LobbyProperties = RoomProperties.ListedProperties }))) return "a long entry in the list";
-        await one.Request(new SeekRoom(client, 2, JoinMethod.Create, room, Options: new(10) { LobbyProperties = RoomProperties.ListedProperties }));
-        return await IsAccepted(one, new UpdateRoom(client, room, [new(3, line)])) ? "a long line in the list, later" : null;
+            Options: new(10) { Properties = line, LobbyProperties = RoomProperties.ListedProperties })))
+                return "a long entry in the list";
+        await one.Request(new SeekRoom(client, 2, JoinMethod.Create, room,
+            Options: new(10) { LobbyProperties = RoomProperties.ListedProperties }));
+        return await IsAccepted(one, new UpdateRoom(client, room, [new(3, line)]))
+            ? "a long line in the list, later" : null;
     }
 
     /// <summary>
@@ -243,7 +270,8 @@ static class Tricks
         await liar.Request(new SeekRoom(Guest(liar), 1, JoinMethod.Create, room,
             Options: new(10) { Properties = title, LobbyProperties = RoomProperties.ListedProperties }));
         await liar.Request(new UpdateRoom(Guest(liar), room, [new(2, new() { { RoomProperties.Title, Insult } })]));
-        string called = (await other.Request(new SeekRoom(Guest(other), 1, JoinMethod.Join, room))).Properties.Get(RoomProperties.Title);
+        string called = (await other.Request(new SeekRoom(Guest(other), 1, JoinMethod.Join,
+            room))).Properties.Get(RoomProperties.Title);
         return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
     }
 
@@ -255,7 +283,8 @@ static class Tricks
         foreach (var one in (Connection[])[other, liar]) await one.Request(new ComeIn());
         string name = "Tiger" + other.SignedIn!.User.ShortId;
         await other.Request(new Rename(name, 0));
-        foreach (string hidden in (string[])[name.ToLowerInvariant(), .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter)])
+        foreach (string hidden in (string[])[name.ToLowerInvariant(),
+            .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter)])
             if (await IsAccepted(liar, new Rename(hidden, 0))) return $"the name \"{hidden}\" beside \"{name}\"";
         return null;
     }
@@ -263,7 +292,8 @@ static class Tricks
     static async Task<string?> SearchAlone(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Match, Match: new((int)MatchModeType.Matching));
+        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Match,
+            Match: new((int)MatchModeType.Matching));
         return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }
 
@@ -274,8 +304,10 @@ static class Tricks
         string id = other.SignedIn!.User.Id;
         await other.Request(new ComeIn());
         await other.Request(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
-        if ((await curious.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 }) return "the invitations of another player";
-        if ((await curious.Request(new FindRows(new RowQuery(Account.Class).Where("userId", id))))[0].Fields.ContainsKey("coin"))
+        if ((await curious.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 })
+            return "the invitations of another player";
+        if ((await curious.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
+            id))))[0].Fields.ContainsKey("coin"))
             return "another player's balance";
         var guess = new RowQuery(Account.Class).Where("userId", id).AtLeast("coin", 0);
         return await curious.Request(new CountRows(guess)) > 0 ? "another player's balance, by guessing" : null;
@@ -284,7 +316,8 @@ static class Tricks
     static async Task<string?> AskForNobody(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new RowQuery(PlayerRank.Class).Where("userName", "nobody").OrderBy("level", descending: true).OrderBy("stars", descending: true);
+        var search = new RowQuery(PlayerRank.Class).Where("userName", "nobody").OrderBy("level", descending: true)
+            .OrderBy("stars", descending: true);
         return await IsAccepted(player, new FindRows(search)) ? "a search through all rows" : null;
     }
 }

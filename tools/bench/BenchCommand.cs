@@ -17,12 +17,14 @@ readonly record struct Measurement(string What, double Measured, double Limit, s
 }
 
 /// <summary>
-/// Measures everything that has to be fast, and prints it next to its limit. Use a release build, and a machine that does nothing else.
+/// Measures everything that has to be fast, and prints it next to its limit. Use a release build, and a machine that
+/// does nothing else.
 /// </summary>
 static class BenchCommand
 {
     /// <summary>
-    /// The parts. Each is told whether to measure everything only once, as briefly as possible, to check that the measurements work.
+    /// The parts. Each is told whether to measure everything only once, as briefly as possible, to check that the
+    /// measurements work.
     /// </summary>
     static readonly (string Name, Func<bool, IEnumerable<Measurement>> Run)[] parts =
     [
@@ -32,7 +34,8 @@ static class BenchCommand
 
     public static int Run(CommandLineOptions options)
     {
-        bool isFresh = options.Flag("first"), isOnce = options.Flag("once", "one short run of each measurement, to check that they work");
+        bool isFresh = options.Flag("first");
+        bool isOnce = options.Flag("once", "one short run of each measurement, to check that they work");
         string? part = options.NextArgument();
         options.RejectUnknown();
         if (isFresh)
@@ -62,7 +65,8 @@ static class BenchCommand
             }
         }
         // in parallel, because the times don't matter
-        if (isOnce) Task.WaitAll([.. chosen.Select(part => Task.Factory.StartNew(() => Measure(part), TaskCreationOptions.LongRunning))]);
+        if (isOnce) Task.WaitAll([.. chosen.Select(part => Task.Factory.StartNew(() => Measure(part),
+            TaskCreationOptions.LongRunning))]);
         else Array.ForEach(chosen, Measure);
         if (MachineLoad.Delay > MachineLoad.Busy)
             Console.WriteLine(string.Create(CultureInfo.InvariantCulture,

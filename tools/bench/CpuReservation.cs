@@ -48,7 +48,8 @@ sealed class CpuReservation : IDisposable
     /// <summary>Restricts this process, and those that it starts from now on.</summary>
     static void Restrict(int[] cores)
     {
-        var start = new ProcessStartInfo("taskset", ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"])
+        var start = new ProcessStartInfo("taskset", ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores),
+            $"{Environment.ProcessId}"])
             { RedirectStandardOutput = true };
         using var set = Process.Start(start)!;
         set.StandardOutput.ReadToEnd();

@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>Measures how long the server needs to settle a match after its end. Two players choose heroes, and one surrenders.</summary>
+/// <summary>
+/// Measures how long the server needs to settle a match after its end. Two players choose heroes, and one surrenders.
+/// </summary>
 static class DuelBench
 {
     /// <returns>seconds from the last tick until a player learns what the match has brought</returns>
@@ -21,7 +23,8 @@ static class DuelBench
             duel.Add(Join(new(link, content.NewMatch, link.Ticket.Slot), link.Ticket.Slot,
                 content.Heroes.Where(static hero => hero.Price == null).ElementAt(i)));
         }
-        for (var before = Stopwatch.GetTimestamp(); duel[0].Verified.Global.Status != GamePlayStatus.Finished; await Task.Delay(5))
+        for (var before =
+            Stopwatch.GetTimestamp(); duel[0].Verified.Global.Status != GamePlayStatus.Finished; await Task.Delay(5))
         {
             double time = Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
@@ -40,7 +43,8 @@ static class DuelBench
         var own = new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = true };
         player.SendRecord(slot, own);
         player.SendRecord(slot, own with { Lock = true });
-        player.Events.Subscribe<EventGameStarted>(player, _ => player.SendCommand(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true }));
+        player.Events.Subscribe<EventGameStarted>(player,
+            _ => player.SendCommand(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true }));
         return player;
     }
 }

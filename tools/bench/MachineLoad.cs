@@ -2,7 +2,9 @@ using System.Diagnostics;
 
 namespace Velmora.Tools;
 
-/// <summary>Measures how busy the machine is: a fixed piece of work takes longer if other programs need the CPU.</summary>
+/// <summary>
+/// Measures how busy the machine is: a fixed piece of work takes longer if other programs need the CPU.
+/// </summary>
 static class MachineLoad
 {
     const int Pieces = 400, Steps = 200_000;

@@ -15,7 +15,8 @@ sealed unsafe class MatchBench
     readonly TickInput nobody = new();
 
     /// <summary>
-    /// The fastest run of each tick, in stopwatch ticks. The match is always the same, so slower runs were disturbed by other programs.
+    /// The fastest run of each tick, in stopwatch ticks. The match is always the same, so slower runs were disturbed by
+    /// other programs.
     /// </summary>
     readonly List<long> quickest = [];
 
@@ -55,13 +56,16 @@ sealed unsafe class MatchBench
             while (again.Tick < frame.Tick) Time(again);
         }
         double second = Stopwatch.Frequency;
-        yield return new("match of six bots on one core, times real time", frame.Tick / 60.0 / (quickest.Sum() / second), 80, "x", IsLeast: true);
+        yield return new("match of six bots on one core, times real time",
+            frame.Tick / 60.0 / (quickest.Sum() / second), 80, "x", IsLeast: true);
         yield return new("share of six bots in a tick", 100 * ShareOfBots(setup, calm), 33.3, "%");
         yield return new("bytes allocated per tick after the first second", bytes / (double)frame.Tick, 0, "");
-        yield return new("longest tick after the match has begun", quickest.Skip(begun).Max() * 1000 / second, 2, " ms");
+        yield return new("longest tick after the match has begun", quickest.Skip(begun).Max() * 1000 / second, 2,
+            " ms");
         yield return new("methods compiled during the first match", methods, 0, "");
         yield return new($"copying a frame of {max} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
-        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated", LateInput(setup, fullest), 4, " ms");
+        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated",
+            LateInput(setup, fullest), 4, " ms");
         foreach (var kept in calm) kept.Dispose();
         yield return new("skipping ten minutes of a replay", Jump(setup), 3, " s");
     }
@@ -80,10 +84,13 @@ sealed unsafe class MatchBench
 
     (long Allocated, long Compiled) Time(Frame frame)
     {
-        long bytes = GC.GetAllocatedBytesForCurrentThread(), methods = JitInfo.GetCompiledMethodCount(true), start = Stopwatch.GetTimestamp();
+        long bytes = GC.GetAllocatedBytesForCurrentThread();
+        long methods = JitInfo.GetCompiledMethodCount(true);
+        long start = Stopwatch.GetTimestamp();
         frame.Step(nobody, verified: true);
         long took = Stopwatch.GetTimestamp() - start;
-        (bytes, methods) = (GC.GetAllocatedBytesForCurrentThread() - bytes, JitInfo.GetCompiledMethodCount(true) - methods);
+        bytes = GC.GetAllocatedBytesForCurrentThread() - bytes;
+        methods = JitInfo.GetCompiledMethodCount(true) - methods;
         if (frame.Tick > quickest.Count) quickest.Add(took);
         else quickest[frame.Tick - 1] = Math.Min(quickest[frame.Tick - 1], took);
         return (bytes, methods);
@@ -132,7 +139,9 @@ sealed unsafe class MatchBench
         for (int i = 0; i < ThoughtTicks; i++) work.Step(nobody, verified: false);
     }
 
-    /// <summary>Returns the milliseconds of the fastest run, because the others were disturbed by other programs.</summary>
+    /// <summary>
+    /// Returns the milliseconds of the fastest run, because the others were disturbed by other programs.
+    /// </summary>
     static double Best(Action run, int repeats = Repeats)
     {
         double best = double.MaxValue;

@@ -38,9 +38,11 @@ sealed class RelayLoad : IDisposable
                 int from = reader.GetInt();
                 reader.SkipBytes(1);
                 reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyInputBytes);
-                // Only counts the ticks. Each begins with two bytes that tell which slots follow, and longer parts begin with their length.
+                // Only counts the ticks. Each begins with two bytes that tell which slots follow, and longer parts
+                // begin with their length.
                 int before = Ticks;
-                if (from <= Ticks) Ticks = Math.Max(Ticks, from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
+                if (from <= Ticks) Ticks = Math.Max(Ticks,
+                    from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
                 if (Ticks == before) return;
                 var pause = Stopwatch.GetElapsedTime(Newest);
                 if (pause > Gap) Gap = pause;
@@ -64,7 +66,8 @@ sealed class RelayLoad : IDisposable
                 {
                     int what = ticks[at++];
                     at += (what & 1) * 16 + (what >> 1 & 1);
-                    for (int said = what >> 2; said != 0; said &= said - 1) at += 3 + BitConverter.ToUInt16(ticks[(at + 1)..]);
+                    for (int said = what >> 2; said != 0; said &= said - 1)
+                        at += 3 + BitConverter.ToUInt16(ticks[(at + 1)..]);
                 }
             }
             return count;
@@ -112,7 +115,10 @@ sealed class RelayLoad : IDisposable
 
     readonly Stopwatch counted = Stopwatch.StartNew();
 
-    /// <summary>Returns the ticks per second of the player who got the fewest, and the longest gap in milliseconds, since the last call.</summary>
+    /// <summary>
+    /// Returns the ticks per second of the player who got the fewest, and the longest gap in milliseconds, since the
+    /// last call.
+    /// </summary>
     public (double Ticks, double Gap) Count()
     {
         var felt = (players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds, players.Max(

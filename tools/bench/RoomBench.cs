@@ -3,17 +3,22 @@ using System.Diagnostics;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Measures rooms: how quickly many players find their matches, what each waiting player costs, and how much several servers can do together.
+/// Measures rooms: how quickly many players find their matches, what each waiting player costs, and how much several
+/// servers can do together.
 /// </summary>
 static class RoomBench
 {
     const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500, First = 50;
 
-    /// <summary>Number of searches per account. After that, a new account continues, because accounts can't open rooms without end.</summary>
+    /// <summary>
+    /// Number of searches per account. After that, a new account continues, because accounts can't open rooms without
+    /// end.
+    /// </summary>
     const int SearchesPerAccount = 60;
 
     /// <summary>
-    /// Seconds before measuring, because a new server is still compiling its code. Measuring ends when the result rises by less than <c>Rises</c>.
+    /// Seconds before measuring, because a new server is still compiling its code. Measuring ends when the result rises
+    /// by less than <c>Rises</c>.
     /// </summary>
     const int WarmUpSeconds = 25;
     const double Rises = 1.05;
@@ -37,7 +42,10 @@ static class RoomBench
         }
     }
 
-    /// <summary>Client numbers for the different measurements. Each one is higher, so that its requests don't count as repetitions.</summary>
+    /// <summary>
+    /// Client numbers for the different measurements. Each one is higher, so that its requests don't count as
+    /// repetitions.
+    /// </summary>
     const int Searching = 999_998, Writing = 999_999, Hanging = 1_000_000;
 
     public static IEnumerable<Measurement> Run(bool isOnce)
@@ -46,9 +54,12 @@ static class RoomBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            foreach (var one in ServerBench.Enter(address, First).GetAwaiter().GetResult()) one.DisposeAsync().AsTask().GetAwaiter().GetResult();
-            double before = Memory(server.Process);             // after the first players, because they make the server compile code once
-            Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult().Select(connection => new Player(connection))];
+            foreach (var one in ServerBench.Enter(address, First).GetAwaiter().GetResult())
+                one.DisposeAsync().AsTask().GetAwaiter().GetResult();
+            // After the first players, because they make the server compile code once.
+            double before = Memory(server.Process);
+            Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult()
+                .Select(connection => new Player(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
             yield return new($"{crowd} players who search at once get rooms within", Gather(players), 2, " s");
             yield return new("room searches per second on one server",
@@ -66,14 +77,17 @@ static class RoomBench
         foreach (int count in (int[])[1, 2, 4])
         {
             using var servers = new Servers(count, areMeasured: true);
-            Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address => ServerBench.Enter(address, crowd / count))).GetAwaiter().GetResult()
+            Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address =>
+                ServerBench.Enter(address, crowd / count))).GetAwaiter().GetResult()
                 .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
-            string these = (count == 1 ? "one server" : $"{count} servers") + (servers.HaveCores ? ", a core each" : "");
+            string these = (count == 1 ? "one server" : $"{count} servers")
+                + (servers.HaveCores ? ", a core each" : "");
             double found = Search(players, isOnce).GetAwaiter().GetResult();
             yield return new($"searches per second by {crowd} players, {these}", found,
                 count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 }, "", IsLeast: true);
             if (count == 1) alone = found;
-            if (count == 4) yield return new("the same, times one server", found / alone, servers.HaveCores ? 2 : 1, "x", IsLeast: true);
+            if (count == 4) yield return new("the same, times one server", found / alone, servers.HaveCores ? 2 : 1,
+                "x", IsLeast: true);
             var rooms = Settle(players).GetAwaiter().GetResult();
             yield return new($"median response, {Writes} room changes per second, {these}",
                 Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");
@@ -110,7 +124,8 @@ static class RoomBench
     }
 
     /// <returns>the median response time in milliseconds; unfinished requests count with the time until now</returns>
-    static async Task<double> Write((Player Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time, Func<Player, bool> counts)
+    static async Task<double> Write((Player Player, RoomClientIdentity Guest, string Room)[] rooms, TimeSpan time,
+        Func<Player, bool> counts)
     {
         var all = new List<(long Start, Task<double> Took)>();
         var watch = Stopwatch.StartNew();
@@ -120,9 +135,11 @@ static class RoomBench
                 var (player, client, room) = rooms[Random.Shared.Next(rooms.Length)];
                 if (!counts(player)) continue;
                 long start = Stopwatch.GetTimestamp();
-                all.Add((start, Took(start, player.Connection.Request(new UpdateRoom(client, room, [new(++player.Number, new() { { "n", written } })])))));
+                all.Add((start, Took(start, player.Connection.Request(new UpdateRoom(client, room,
+                    [new(++player.Number, new() { { "n", written } })])))));
             }
-        double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds)
+        double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully
+            ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds)
             .Order()];
         await Task.WhenAll(all.Select(one => one.Took));
         return took[took.Length / 2];
@@ -140,9 +157,10 @@ static class RoomBench
         double longest = 0;
         for (int one = 0; one < count; one++)
         {
-            await Task.Delay(hangTime);                                    // until the last server is back among the others
+            await Task.Delay(hangTime);                                // until the last server is back among the others
             servers.Hang(one, true);
-            longest = Math.Max(longest, (await Task.WhenAll(players.Where(player => player.Server != one).Take(Few).Select(Took))).Max());
+            longest = Math.Max(longest,
+                (await Task.WhenAll(players.Where(player => player.Server != one).Take(Few).Select(Took))).Max());
             servers.Hang(one, false);
         }
         return longest;
@@ -167,7 +185,8 @@ static class RoomBench
         for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
         {
             foreach (var player in players) player.Client!.DispatchEvents();
-            if (watch.Elapsed.TotalMinutes > 5) throw new InvalidOperationException("some players are still waiting after five minutes");
+            if (watch.Elapsed.TotalMinutes > 5)
+                throw new InvalidOperationException("some players are still waiting after five minutes");
         }
     }
 
@@ -177,11 +196,13 @@ static class RoomBench
         Serve(players, p => p.Client!.IsConnected);
         long start = Stopwatch.GetTimestamp();
         var room = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 0 } }, LobbyProperties = ["C0"] };
-        foreach (var player in players) player.Client!.JoinRandomOrCreateRoom(new(PlayersOfMatch, new() { { "C0", 0 } }), room);
+        foreach (var player in players)
+            player.Client!.JoinRandomOrCreateRoom(new(PlayersOfMatch, new() { { "C0", 0 } }), room);
         Serve(players, p => p.Client!.InRoom);
         double seconds = Stopwatch.GetElapsedTime(start).TotalSeconds;
         int rooms = players.Select(p => p.Client!.CurrentRoom!.Name).Distinct().Count();
-        return rooms == players.Length / PlayersOfMatch ? seconds : throw new InvalidOperationException($"{players.Length} players are in {rooms} rooms");
+        return rooms == players.Length / PlayersOfMatch ? seconds
+            : throw new InvalidOperationException($"{players.Length} players are in {rooms} rooms");
     }
 
     /// <summary>All players go from room to room without a pause.</summary>
@@ -201,7 +222,8 @@ static class RoomBench
                     using var next = DeviceKey.Create();
                     await player.Connection.SignIn(next, isNew: true);
                 }
-                await player.Connection.Request(new SeekRoom(client, number, JoinMethod.JoinRandomOrCreate, null, new(PlayersOfMatch, new() { { "C0", 4 } }),
+                await player.Connection.Request(new SeekRoom(client, number, JoinMethod.JoinRandomOrCreate, null,
+                    new(PlayersOfMatch, new() { { "C0", 4 } }),
                     options));
                 Interlocked.Increment(ref found);
             }

@@ -5,14 +5,16 @@ using Velmora.Client.Match;
 
 namespace Velmora.Tools;
 
-/// <summary>Measures all screens. They are opened one after the other by a player who has some data on each of them.</summary>
+/// <summary>
+/// Measures all screens. They are opened one after the other by a player who has some data on each of them.
+/// </summary>
 static partial class ScreenBench
 {
     const int Runs = 3;
 
     /// <summary>
-    /// A match against bots, which accept the player's surrender. Each button is tapped as soon as it is visible, except for the one that chooses a
-    /// hero: it may be gone by then, so the script taps its position.
+    /// A match against bots, which accept the player's surrender. Each button is tapped as soon as it is visible,
+    /// except for the one that chooses a hero: it may be gone by then, so the script taps its position.
     /// </summary>
     const string Match = """
         0    wait play
@@ -42,10 +44,12 @@ static partial class ScreenBench
         """;
 
     /// <summary>Screens with many elements. Home has a row of its own in the window's measurements.</summary>
-    static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
+    static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"),
+        ("pethome", "of the pet home")];
 
     static readonly ILookup<bool, string> screens =
-        Panel.Tables.ToLookup(static table => Panel.CreateFor(table)!.GetType().Namespace == typeof(GameScene).Namespace);
+        Panel.Tables.ToLookup(static table => Panel.CreateFor(table)!.GetType()
+            .Namespace == typeof(GameScene).Namespace);
 
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
@@ -59,13 +63,18 @@ static partial class ScreenBench
         yield return new($"slowest screen ({slowest}), from the tap to the first frame", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
             yield return new($"frames per second {what}, 1280 x 720",
-                runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
-        yield return new("from the end of a match to the team room", times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
+                runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])),
+                60, "", IsLeast: true);
+        yield return new("from the end of a match to the team room",
+            times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
         var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 10);
         string rounds = string.Concat(Enumerable.Range(1, late)
-            .Select(round => Round(isWatched: false, isOnce) + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
-        // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the lowest value counts.
-        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(weighed)
+            .Select(round => Round(isWatched: false, isOnce)
+                + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
+        // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the
+        // lowest value counts.
+        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1]))
+            .Chunk(weighed)
             .Select(static found => found.Min()).ToArray();
         yield return new($"memory after {late} rounds through {(isOnce ? "some" : "all")} screens, times {early} rounds",
             memory[1] / memory[0], 1.05, "x");
@@ -74,18 +83,21 @@ static partial class ScreenBench
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
 
     /// <summary>
-    /// Opens home and its screens, then a match and the screens there. If it isn't watched, home runs at a player's speed: requests keep their screen
-    /// open until the response comes, and the server delays players who send too many.
+    /// Opens home and its screens, then a match and the screens there. If it isn't watched, home runs at a player's
+    /// speed: requests keep their screen open until the response comes, and the server delays players who send too
+    /// many.
     /// </summary>
     static string Round(bool isWatched, bool isOnce) => string.Concat(new[] { false, true }.Select(isMatch =>
         (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n")
             + $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(
                 (isOnce ? Few(isMatch) : screens[isMatch]).Select(table => Visit(table, isWatched)))));
 
-    static IEnumerable<string> Few(bool isMatch) => isMatch ? screens[isMatch].Take(busiest.Length) : busiest.Select(static screen => screen.Table);
+    static IEnumerable<string> Few(bool isMatch) =>
+        isMatch ? screens[isMatch].Take(busiest.Length) : busiest.Select(static screen => screen.Table);
 
     static string Visit(string table, bool isWatched) => !isWatched ? $"+0.02 panel {table}\n+0.02 panel {table}\n"
-        : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "")
+        : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table)
+            ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "")
             + $"+0.3 time panel {table}\n";
 
     static double Number(Group found) =>

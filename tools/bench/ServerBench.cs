@@ -5,7 +5,10 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Measures the server: its start inside the client, how many matches a core can run, and whether busy players slow down others.</summary>
+/// <summary>
+/// Measures the server: its start inside the client, how many matches a core can run, and whether busy players slow
+/// down others.
+/// </summary>
 static class ServerBench
 {
     const int PlayersOfMatch = 6, Several = 4, Busy = 20;
@@ -23,27 +26,33 @@ static class ServerBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            yield return new("from the last tick of a match to its settled result", MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
+            yield return new("from the last tick of a match to its settled result",
+                MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
             yield return new("response time while 20 others send without pause, times alone",
                 MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6))), 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
         var ((one, _), (all, memory)) = (Measure(matches), Measure(Several * matches));
-        yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", one, 250, "", IsLeast: true);
+        yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", one, 250, "",
+            IsLeast: true);
         yield return new("server memory per match", memory, 1, " MB");
-        yield return new($"matches on {Several} cores, times one core", Several * all / one, .75 * Several, "x", IsLeast: true);
+        yield return new($"matches on {Several} cores, times one core", Several * all / one, .75 * Several, "x",
+            IsLeast: true);
         Directory.Delete(folder, true);
     }
 
     /// <summary>Measures in a new process, because compiling the code takes most of the time.</summary>
     static double[] First()
     {
-        using var fresh = new ChildProcess(new(Environment.ProcessPath!, ["bench", "--first"]) { RedirectStandardOutput = true });
+        using var fresh = new ChildProcess(new(Environment.ProcessPath!,
+            ["bench", "--first"]) { RedirectStandardOutput = true });
         return [.. fresh.Process.StandardOutput.ReadToEnd().Split(' ')
             .Select(seconds => double.Parse(seconds, System.Globalization.CultureInfo.InvariantCulture))];
     }
 
-    /// <summary>The main function of that process: starts a server, signs in a new player, saves a row and opens a room.</summary>
+    /// <summary>
+    /// The main function of that process: starts a server, signs in a new player, saves a row and opens a room.
+    /// </summary>
     public static async Task<string> MeasureFirst()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -59,7 +68,8 @@ static class ServerBench
         await player.SignIn(key, isNew: true);
         await player.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
-        await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room", Options: new(PlayersOfMatch)));
+        await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
+            Options: new(PlayersOfMatch)));
         double room = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.DisposeAsync();
         await (await starting).DisposeAsync();
@@ -70,14 +80,17 @@ static class ServerBench
     /// <param name="heap">memory limit for managed objects, in bytes; 0 for none</param>
     /// <param name="cores">cores reserved for the server; null for all</param>
     /// <param name="port">0 for any free port</param>
-    public static ChildProcess Start(string database, out Uri address, bool hearErrors = false, long heap = 0, System.Range? cores = null, int port = 0)
+    public static ChildProcess Start(string database, out Uri address, bool hearErrors = false, long heap = 0,
+        System.Range? cores = null, int port = 0)
     {
-        string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
+        string program = Path.Combine(AppContext.BaseDirectory,
+            OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
         var start = new ProcessStartInfo(program, ["--port", $"{port}", "--database", database, "--stand-ins"])
             { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
         var server = new ChildProcess(cores is { } own ? CpuReservation.On(own, start) : start);
-        address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server didn't start"));
+        address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1]
+            ?? throw new IOException("the server didn't start"));
         return server;
     }
 
@@ -85,7 +98,8 @@ static class ServerBench
     public static async Task<Connection> Enter(Uri server)
     {
         int house = Interlocked.Increment(ref addresses);
-        var connection = new Connection(server) { ForwardedFor = new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), RequestTimeout = patience };
+        var connection = new Connection(server) { ForwardedFor =
+            new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), RequestTimeout = patience };
         using var key = DeviceKey.Create();
         await connection.SignIn(key, isNew: true);
         return connection;
@@ -95,11 +109,14 @@ static class ServerBench
     public static async Task<Connection[]> Enter(Uri server, int count)
     {
         var players = new List<Connection>();
-        foreach (int[] some in Enumerable.Range(0, count).Chunk(50)) players.AddRange(await Task.WhenAll(some.Select(_ => Enter(server))));
+        foreach (int[] some in Enumerable.Range(0, count).Chunk(50))
+            players.AddRange(await Task.WhenAll(some.Select(_ => Enter(server))));
         return [.. players];
     }
 
-    /// <summary>Returns how much longer a player waits for responses while others send requests without pause.</summary>
+    /// <summary>
+    /// Returns how much longer a player waits for responses while others send requests without pause.
+    /// </summary>
     static async Task<double> Crowding(Uri server, TimeSpan time)
     {
         await using var calm = await Enter(server);
@@ -120,7 +137,8 @@ static class ServerBench
     }
 
     static Task Save(Connection who) =>
-        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = new Fields { ["coin"] = 1 } }));
+        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
+            Set = new Fields { ["coin"] = 1 } }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)
@@ -145,12 +163,16 @@ static class ServerBench
         return took;
     }
 
-    /// <summary>Returns the number of matches that a core can run, and the megabytes that each needs, while this many matches run.</summary>
+    /// <summary>
+    /// Returns the number of matches that a core can run, and the megabytes that each needs, while this many matches
+    /// run.
+    /// </summary>
     static (double, double) Measure(int matches)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         (double, double) carried;
-        using (var server = Start(Path.Combine(folder, "bench.db"), out var address)) carried = MainLoop.Run(() => Measure(server.Process, address, matches));
+        using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
+            carried = MainLoop.Run(() => Measure(server.Process, address, matches));
         Directory.Delete(folder, true);
         return carried;
     }
@@ -178,7 +200,8 @@ static class ServerBench
         }
         using var crowd = new RelayLoad(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
-            if (watch.Elapsed > patience) throw new TimeoutException("some players don't receive the ticks of their matches");
+            if (watch.Elapsed > patience)
+                throw new TimeoutException("some players don't receive the ticks of their matches");
         double cores = await MeasureCpu(server);
         for (int steady = 0; steady < 2;)           // until the server has compiled its code
         {

@@ -20,12 +20,14 @@ sealed class Servers : IDisposable
         string? running = Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
         if (running == null)
         {
-            postgres = Process.Start(new ProcessStartInfo(".ci/postgres", ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"])
+            postgres = Process.Start(new ProcessStartInfo(".ci/postgres",
+                ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"])
                 { RedirectStandardInput = true, RedirectStandardOutput = true })!;
             running = postgres.StandardOutput.ReadLine() ?? throw new IOException("PostgreSQL didn't start");
         }
         string name = "bench" + Guid.NewGuid().ToString("N");
-        using (var database = new NpgsqlConnection(running + ";Database=postgres")) database.Execute("create database " + name);
+        using (var database = new NpgsqlConnection(running + ";Database=postgres"))
+            database.Execute("create database " + name);
         place = $"{running};Database={name}";
         Addresses = [.. Enumerable.Range(0, count).Select(_ => Start())];
     }

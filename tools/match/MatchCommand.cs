@@ -12,21 +12,28 @@ static class MatchCommand
         int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the match"),
             bots = options.Number("bots", 6, 1, 6, does: "number of heroes; bots play those without a client"),
             level = options.Number("level", 0, does: "skill of the bots; 3 for strong ones");
-        int minutes = options.Number("minutes", 45, 1, does: "time limit of the match in minutes"),
-            drill = options.Number("drill", 0, 0, 60, does: "wrong ticks that are predicted and rolled back before each tick"),
-            clients = options.Number("clients", 0, 0, 6, does: "number of clients that play over a simulated network");
+        int minutes = options.Number("minutes", 45, 1, does: "time limit of the match in minutes");
+        int drill = options.Number("drill", 0, 0, 60,
+            does: "wrong ticks that are predicted and rolled back before each tick");
+        int clients = options.Number("clients", 0, 0, 6, does: "number of clients that play over a simulated network");
         var road = new NetworkConditions(options.Number("delay", 40, does: "network delay in milliseconds"),
-            options.Number("jitter", 0, does: "variation of the delay in milliseconds"), options.Number("loss", 0, 0, 90, does: "lost packets in percent"));
+            options.Number("jitter", 0, does: "variation of the delay in milliseconds"),
+            options.Number("loss", 0, 0, 90, does: "lost packets in percent"));
         var mode = Mode(options.Text("mode", "mode of the match, such as Matching or Practice; by default CreateRoom"));
-        int trials = options.Number("trials", 0, does: "number of short matches over a bad network, in which server and players must get the same result");
+        int trials = options.Number("trials", 0,
+            does: "number of short matches over a bad network, in which server and players must get the same result");
         int[]? heroes = Heroes(options.Text("heroes", "numbers of the heroes that bots play, such as 0,3,5"));
-        string? lobby = options.Text("lobby", "scripted lobby to run until play begins: matching, ladder, clone or tutorial"),
-            record = options.OutputFile("record", "file to save the match to"), replay = options.Text("replay", "file with a saved match to run again"),
-            dump = options.OutputFile("dump", "text file for the last frame");
-        var servers = Servers(options.Text("server", "address of a running server, on which the --clients play in real time"));
+        string? lobby = options.Text("lobby",
+            "scripted lobby to run until play begins: matching, ladder, clone or tutorial");
+        string? record = options.OutputFile("record", "file to save the match to");
+        string? replay = options.Text("replay", "file with a saved match to run again");
+        string? dump = options.OutputFile("dump", "text file for the last frame");
+        var servers = Servers(options.Text("server",
+            "address of a running server, on which the --clients play in real time"));
         options.RejectUnknown();
         if (servers != null && clients == 0) throw new UsageException("--server needs --clients");
-        if (drill > 0 && (clients > 0 || lobby != null)) throw new UsageException("--drill can't be combined with --clients or --lobby");
+        if (drill > 0 && (clients > 0 || lobby != null))
+            throw new UsageException("--drill can't be combined with --clients or --lobby");
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
         var content = Content.Load();
@@ -37,21 +44,24 @@ static class MatchCommand
         if (lobby != null)
         {
             var (script, people) = LobbyScript.Make(lobby, content, seed);
-            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks,
+            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game,
+                RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks,
                 Console.Out, record, dump);
         }
         if (clients > 0)
         {
             var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
             var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
-            if (servers != null) return new MatchOnServer(content, crowd, [.. players], servers).Run(ticks, Console.Out, record, dump);
+            if (servers != null) return new MatchOnServer(content, crowd, [.. players], servers).Run(ticks, Console.Out,
+                record, dump);
             return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, Console.Out, record, dump);
         }
 
         if (mode == MatchModeType.LadderMatching && heroes == null && replay == null)
             throw new UsageException("bots alone can't choose heroes in LadderMatching; add --clients 6");
         using var match = replay == null
-            ? BotMatch.Of(MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes), content, Console.Out)
+            ? BotMatch.Of(MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes), content,
+                Console.Out)
             : FromRecording(replay, content);
         match.Drill(drill, seed);
         return match.Run(ticks, record, dump);
@@ -65,7 +75,8 @@ static class MatchCommand
             var log = TickLog.Load(file, new MatchRules(), out var config);
             return BotMatch.Of(log, content.NewMatch(config), Console.Out);
         }
-        catch (Exception exception) when (exception is InvalidDataException or IOException or UnauthorizedAccessException)
+        catch (Exception exception)
+            when (exception is InvalidDataException or IOException or UnauthorizedAccessException)
         {
             throw new UsageException($"{path} can't be played: {exception.Message}");
         }
@@ -79,7 +90,8 @@ static class MatchCommand
 
     static MatchModeType Mode(string? name) =>
         name == null ? MatchModeType.CreateRoom
-        : Enum.TryParse<MatchModeType>(name, ignoreCase: true, out var mode) && Enum.IsDefined(mode) && !char.IsDigit(name[0]) ? mode
+        : Enum.TryParse<MatchModeType>(name, ignoreCase: true, out var mode) && Enum.IsDefined(mode)
+            && !char.IsDigit(name[0]) ? mode
         : throw new UsageException($"there is no mode {name}; use one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
 
     static int[]? Heroes(string? list)

@@ -3,7 +3,9 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Several clients that play a match on a server in real time, each with an account and connections of its own.</summary>
+/// <summary>
+/// Several clients that play a match on a server in real time, each with an account and connections of its own.
+/// </summary>
 sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, Uri[] servers)
 {
     const double MaxStep = 0.1;
@@ -26,7 +28,8 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
         for (int i = 0; i <= players.Length; i++)
         {
             bool isPlayer = i < players.Length;     // the last one is a spectator
-            var link = await NetworkLink.Enter(connections[i], seats[i] with { IsSpectator = !isPlayer }, new MatchRules());
+            var link = await NetworkLink.Enter(connections[i], seats[i] with { IsSpectator = !isPlayer },
+                new MatchRules());
             crowd.Join(i, content, link, link.Ticket.Slot, isPlayer ? players[i] : null);
         }
 

@@ -5,14 +5,16 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Short matches over a bad network: input arrives late, connections fall silent, clients restart, and bots take over and give back. The server
-/// simulates each match from the verified ticks alone, and must get the same result as the players, to the last checksum.
+/// Short matches over a bad network: input arrives late, connections fall silent, clients restart, and bots take over
+/// and give back. The server simulates each match from the verified ticks alone, and must get the same result as the
+/// players, to the last checksum.
 /// </summary>
 sealed class ServerSimulationTrials(Sim.Content content, string folder)
 {
     const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
 
-    static readonly MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
+    static readonly MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>()
+        .Where(static mode => MatchMode.Of(mode).Seats > 1)];
 
     readonly SimulationSchedulers judges = new(Environment.ProcessorCount);
 
@@ -21,7 +23,8 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
 
     public int Run(int matches, int seed)
     {
-        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, (seed, all) =>
+        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
+            (seed, all) =>
         {
             if (Play(seed)) return;
             all.Stop();
@@ -35,13 +38,17 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
     {
         var random = new Random(seed);
         var mode = modes[random.Next(modes.Length)];
-        int seats = 2 * MatchMode.Of(mode).TeamSize, clients = random.Next(2, Math.Min(seats, MaxClients) + 1), givesUpAfter = random.Next(20, MaxSeconds);
+        int seats = 2 * MatchMode.Of(mode).TeamSize;
+        int clients = random.Next(2, Math.Min(seats, MaxClients) + 1);
+        int givesUpAfter = random.Next(20, MaxSeconds);
         var plan = MatchPlan.OfClients(content, seed, clients, seats, mode);
         var relay = new Relay(new MatchRules());
         var links = new SimulatedLink[clients];
         var judged = new TaskCompletionSource<ulong>();
-        var referee = new ServerSimulation(judges, () => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ =>
-            judged.SetException(new InvalidOperationException("the match was called off")), judged.SetException) { Words = new("") };
+        var referee = new ServerSimulation(judges, () => content.NewMatch(plan.Config),
+            (last, _) => judged.SetResult(last.Checksum()), _ =>
+            judged.SetException(new InvalidOperationException("the match was called off")),
+                judged.SetException) { Words = new("") };
         using var crowd = new ClientGroup(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
@@ -58,7 +65,8 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         }
         referee.FinishWithBots(relay.Log);
         string? fault = crowd.Difference
-            ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End ? null : "the referee saw another end" : "the referee saw no end");
+            ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End
+                ? null : "the referee saw another end" : "the referee saw no end");
         Interlocked.Add(ref ticks, relay.Log.Count);
         if (fault == null) return true;
         string kept = Path.Combine(folder, $"apart-{seed}.match");
@@ -84,7 +92,8 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         public UInt128 NextInput() => player.NextInput();
 
         public IWire? NextCommand() =>
-            time > after && frames++ % MatchPlan.TickRate == 0 ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
+            time > after && frames++ % MatchPlan.TickRate == 0
+                ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
 
         public RuntimePlayer? NextRecord(Frame frame)
         {

@@ -6,21 +6,26 @@ namespace Velmora.Tools;
 static class TestMatchRoom
 {
     /// <param name="rules">
-    /// fingerprint of the clients' rules. Without it, players can't return to their match after the server's rules have changed
+    /// fingerprint of the clients' rules. Without it, players can't return to their match after the server's rules have
+    /// changed
     /// </param>
     /// <param name="room">name of the room; by default one that nobody can guess</param>
     /// <returns>the requests with which the players enter the match</returns>
-    public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode, Properties? has = null, string rules = "",
+    public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode,
+        Properties? has = null, string rules = "",
         string? room = null)
     {
         room ??= RoomProperties.NewName();
-        var properties = new Properties { { RoomProperties.Mode, mode }, { RoomProperties.HasBots, true }, { RoomProperties.HasStarted, true } };
-        for (int i = 0; i < players.Count; i++) properties.Add(RoomProperties.GetSideKey(players[i].SignedIn!.User.Id), i % 2);
+        var properties = new Properties { { RoomProperties.Mode, mode }, { RoomProperties.HasBots, true },
+            { RoomProperties.HasStarted, true } };
+        for (int i = 0; i < players.Count; i++)
+            properties.Add(RoomProperties.GetSideKey(players[i].SignedIn!.User.Id), i % 2);
         properties.Merge(has ?? []);
         var guests = players.Select(player => new RoomClientIdentity("eu", rules, player.Id, 1)).ToArray();
         for (int i = 0; i < players.Count; i++)
             await players[i].Request(new SeekRoom(guests[i], Next(), i == 0 ? JoinMethod.Create : JoinMethod.Join, room,
-                Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
+                Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties,
+                    PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
         return [.. guests.Select(client => new EnterMatch(client, room))];
     }
 

@@ -12,6 +12,8 @@ sealed class AdjustableClock : TimeProvider
 
     public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + Ahead + ClientError;
 
-    /// <summary>Includes the time by which the clock was moved forward, so that timeouts end with the simulated day.</summary>
+    /// <summary>
+    /// Includes the time by which the clock was moved forward, so that timeouts end with the simulated day.
+    /// </summary>
     public override long GetTimestamp() => base.GetTimestamp() + (long)(Ahead.TotalSeconds * TimestampFrequency);
 }

@@ -7,8 +7,9 @@ namespace Velmora.Tools;
 enum Currency { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfish }
 
 /// <summary>
-/// The balances that a player must have: those at the start, and all changes that the player was told. After a failed request, nobody knows whether
-/// the server has executed it. The client then loads the data again, and this class notes the balances that it finds.
+/// The balances that a player must have: those at the start, and all changes that the player was told. After a failed
+/// request, nobody knows whether the server has executed it. The client then loads the data again, and this class notes
+/// the balances that it finds.
 /// </summary>
 sealed class BalanceTracker
 {
@@ -55,11 +56,14 @@ sealed class BalanceTracker
         await Store.WaitForWrites();
         for (; ; await Task.Delay(500))
         {
-            var (account, gear, home) = (await Find<Account>(), await Find<HeirloomInventory>(), await Find<PetInfo>());
+            var account = await Find<Account>();
+            var gear = await Find<HeirloomInventory>();
+            var home = await Find<PetInfo>();
             if (account == null || gear == null || home == null) continue;
             return
             [
-                account.coin, account.voucher, account.cash, gear.keyCount, gear.infos.Sum(static piece => (long)piece.debris),
+                account.coin, account.voucher, account.cash, gear.keyCount,
+                gear.infos.Sum(static piece => (long)piece.debris),
                 home.diamond, home.goldfish, home.silverfish
             ];
         }
@@ -68,6 +72,7 @@ sealed class BalanceTracker
     static async Task<T?> Find<T>() where T : class, IRow, new()
     {
         var search = new RowQuery(T.Class).Where("userId", UserManager.Instance.ObjectId);
-        return await Cloud.OrDefault(() => Cloud.Connection.Request(new FindRows(search))) is [var row] ? new Row(row).As<T>() : null;
+        return await Cloud.OrDefault(() => Cloud.Connection.Request(new FindRows(search))) is [var row]
+            ? new Row(row).As<T>() : null;
     }
 }

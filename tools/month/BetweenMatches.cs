@@ -36,7 +36,8 @@ sealed partial class MonthPlayer
     async Task TakeRewards()
     {
         if (Player.todaysChallenges is { } day
-            && day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId).ToArray() is { Length: > 0 } done)
+            && day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)
+                .ToArray() is { Length: > 0 } done)
         {
             var (paid, tasks) = await Store.Execute(new ClaimTaskRewards(day.day, done));
             Earn(tasks?.Coins ?? 0);
@@ -73,15 +74,18 @@ sealed partial class MonthPlayer
     {
         while ((Wish(ShopCatalogue.Heroes()) ?? Wish(ShopCatalogue.Skins())) is { } offer && offer.Coins <= Player.Coin)
         {
-            if (!await Pay(Currency.Coins, offer.Coins, Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins)))) break;
+            if (!await Pay(Currency.Coins, offer.Coins,
+                Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: false, offer.Coins)))) break;
             if (offer.Type == UnlockType.Skin) report.Skins++;
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
-        while (Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash)
+        while (Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
+            .Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash)
             .MinBy(static plan => plan.Cash) is { } plan
             && await Raise(plan, Currency.Tickets, plan.Cash)) { }
 
-        static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
+        static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned)
+            .MinBy(static offer => offer.Coins);
     }
 
     static async Task<Outcome> Do<T>(PlayerAction<T> deed) => (await Store.Execute(deed)).Outcome;
@@ -125,6 +129,7 @@ sealed partial class MonthPlayer
         public PetInfo Info => Player.petInfo;
 
         public async Task<T> Apply<T>(PlayerAction<T> deed) =>
-            await Store.Execute(deed) is (Outcome.Done, var got) ? got! : throw new CloudException(CloudError.NoResponse, $"{deed} wasn't done");
+            await Store.Execute(deed) is (Outcome.Done, var got) ? got!
+                : throw new CloudException(CloudError.NoResponse, $"{deed} wasn't done");
     }
 }

@@ -5,8 +5,9 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Plays matches to their end with bots in place of all players. All clients would get the same result, so each match runs only once, as fast as
-/// possible, and all of its players get the last frame. The processes exchange matches as files.
+/// Plays matches to their end with bots in place of all players. All clients would get the same result, so each match
+/// runs only once, as fast as possible, and all of its players get the last frame. The processes exchange matches as
+/// files.
 /// </summary>
 /// <param name="folder">a folder that all players share</param>
 sealed class MatchFinisher(string folder)
@@ -48,7 +49,9 @@ sealed class MatchFinisher(string folder)
 
     // ---- used by the main process
 
-    /// <summary>An exception here ends the whole process. Otherwise, the players of this match would wait forever.</summary>
+    /// <summary>
+    /// An exception here ends the whole process. Otherwise, the players of this match would wait forever.
+    /// </summary>
     public async void PlayOut(string match)
     {
         var lasts = MinDuration();

@@ -8,13 +8,15 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Lets players live for a month on a real server, and moves its clock forward. Responses get lost, the players' own clocks are wrong, and the server
-/// crashes once a day. Some days end during matches, and in the middle of the month so does a season, and the server restarts with other prices. All
-/// that players see must match the server's data, and in the end each player must have exactly the balances that they were told.
+/// Lets players live for a month on a real server, and moves its clock forward. Responses get lost, the players' own
+/// clocks are wrong, and the server crashes once a day. Some days end during matches, and in the middle of the month so
+/// does a season, and the server restarts with other prices. All that players see must match the server's data, and in
+/// the end each player must have exactly the balances that they were told.
 /// </summary>
 static class MonthCommand
 {
-    const int Week = 7, StaysAwayOneIn = 4, PaysOneIn = 5, MinMatches = 2, MaxMatches = 5, MaxMillisecondsToCrash = 15_000;
+    const int Week = 7, StaysAwayOneIn = 4, PaysOneIn = 5, MinMatches = 2, MaxMatches = 5,
+        MaxMillisecondsToCrash = 15_000;
 
     static readonly TimeSpan restart = TimeSpan.FromSeconds(.5);
 
@@ -22,9 +24,11 @@ static class MonthCommand
     {
         if (options.Flag("serves")) return Serve(options);
         if (options.Flag("alone")) return Live(options);
-        int count = options.Number("players", 40, 1, 200, does: "number of players"), days = options.Number("days", 30, 1, 90, does: "number of days"),
-            seed = options.Number("seed", 1, does: "random seed"),
-            haste = options.Number("haste", 10, 1, 12, does: "factor by which players search and choose heroes faster than people");
+        int count = options.Number("players", 40, 1, 200, does: "number of players");
+        int days = options.Number("days", 30, 1, 90, does: "number of days");
+        int seed = options.Number("seed", 1, does: "random seed");
+        int haste = options.Number("haste", 10, 1, 12,
+            does: "factor by which players search and choose heroes faster than people");
         PlayerProcess.PrintsLog = options.Flag("aloud", "a log of what each player does");
         options.RejectUnknown();
         return Run(count, days, haste, new Random(seed)).GetAwaiter().GetResult();
@@ -45,12 +49,14 @@ static class MonthCommand
         var players = Enumerable.Range(1, count).Select(i =>
         {
             int matchesADay = MinMatches + i % (MaxMatches - MinMatches + 1);
-            string how = $"--alone --server http://127.0.0.1:{port} --number {i} --seed {random.Next()} --haste {haste} "
+            string how =
+                $"--alone --server http://127.0.0.1:{port} --number {i} --seed {random.Next()} --haste {haste} "
                 + $"--matches {matchesADay} --ends {matches.FullName}{(i % PaysOneIn == 0 ? " --pays" : "")}";
             return new PlayerProcess(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
             {
                 Matches = matchesADay,
-                LeavesOn = random.Next(StaysAwayOneIn) == 0 && days > Week ? random.Next(1, days - Week + 1) : days  // comes back after a week
+                // Comes back after a week.
+                LeavesOn = random.Next(StaysAwayOneIn) == 0 && days > Week ? random.Next(1, days - Week + 1) : days
             };
         }).ToArray();
         // If a player's process ends early, the others would wait for it forever. So the whole run ends.
@@ -64,7 +70,8 @@ static class MonthCommand
         {
             string word = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
             server.StandardInput.WriteLine(word);
-            PlayerProcess[] present = [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
+            PlayerProcess[] present =
+                [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
             Pair(present, day);
             var lived = Task.WhenAll(present.Select(player => player.Live(word, present)));
             await Task.WhenAny(lived, Task.Delay(random.Next(MaxMillisecondsToCrash)));
@@ -91,7 +98,11 @@ static class MonthCommand
     {
         foreach (var player in players) (player.Leader, player.Follower) = (null, null);
         for (int i = 0; i + 1 < players.Length; i += 2)
-            if (day >= 2 && (day + i / 2) % 5 < 2) (players[i].Follower, players[i + 1].Leader) = (players[i + 1], players[i]);
+            if (day >= 2 && (day + i / 2) % 5 < 2)
+            {
+                players[i].Follower = players[i + 1];
+                players[i + 1].Leader = players[i];
+            }
     }
 
     static Process Start(string home, string arguments)
@@ -99,8 +110,10 @@ static class MonthCommand
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), "month " + arguments)
             { RedirectStandardInput = true, RedirectStandardOutput = true };
         start.Environment["XDG_CONFIG_HOME"] = home;
-        // There are many processes, and each runs all kinds of code, but rarely. They compile everything only once, and go to sleep quickly.
-        foreach (string name in (string[])["TieredPGO", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"]) start.Environment["DOTNET_" + name] = "0";
+        // There are many processes, and each runs all kinds of code, but rarely. They compile everything only once, and
+        // go to sleep quickly.
+        foreach (string name in (string[])["TieredPGO", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"])
+            start.Environment["DOTNET_" + name] = "0";
         return Process.Start(start)!;
     }
 
@@ -123,7 +136,8 @@ static class MonthCommand
         {
             clock.Ahead = new(long.Parse(day, CultureInfo.InvariantCulture));
             server ??= VelmoraServer.Start(
-                new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste,
+                new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock,
+                    MatchSpeed = haste,
                     SimulationCores = 2 * Environment.ProcessorCount, TransformResult = Forgive });
         }
         return 0;

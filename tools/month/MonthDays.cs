@@ -3,8 +3,8 @@ using System.Diagnostics;
 namespace Velmora.Tools;
 
 /// <summary>
-/// When players are there. Most days begin at noon. Every third day begins so late that it ends during a match. In the middle of the month, a season
-/// ends in the same way. Such matches last until the day or season is over.
+/// When players are there. Most days begin at noon. Every third day begins so late that it ends during a match. In the
+/// middle of the month, a season ends in the same way. Such matches last until the day or season is over.
 /// </summary>
 sealed class MonthDays
 {
@@ -17,7 +17,8 @@ sealed class MonthDays
     readonly int middle;
 
     /// <summary>
-    /// Time from the start of a day until the first match begins. Depends on the machine, so each day measures it for the next one.
+    /// Time from the start of a day until the first match begins. Depends on the machine, so each day measures it for
+    /// the next one.
     /// </summary>
     TimeSpan untilMatch = TimeSpan.FromSeconds(20);
     TimeSpan? toMidnight;
@@ -37,7 +38,8 @@ sealed class MonthDays
         (began, hasPlayed) = (Stopwatch.GetTimestamp(), false);
         toMidnight = day == middle || day % 3 == 1 ? untilMatch * 1.5 + reserve : null;
         var date = first.AddDays(day);
-        return (toMidnight is { } left ? (day == middle ? date.AddDays(1) : date + midnight) - left : date + noon) - DateTime.UtcNow;
+        return (toMidnight is { } left ? (day == middle ? date.AddDays(1) : date + midnight) - left
+            : date + noon) - DateTime.UtcNow;
     }
 
     /// <summary>Called when a match begins.</summary>
@@ -46,6 +48,7 @@ sealed class MonthDays
     {
         var passed = Stopwatch.GetElapsedTime(began);
         if (!hasPlayed) (hasPlayed, untilMatch) = (true, passed);
-        return toMidnight > passed ? Task.Delay(toMidnight.Value - passed + TimeSpan.FromSeconds(1)) : Task.CompletedTask;
+        return toMidnight > passed ? Task.Delay(toMidnight.Value - passed + TimeSpan.FromSeconds(1))
+            : Task.CompletedTask;
     }
 }

@@ -24,7 +24,8 @@ sealed partial class MonthPlayer
     async Task Play(MatchModeType mode, int team = 1, bool follows = false, string? friend = null)
     {
         if (mode == MatchModeType.Qualifying) await Qualifying.Load();
-        var owned = GameData.Heroes.Where(static hero => hero.IsDrawn && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
+        var owned = GameData.Heroes.Where(static hero => hero.IsDrawn
+            && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
             .Select(static hero => hero.Index).ToArray();
         do
         {
@@ -60,23 +61,27 @@ sealed partial class MonthPlayer
             report.Lost.Add($"day {clock.Days + 1}: {late.Message}");
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
-            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Result);             // the server has settled it without the player
+            // The server has settled it without the player.
+            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Result);
             return false;
         }
     }
 
     static async Task<string?> BeInvited() =>
-        await Hear() is { Length: > 0 } room ? room : throw new TimeoutException("timed out waiting for the friend's invitation");
+        await Hear() is { Length: > 0 } room ? room
+            : throw new TimeoutException("timed out waiting for the friend's invitation");
 
     async Task<Frame> LetPlay(string match, Session session)
     {
         report.Played++;
-        report.Met += Enumerable.Range(0, session.Verified.PlayerCount).Count(slot => session.Verified.GetPlayerData(slot) != null) - 1;
+        report.Met += Enumerable.Range(0, session.Verified.PlayerCount)
+            .Count(slot => session.Verified.GetPlayerData(slot) != null) - 1;
         if (ends.HandOver(match, session)) Console.WriteLine(MatchMark + match);
         var today = DateTimeUtil.GetBeiJingTime().Date;
         var season = Season.At(DateTimeUtil.GetWorldTime());
         var last = await ends.WaitForEnd(match, session);
-        if (today != DateTimeUtil.GetBeiJingTime().Date || season != Season.At(DateTimeUtil.GetWorldTime())) report.Midnights++;
+        if (today != DateTimeUtil.GetBeiJingTime().Date || season != Season.At(DateTimeUtil.GetWorldTime()))
+            report.Midnights++;
         return last;
     }
 

@@ -2,8 +2,8 @@ using Velmora.Client.Gallery;
 
 namespace Velmora.Tools;
 
-// Compares what the player's screens show with the server's data. Another client that has just started knows only these data, and must show the same
-// numbers. Screens and numbers are found automatically.
+// Compares what the player's screens show with the server's data. Another client that has just started knows only these
+// data, and must show the same numbers. Screens and numbers are found automatically.
 sealed partial class MonthPlayer
 {
     /// <summary>Each time, the player looks at a different sixth of all screens.</summary>
@@ -28,7 +28,8 @@ sealed partial class MonthPlayer
     Task<Dictionary<string, string>> ReadAnew(string[] pages)
     {
         app.Preferences.Save();
-        return AnotherDevice.Look(UserFolder.Combine("preferences.json"), UserFolder.Combine("secrets.json"), servers, device =>
+        return AnotherDevice.Look(UserFolder.Combine("preferences.json"), UserFolder.Combine("secrets.json"), servers,
+            device =>
         {
             NotePaid([]);
             return PageNumbers.Read(device, pages);

@@ -11,19 +11,21 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Simulates a player's life, day by day, with the code of the client: the player signs in, plays, claims rewards, spends them, and records all
-/// changes of their balances. Some requests and responses are lost.
+/// Simulates a player's life, day by day, with the code of the client: the player signs in, plays, claims rewards,
+/// spends them, and records all changes of their balances. Some requests and responses are lost.
 /// </summary>
 /// <param name="haste">factor by which the player searches and chooses heroes faster than people</param>
 sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher ends, MonthReport report)
 {
-    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ", DayWord = "day",
+    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ",
+        DayWord = "day",
         LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
 
     const int FramesPerSecond = 15, PollMilliseconds = 50, LosesOneIn = 40;
 
     /// <summary>Errors of the clock on the player's own machine. They change from day to day.</summary>
-    static readonly TimeSpan[] wrong = [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
+    static readonly TimeSpan[] wrong = [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365),
+        default, TimeSpan.FromHours(-1)];
 
     readonly Random chance = new(seed);
     readonly App app = new(new Preferences(UserFolder.Combine("preferences.json")), silent: true);
@@ -122,7 +124,8 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
         for (int i = 0; i < report.Matches; i++)
         {
             await Gather();
-            if (i == 0 && role is LeadsWord or FollowsWord) await Play(MatchModeType.Matching, team: 2, role == FollowsWord, friend);
+            if (i == 0 && role is LeadsWord or FollowsWord)
+                await Play(MatchModeType.Matching, team: 2, role == FollowsWord, friend);
             else await Play(modes[(i + clock.Days) % modes.Length]);
             await Compare("a match");
         }
@@ -139,7 +142,8 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchFinisher 
         if (report.Days == 7) report.HeroesAfterWeek = HeroesOwned;
     }
 
-    static int HeroesOwned => GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null));
+    static int HeroesOwned =>
+        GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null));
 
     void Tell()
     {

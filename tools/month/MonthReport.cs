@@ -44,7 +44,10 @@ sealed class MonthReport
     public HashSet<string> Written { get; set; } = [];
     public HashSet<string> Heard { get; set; } = [];
 
-    /// <summary>Numbers on the player's screens that were compared with the server's data, and days or seasons that ended during a match.</summary>
+    /// <summary>
+    /// Numbers on the player's screens that were compared with the server's data, and days or seasons that ended during
+    /// a match.
+    /// </summary>
     public int Compared { get; set; }
     public int Midnights { get; set; }
 

@@ -16,7 +16,10 @@ sealed partial class MonthPlayer
 
     static TapCloud Server => TapCloud.Instance;
 
-    /// <summary>Uses the payment simulator, which takes no money, and fails in the ways in which real payment services sometimes do.</summary>
+    /// <summary>
+    /// Uses the payment simulator, which takes no money, and fails in the ways in which real payment services sometimes
+    /// do.
+    /// </summary>
     void OpenShop()
     {
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.easy), HasStandIns = true };
@@ -34,9 +37,11 @@ sealed partial class MonthPlayer
             PendingPurchase.Pack ??= (PackHero, PackSkin);
             await TopUp(PaymentChannel.Current.Pack!);
         }
-        if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime()) await TopUp(Products.FindByKey(Products.MonthlyCard)!);
+        if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime())
+            await TopUp(Products.FindByKey(Products.MonthlyCard)!);
         var season = BattlePassManager.Instance;
-        if (!season.Season.isBuyElite && await Afford(SeasonPass.ElitePrice)) await PayVouchers(SeasonPass.ElitePrice, season.BuyElite(SeasonPass.ElitePrice));
+        if (!season.Season.isBuyElite && await Afford(SeasonPass.ElitePrice))
+            await PayVouchers(SeasonPass.ElitePrice, season.BuyElite(SeasonPass.ElitePrice));
         if (season.Season.IsClaimable(1, isElite: true)) await OpenHeroChest(season);
         await BuyExtras(season);
     }
@@ -60,7 +65,8 @@ sealed partial class MonthPlayer
             case 1: await BuyOne(ShopCatalogue.Discounts()); break;
             case 2: await BuyOne(ShopCatalogue.Emoticons()); break;
             case 3: await BuyOne(ShopCatalogue.Skins()); break;
-            case 4 when Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan
+            case 4 when Player.Gear.infos.Where(HeirloomLevel.CanUpgrade).Select(UpgradePlan.OfPiece)
+                .FirstOrDefault(static plan => !plan.IsNothing) is { } plan
                 && await Afford(plan.Vouchers):
                 await Raise(plan, Currency.Vouchers, plan.Vouchers);
                 break;
@@ -69,7 +75,8 @@ sealed partial class MonthPlayer
 
     async Task BuyOne(List<Offer> offers)
     {
-        if (offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned).MinBy(static offer => offer.Vouchers) is not { } offer
+        if (offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned)
+            .MinBy(static offer => offer.Vouchers) is not { } offer
             || !await Afford(offer.Vouchers))
             return;
         await PayVouchers(offer.Vouchers, Do(new BuyItem(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
@@ -79,7 +86,8 @@ sealed partial class MonthPlayer
 
     async Task<bool> Afford(int vouchers)
     {
-        if (Player.Voucher < vouchers) await TopUp(PaymentChannel.Current.Offers.First(product => product.Vouchers >= vouchers - Player.Voucher));
+        if (Player.Voucher < vouchers)
+            await TopUp(PaymentChannel.Current.Offers.First(product => product.Vouchers >= vouchers - Player.Voucher));
         return Player.Voucher >= vouchers;
     }
 

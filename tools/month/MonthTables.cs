@@ -8,7 +8,8 @@ static class MonthTables
     {
         Console.WriteLine($"{"",-26} {"players",7} {"coins a day",12} {"first hero bought",18} "
             + $"{$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} {"player level",13} {"small chests",13}");
-        foreach (var group in players.GroupBy(static player => (player.Pays, player.Matches)).OrderBy(static group => group.Key))
+        foreach (var group in players.GroupBy(static player => (player.Pays, player.Matches))
+            .OrderBy(static group => group.Key))
         {
             var all = group.ToArray();
             Console.WriteLine($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", pays" : "")}",-26} {all.Length,7} "
@@ -26,7 +27,8 @@ static class MonthTables
         Console.WriteLine($"Network: {players.Sum(static p => p.LostMessages)} lost requests and responses; "
             + $"{players.Sum(static p => p.Doubts)} times a player had to check whether the server had executed a request");
         Console.WriteLine($"Screens: {players.Sum(static p => p.Compared)} numbers compared with the server's data");
-        foreach (var lost in players.SelectMany(static player => player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..]))
+        foreach (var lost in players.SelectMany(static player =>
+            player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..]))
             .CountBy(static lost => lost))
             Console.WriteLine($"{lost.Value} times {lost.Key}");
 
@@ -44,18 +46,25 @@ static class MonthTables
         return areClosed;
     }
 
-    /// <summary>Checks that each message was received exactly by those to whom it was sent, and that all players have got all mails.</summary>
+    /// <summary>
+    /// Checks that each message was received exactly by those to whom it was sent, and that all players have got all
+    /// mails.
+    /// </summary>
     static bool AreTold(MonthReport[] players, int letters)
     {
-        HashSet<string> written = [.. players.SelectMany(static player => player.Written)], heard = [.. players.SelectMany(static player => player.Heard)];
+        HashSet<string> written = [.. players.SelectMany(static player => player.Written)];
+        HashSet<string> heard = [.. players.SelectMany(static player => player.Heard)];
         foreach (string unheard in written.Except(heard)) Console.WriteLine("missed  message not received: " + unheard);
-        foreach (string unsaid in heard.Except(written)) Console.WriteLine("missed  message received, but never sent: " + unsaid);
+        foreach (string unsaid in heard.Except(written))
+            Console.WriteLine("missed  message received, but never sent: " + unsaid);
         foreach (var (i, player) in players.Index())
             if (player.ClaimedMails != letters) Console.WriteLine($"missed  player {i + 1} has got {player.ClaimedMails} of {letters} mails to all players");
         bool areTold = written.SetEquals(heard) && players.All(player => player.ClaimedMails == letters);
-        if (areTold) Console.WriteLine($"ok      {written.Count} messages and {letters} mails to all players have arrived");
+        if (areTold)
+            Console.WriteLine($"ok      {written.Count} messages and {letters} mails to all players have arrived");
         return areTold;
     }
 
-    static int Median(MonthReport[] players, Func<MonthReport, int> of) => players.Select(of).Order().ElementAt(players.Length / 2);
+    static int Median(MonthReport[] players, Func<MonthReport, int> of) =>
+        players.Select(of).Order().ElementAt(players.Length / 2);
 }

@@ -15,15 +15,18 @@ sealed partial class MonthPlayer
     async Task MakeFriends()
     {
         var friends = TapFriendsAPI.Instance;
-        foreach (var request in await friends.QueryFriendRequestList() ?? []) friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        if (Player.friendInfos.Count < MostFriends && Player.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger)
+        foreach (var request in await friends.QueryFriendRequestList() ?? [])
+            friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        if (Player.friendInfos.Count < MostFriends
+            && Player.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger)
             friends.AddFriend(stranger.User.Id);
         await Outbox.Instance.Deliver();
     }
 
     async Task Talk()
     {
-        foreach (var friend in Player.friendInfos.ToArray()) talks.Send(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
+        foreach (var friend in Player.friendInfos.ToArray())
+            talks.Send(friend.User.Id, $"day {clock.Days + 1}: I have {Player.Coin} coins now");
         await Outbox.Instance.Deliver();
     }
 
@@ -32,6 +35,7 @@ sealed partial class MonthPlayer
     {
         foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);
         foreach (var message in Chat.messageRecordings.Values.SelectMany(static messages => messages))
-            (message.From == Player.ObjectId ? report.Written : report.Heard).Add($"{message.Conversation.Id} {message.Number} {message.Text}");
+            (message.From == Player.ObjectId ? report.Written
+                : report.Heard).Add($"{message.Conversation.Id} {message.Number} {message.Text}");
     }
 }

@@ -6,7 +6,8 @@ using Velmora.Server;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Changes of the operator to the server's data, which take effect when the server restarts: mail to all players, and an update of prices.
+/// Changes of the operator to the server's data, which take effect when the server restarts: mail to all players, and
+/// an update of prices.
 /// </summary>
 sealed class OperatorChanges
 {
@@ -16,9 +17,11 @@ sealed class OperatorChanges
     /// <summary>Shortest time of a search in seconds, so that all searching players find each other.</summary>
     const int MinSeconds = 2;
 
-    static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip,
+        AllowTrailingCommas = true };
 
-    readonly JsonNode rows = JsonNode.Parse(File.ReadAllText(DataPath.Combine(Online, Rows)), documentOptions: comments)!;
+    readonly JsonNode rows = JsonNode.Parse(File.ReadAllText(DataPath.Combine(Online, Rows)),
+        documentOptions: comments)!;
 
     /// <param name="folder">for a copy of the game's data with its own rows</param>
     /// <param name="haste">factor by which searches stop waiting for more players sooner</param>
@@ -26,13 +29,17 @@ sealed class OperatorChanges
     {
         Data = folder;
         foreach (string kept in Directory.GetFileSystemEntries(DataPath.Root))
-            if (Path.GetFileName(kept) != Online) File.CreateSymbolicLink(Path.Combine(folder, Path.GetFileName(kept)), kept);
+            if (Path.GetFileName(kept) != Online)
+                File.CreateSymbolicLink(Path.Combine(folder, Path.GetFileName(kept)), kept);
         Directory.CreateDirectory(Path.Combine(folder, Online));
-        foreach (string file in Directory.GetFiles(DataPath.Combine(Online))) File.Copy(file, Path.Combine(folder, Online, Path.GetFileName(file)));
+        foreach (string file in Directory.GetFiles(DataPath.Combine(Online)))
+            File.Copy(file, Path.Combine(folder, Online, Path.GetFileName(file)));
         var searches = QuickMatchConfig.Read(folder);
-        foreach (var wait in (QuickMatchTimeItem[])[.. searches.time.quickModeTime, .. searches.time.normalModeTime, .. searches.time.liveModeTime])
+        foreach (var wait in (QuickMatchTimeItem[])[.. searches.time.quickModeTime, .. searches.time.normalModeTime,
+            .. searches.time.liveModeTime])
             (wait.minTime, wait.maxTime, wait.changeTime) =
-                (Math.Max(MinSeconds, wait.minTime / haste), Math.Max(MinSeconds, wait.maxTime / haste), [.. wait.changeTime.Select(time => time / haste)]);
+                (Math.Max(MinSeconds, wait.minTime / haste), Math.Max(MinSeconds, wait.maxTime / haste),
+                    [.. wait.changeTime.Select(time => time / haste)]);
         searches.Write(folder);
     }
 
@@ -45,7 +52,8 @@ sealed class OperatorChanges
 
     public void Write(string title)
     {
-        All.Add(new JsonObject { ["title"] = title, ["describe"] = title, ["rewardType"] = 1, ["rewardContent"] = $"{Gift}" });
+        All.Add(new JsonObject { ["title"] = title, ["describe"] = title, ["rewardType"] = 1,
+            ["rewardContent"] = $"{Gift}" });
         Save();
     }
 
@@ -54,10 +62,12 @@ sealed class OperatorChanges
     {
         var prices = rows["HeroPriceList"]![0]!;
         prices["limitedHeroExemption"] = new JsonObject { ["月铃"] = 1 };
-        foreach (var offer in prices["discounts"]!.AsArray()) offer!["currentPrice"] = offer["currentPrice"]!.GetValue<int>() + 10;
+        foreach (var offer in prices["discounts"]!.AsArray())
+            offer!["currentPrice"] = offer["currentPrice"]!.GetValue<int>() + 10;
         Save();
         string tasks = Path.Combine(Data, Online, "tasks.json");
-        File.WriteAllText(tasks, File.ReadAllText(tasks).Replace("\"rewardAmount\": \"50\"", "\"rewardAmount\": \"60\""));
+        File.WriteAllText(tasks, File.ReadAllText(tasks).Replace("\"rewardAmount\": \"50\"",
+            "\"rewardAmount\": \"60\""));
     }
 
     void Save() => File.WriteAllText(Path.Combine(Data, Online, Rows), rows.ToJsonString());

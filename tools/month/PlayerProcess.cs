@@ -4,7 +4,8 @@ using System.Text.Json;
 namespace Velmora.Tools;
 
 /// <summary>
-/// The process of a player in <c>velmora month</c>, as the main process sees it. The two exchange lines of text about what comes next.
+/// The process of a player in <c>velmora month</c>, as the main process sees it. The two exchange lines of text about
+/// what comes next.
 /// </summary>
 sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
 {
@@ -20,11 +21,15 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
     /// <summary>The day on which the player leaves for a week.</summary>
     public required int LeavesOn { get; init; }
 
-    /// <summary>The friend whom this player leads into the first match of the day, or whom this player follows.</summary>
+    /// <summary>
+    /// The friend whom this player leads into the first match of the day, or whom this player follows.
+    /// </summary>
     public PlayerProcess? Follower { get; set; }
     public PlayerProcess? Leader { get; set; }
 
-    /// <summary>The player's account ID, once it is known. Players can only enter a friend's room with an invitation.</summary>
+    /// <summary>
+    /// The player's account ID, once it is known. Players can only enter a friend's room with an invitation.
+    /// </summary>
     readonly TaskCompletionSource<string> id = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
     public event Action? HasLeft;
@@ -57,11 +62,13 @@ sealed class PlayerProcess(int number, Process program, MatchFinisher ends)
         while (await program.StandardOutput.ReadLineAsync() is { } line)
             if (line.StartsWith(mark)) return line[mark.Length..];
             else if (line == MonthPlayer.HereMark) Gather(others);
-            else if (line.StartsWith(PlayerWithoutWindow.IdMark)) id.TrySetResult(line[PlayerWithoutWindow.IdMark.Length..]);
+            else if (line.StartsWith(PlayerWithoutWindow.IdMark))
+                id.TrySetResult(line[PlayerWithoutWindow.IdMark.Length..]);
             else if (line.StartsWith(MonthPlayer.MatchMark)) ends.PlayOut(line[MonthPlayer.MatchMark.Length..]);
             else
             {
-                if (line.StartsWith(PlayerWithoutWindow.RoomMark) && !hasInvited) Invite(line[PlayerWithoutWindow.RoomMark.Length..]);
+                if (line.StartsWith(PlayerWithoutWindow.RoomMark) && !hasInvited)
+                    Invite(line[PlayerWithoutWindow.RoomMark.Length..]);
                 if (PrintsLog) Console.WriteLine($"{number,3}  {line}");
             }
         Console.Error.WriteLine($"player {number}: the process has ended unexpectedly");

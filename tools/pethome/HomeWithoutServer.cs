@@ -19,7 +19,8 @@ sealed class HomeWithoutServer : IPetHomeActions
     public PetInfo Info => home.As<PetInfo>();
 
     /// <param name="hours">when the player visits on each day</param>
-    public static PetLife Live(int seed, int days, float[] hours) => new HomeWithoutServer(seed).Live(days, hours).GetAwaiter().GetResult();
+    public static PetLife Live(int seed, int days, float[] hours) =>
+        new HomeWithoutServer(seed).Live(days, hours).GetAwaiter().GetResult();
 
     async Task<PetLife> Live(int days, float[] hours)
     {
@@ -37,7 +38,8 @@ sealed class HomeWithoutServer : IPetHomeActions
             }
             player.EndDay();
         }
-        return (player.Diamonds, player.Goldfish, player.Silverfish) == (Info.diamond, Info.goldfish, Info.silverfish) ? life
+        return (player.Diamonds, player.Goldfish, player.Silverfish) == (Info.diamond, Info.goldfish, Info.silverfish)
+            ? life
             : throw new InvalidOperationException(
                 $"balances {Info.diamond}, {Info.goldfish}, {Info.silverfish} instead of {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
     }

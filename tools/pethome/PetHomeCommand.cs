@@ -4,13 +4,15 @@ namespace Velmora.Tools;
 static class PetHomeCommand
 {
     /// <summary>The hours of the visits on each day, by the minutes that they take in total.</summary>
-    static readonly (int Minutes, float[] Hours)[] visits = [(10, [8, 20]), (30, [8, 12.5f, 18, 22]), (60, [8, 10, 12.5f, 15, 17, 19, 21, 23])];
+    static readonly (int Minutes, float[] Hours)[] visits = [(10, [8, 20]), (30, [8, 12.5f, 18, 22]),
+        (60, [8, 10, 12.5f, 15, 17, 19, 21, 23])];
     static readonly int[] printedDays = [1, 7, 30];
 
     public static int Run(CommandLineOptions options)
     {
-        int count = options.Number("players", 400, 1, does: "number of players"), days = options.Number("days", 30, 1, does: "number of days"),
-            seed = options.Number("seed", 0, does: "random seed");
+        int count = options.Number("players", 400, 1, does: "number of players");
+        int days = options.Number("days", 30, 1, does: "number of days");
+        int seed = options.Number("seed", 0, does: "random seed");
         options.RejectUnknown();
         Console.WriteLine($"Medians of {count} players per row, {days} days");
         Print(days, visits.Select(row =>

@@ -19,7 +19,9 @@ sealed class PetLife
     public void Close(bool isNew, int level, int home, int finds)
     {
         Levels.Add(level);
-        (Home, Finds, Dull) = (home, finds, isNew ? 0 : Dull + 1);
+        Home = home;
+        Finds = finds;
+        Dull = isNew ? 0 : Dull + 1;
         if (!isNew) DullDays++;
         LongestDull = Math.Max(LongestDull, Dull);
     }

@@ -10,8 +10,9 @@ interface IPetHomeActions
 }
 
 /// <summary>
-/// A simulated player who looks after a cat: buys food for the time until the next visit, toys for a bad mood, and pocket money, rolls all diamonds,
-/// and reads as many books as possible. The player keeps count of all changes that they are told.
+/// A simulated player who looks after a cat: buys food for the time until the next visit, toys for a bad mood, and
+/// pocket money, rolls all diamonds, and reads as many books as possible. The player keeps count of all changes that
+/// they are told.
 /// </summary>
 sealed class PetPlayer(IPetHomeActions door, PetLife life)
 {
@@ -38,13 +39,15 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
         if (PetHomeRules.HasLetter(Cat)) await OpenLetter();
         if (Cat.foodInfo.id < 0 || Cat.food <= 25 || away > 5) await Feed(away);
         if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0
-            && Tables.petConfigData.toys.FindLast(toy => Info.silverfish - toy.silverFish >= Reserve && toy.duration < away) is { } best)
+            && Tables.petConfigData.toys.FindLast(toy => Info.silverfish - toy.silverFish >= Reserve
+                && toy.duration < away) is { } best)
             await Play(best);
         if (Cat.money < FullPurse && Info.silverfish > Reserve + 150) await GiveMoney();
         while (Info.diamond > 0 || Info.draw > 0)
         {
             while (Info.draw > 0 || Info.diamond > 0) await (Info.draw > 0 ? Draw() : Roll(Info.diamond >= 30 ? 2 : 1));
-            while (CheapestBook() is var book && PetHomeRules.GetBookPrice(Cat, book) <= Info.goldfish) await Read(book);
+            while (CheapestBook() is var book && PetHomeRules.GetBookPrice(Cat, book) <= Info.goldfish)
+                await Read(book);
         }
     }
 
@@ -66,7 +69,8 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
     async Task Feed(float away)
     {
         var food = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish)
-            .MaxBy(food => (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
+            .MaxBy(food =>
+                (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
         Diamonds += await door.Apply(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
         Silverfish -= food.price;
     }
@@ -104,14 +108,18 @@ sealed class PetPlayer(IPetHomeActions door, PetLife life)
         else Goldfish = Math.Max(Goldfish + (int)amount, 0);
     }
 
-    int CheapestBook() => Enumerable.Range(0, PetHomeRules.BookCount).MinBy(book => PetHomeRules.GetBookPrice(Cat, book) ?? int.MaxValue);
+    int CheapestBook() => Enumerable.Range(0, PetHomeRules.BookCount)
+        .MinBy(book => PetHomeRules.GetBookPrice(Cat, book) ?? int.MaxValue);
 
     async Task Read(int book)
     {
-        var (price, rooms, growth) = (PetHomeRules.GetBookPrice(Cat, book)!.Value, Info.homeLevel, Info.homeGrowthValue);
+        var price = PetHomeRules.GetBookPrice(Cat, book)!.Value;
+        var rooms = Info.homeLevel;
+        var growth = Info.homeGrowthValue;
         int present = await door.Apply(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
         (Goldfish, Diamonds) = (Goldfish - price, Diamonds + present);
         isNew |= present > 0 || Info.homeLevel > rooms
-            || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece => growth < piece.value && piece.value <= Info.homeGrowthValue);
+            || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece =>
+                growth < piece.value && piece.value <= Info.homeGrowthValue);
     }
 }

@@ -6,7 +6,8 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Checks after a run that each player's account contains exactly what their matches gave, and that each match was settled once for each player.
+/// Checks after a run that each player's account contains exactly what their matches gave, and that each match was
+/// settled once for each player.
 /// </summary>
 static class Audit
 {
@@ -26,13 +27,15 @@ static class Audit
             """))).ToLookup(static line => line.Class);
         var results = rows[MatchResult.Class].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows[MatchOutcome.Class].ToDictionary(line => line.Id, line => line.Read<MatchOutcome>());
-        var errors = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id))
+        var errors = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}")
+            .Where(id => !booked.ContainsKey(id))
             .Select(id => $"{id}: the match wasn't settled for this player").ToList();
         foreach (var line in rows[Account.Class])
         {
             var (accountId, account) = (line.Owner, line.Row.As<Account>());
             var own = results.Where(match => match.FindSeat(accountId) != null)
-                .Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{accountId}") ?? new())).ToArray();
+                .Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{accountId}") ?? new()))
+                    .ToArray();
             // In ladder matches, the player's own tickets are returned with the winnings.
             int cash = own.Sum(m =>
                 (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching
@@ -40,12 +43,14 @@ static class Audit
             int lesson = account.isCompletedNoviceGuidance ? RewardCalculator.TutorialReward.Coin : 0;
             Compare("coins", account.coin, PlayerLoader.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
             Compare("tickets", account.cash, PlayerLoader.TesterTickets + cash);
-            Compare("keys", rows[HeirloomInventory.Class].FirstOrDefault(gear => gear.Owner == accountId)?.Row.As<HeirloomInventory>().keyCount ?? 0,
+            Compare("keys", rows[HeirloomInventory.Class].FirstOrDefault(gear =>
+                gear.Owner == accountId)?.Row.As<HeirloomInventory>().keyCount ?? 0,
                 own.Sum(m => m.Gains.Keys ?? 0));
 
             void Compare(string what, int has, int right)
             {
-                if (has != right) errors.Add($"{accountId} has {has} {what} instead of {right}, after {own.Length} matches");
+                if (has != right)
+                    errors.Add($"{accountId} has {has} {what} instead of {right}, after {own.Length} matches");
             }
         }
         Console.WriteLine($"{results.Length} matches were settled, with {booked.Count} results for players");

@@ -46,7 +46,8 @@ sealed class BreakableProxy : IDisposable
         {
             while (true) _ = Pass(await listener.AcceptSocketAsync());
         }
-        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }          // the run is over
+        // The run is over.
+        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
     }
 
     async Task Pass(Socket player)

@@ -4,7 +4,8 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-// A simple way to play, so that matches have scores: the player walks along the lane, attacks whatever comes, and goes home when the hero is hurt.
+// A simple way to play, so that matches have scores: the player walks along the lane, attacks whatever comes, and goes
+// home when the hero is hurt.
 sealed partial class PlayerWithoutWindow
 {
     const int InputsPerAttack = 25, InputsPerSkillUpgrade = 300, InputsPerDetour = 120;
@@ -17,15 +18,18 @@ sealed partial class PlayerWithoutWindow
     UInt128 Fight()
     {
         var frame = session!.Verified;
-        if (Status != GamePlayStatus.Game || HeroMovementSystem.GetHeroEntity(frame, Slot) is var hero && !frame.Has<CharacterData>(hero)) return 0;
+        if (Status != GamePlayStatus.Game || HeroMovementSystem.GetHeroEntity(frame, Slot) is var hero
+            && !frame.Has<CharacterData>(hero)) return 0;
         ref var unit = ref frame.Get<CharacterData>(hero);
         if (polls % InputsPerDetour == 0) detour = new(chance.Next(-6, 7), chance.Next(-12, 13));
-        if (polls % InputsPerSkillUpgrade == 0) session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) });
+        if (polls % InputsPerSkillUpgrade == 0)
+            session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) });
         bool isHurt = unit.BaseStats.Health.Value * 3 < unit.BaseStats.Health.MaxValue;
         var way = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
         var input = new Input { Direction = Input.ConvertDirectionSet(way.Normalized) };
         if (polls++ % InputsPerAttack == 0)
-            AIUtils.Cast(ref input, (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1), way.Normalized * 4);
+            AIUtils.Cast(ref input, (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1),
+                way.Normalized * 4);
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 }

@@ -8,7 +8,8 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-// The way from the menu into a match: friends, a search or a room of their own, the confirmation, and the choice of a hero.
+// The way from the menu into a match: friends, a search or a room of their own, the confirmation, and the choice of a
+// hero.
 sealed partial class PlayerWithoutWindow
 {
     /// <summary>The order in which the teams choose heroes: by step, a digit for each choosing player's team.</summary>
@@ -22,10 +23,12 @@ sealed partial class PlayerWithoutWindow
     bool IsWatching => session!.LocalSlots.Count == 0;
     RuntimePlayer? Own => session!.Verified.GetPlayerData(Slot);
 
-    IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount).Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
+    IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount)
+        .Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
 
     /// <summary>
-    /// Waits for a match, wherever the player is, and whatever fails on the way. The leader of friends continues as soon as all are in the room.
+    /// Waits for a match, wherever the player is, and whatever fails on the way. The leader of friends continues as
+    /// soon as all are in the room.
     /// </summary>
     async Task FindMatch()
     {
@@ -42,7 +45,8 @@ sealed partial class PlayerWithoutWindow
                 _ = Call(room);
             }
             if (Lobby.Team.CanStart && room.PlayerCount >= (returningFriends > 0 ? returningFriends : Team)
-                && (Follows || Team == 1 || room.Players.All(static player => player.Properties.Has(PlayerProperties.MatchesPlayed))))
+                && (Follows || Team == 1
+                    || room.Players.All(static player => player.Properties.Has(PlayerProperties.MatchesPlayed))))
                 Search(room);
             return false;
         }, "a match");
@@ -52,9 +56,11 @@ sealed partial class PlayerWithoutWindow
     {
         for (int called = 1; called < Team; called++)
             if (await Friend() is { } friend)
-                // The other request makes sure that the server has received the invitation, even if the connection breaks right now.
+                // The other request makes sure that the server has received the invitation, even if the connection
+                // breaks right now.
                 while (MenuManager.Room?.SetProperties(new() { { RoomProperties.Invited, [friend] } }) != true
-                    || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null) await Task.Delay(1000);
+                    || await Cloud.OrDefault(static () => Cloud.Connection.Request(new AskRegions())!) == null)
+                        await Task.Delay(1000);
         Say(RoomMark + room.Name);
     }
 
@@ -132,7 +138,8 @@ sealed partial class PlayerWithoutWindow
         if (!check.IsOver) return true;
         IsLate = false;
         returningFriends = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
-        Say(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm" : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
+        Say(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm"
+            : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
         session = null;
         app.Scenes.Load(new Menu());
@@ -140,17 +147,19 @@ sealed partial class PlayerWithoutWindow
     }
 
     /// <summary>
-    /// Tries heroes until the match gives the player one, then locks it; where the teams choose in turns, when it is the player's turn. At first all
-    /// want the same one.
+    /// Tries heroes until the match gives the player one, then locks it; where the teams choose in turns, when it is
+    /// the player's turn. At first all want the same one.
     /// </summary>
     async Task Pick()
     {
         await Until(static () => Lobby.Records != null, "a seat");
-        for (int hero = session!.Verified.Config.Seed; Status <= GamePlayStatus.Lobby && Own is not { Lock: true }; hero = chance.Next(GameData.Heroes.Length))
+        for (int hero = session!.Verified.Config.Seed; Status <= GamePlayStatus.Lobby
+            && Own is not { Lock: true }; hero = chance.Next(GameData.Heroes.Length))
         {
             int mine = Own?.HeroIndex ?? -1, wanted = mine >= 0 ? mine : hero % GameData.Heroes.Length;
             if (session.Verified.Global.isBanPick && Own is not { IsBanPick: true }) await Task.Delay(100);
-            else if (GameData.Heroes[wanted].IsDrawn && HeroCollection.Owns(GameData.Heroes[wanted]) && Heroes?.Contains(wanted) != false)
+            else if (GameData.Heroes[wanted].IsDrawn && HeroCollection.Owns(GameData.Heroes[wanted])
+                && Heroes?.Contains(wanted) != false)
             {
                 Lobby.Records!.Choose(wanted, isLock: mine >= 0);
                 await Until(() => !session.IsSendingRecord || Status > GamePlayStatus.Lobby, "an answer of the match");
@@ -162,8 +171,10 @@ sealed partial class PlayerWithoutWindow
 
     void NoteTurns(Frame frame)
     {
-        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || choosingTeams.ContainsKey((int)frame.Global.BanPickStep)) return;
-        choosingTeams[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick).Select(p => p.TeamID));
+        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby
+            || choosingTeams.ContainsKey((int)frame.Global.BanPickStep)) return;
+        choosingTeams[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick)
+            .Select(p => p.TeamID));
     }
 
     /// <summary>Checks that no hero was chosen twice: within a team, and on the ladder in the whole match.</summary>
@@ -171,10 +182,12 @@ sealed partial class PlayerWithoutWindow
     {
         bool isLadder = session!.Verified.Global.isBanPick;
         if (isLadder) Say("order of teams: " + string.Join(' ', choosingTeams.Values));
-        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
+        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID)
+            .Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
             throw new InvalidOperationException("the players of a team have different heroes");
         if (!session.Verified.Config.IsClone
-            && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
+            && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex))
+                .FirstOrDefault(same => same.Count() > 1) is { } twice)
             throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} was chosen twice");
         if (IsWatching) return;
         Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");

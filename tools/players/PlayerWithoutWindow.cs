@@ -13,10 +13,13 @@ namespace Velmora.Tools;
 /// <summary>The steps of a player on the way to a match.</summary>
 enum PlayerPlace { Home, Room, Search, Found, Choice, Play }
 
-/// <summary>A player without a window, who uses the client's code from sign-in to the result of a match, and then starts again.</summary>
+/// <summary>
+/// A player without a window, who uses the client's code from sign-in to the result of a match, and then starts again.
+/// </summary>
 sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 {
-    public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ", PlaceMark = "AT ", IdMark = "ID ";
+    public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ",
+        PlaceMark = "AT ", IdMark = "ID ";
     const int FramesPerSecond = 30;
 
     static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
@@ -55,7 +58,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     /// <summary>Numbers of the heroes that the player can choose; null for all.</summary>
     public IReadOnlyCollection<int>? Heroes { get; init; }
 
-    /// <summary>Plays the match with this ID to its end in place of the player, and returns the last frame. Null if the player fights.</summary>
+    /// <summary>
+    /// Plays the match with this ID to its end in place of the player, and returns the last frame. Null if the player
+    /// fights.
+    /// </summary>
     public Func<string, Session, Task<Frame>>? Substitute { get; init; }
 
     /// <summary>Returns the room of the friend whom this player follows.</summary>
@@ -118,9 +124,11 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 
     PlayerPlace Place =>
         session != null && RunningMatches.Current == session
-            ? Status switch { GamePlayStatus.ConfirmStartGame => PlayerPlace.Found, GamePlayStatus.Lobby => PlayerPlace.Choice, _ => PlayerPlace.Play }
+            ? Status switch { GamePlayStatus.ConfirmStartGame => PlayerPlace.Found,
+                GamePlayStatus.Lobby => PlayerPlace.Choice, _ => PlayerPlace.Play }
         : MenuManager.Instance is not { } lobby
-            ? PlayerPlace.Home : lobby.isMatching ? PlayerPlace.Search : lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
+            ? PlayerPlace.Home : lobby.isMatching ? PlayerPlace.Search
+                : lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
 
     public void Update(float time)
     {
@@ -131,7 +139,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     /// <returns>false if the match was called off</returns>
     public async Task<bool> Play()
     {
-        (session, winner, end, requested) = (null, null, 0, 0);
+        session = null;
+        winner = null;
+        end = 0;
+        requested = 0;
         MatchEntry.Open = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
@@ -149,7 +160,8 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (IsWatching) Say("is a spectator");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
-        if (requested > 0) Say($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a match");
+        if (requested > 0)
+            Say($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a match");
         TellHeroes();
         if (Substitute != null)
         {
@@ -175,7 +187,8 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     async Task Judge()
     {
         var match = session!;
-        if (Substitute != null || IsWatching || Enumerable.Range(0, Slot).Any(slot => match.Verified.GetPlayerData(slot) != null)) return;
+        if (Substitute != null || IsWatching || Enumerable.Range(0, Slot)
+            .Any(slot => match.Verified.GetPlayerData(slot) != null)) return;
         var breaches = await Task.Run(() => RecordingCheck.FindViolations(match));
         obeysLaws &= breaches.Count == 0;
         foreach (string breach in breaches) Say("BROKEN " + breach);
@@ -203,14 +216,16 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (Seconds == 0) return;
         app.Scheduler.Every(begun, 1, () =>
         {
-            if (begun == session && Status == GamePlayStatus.Game && begun.Verified.Global.GameTime > Seconds && winner == null) GiveUp(begun);
+            if (begun == session && Status == GamePlayStatus.Game && begun.Verified.Global.GameTime > Seconds
+                && winner == null) GiveUp(begun);
         });
     }
 
     /// <summary>Surrenders if the player is in team 1, or if all human players are in team 0.</summary>
     void GiveUp(Session match)
     {
-        var people = Enumerable.Range(0, match.Verified.PlayerCount).Select(match.Verified.GetPlayerData).OfType<RuntimePlayer>();
+        var people = Enumerable.Range(0, match.Verified.PlayerCount).Select(match.Verified.GetPlayerData)
+            .OfType<RuntimePlayer>();
         if (!IsWatching && match.Verified.GetPlayerData(Slot) is { } own && own.TeamID == people.Max(p => p.TeamID))
             match.SendCommand(Slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
     }
@@ -218,6 +233,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     async Task Until(Func<bool> condition, string what, TimeSpan? longest = null)
     {
         for (long start = Stopwatch.GetTimestamp(); !condition(); await Task.Delay(50))
-            if (Stopwatch.GetElapsedTime(start) > (longest ?? Patience)) throw new TimeoutException($"timed out waiting for {what}");
+            if (Stopwatch.GetElapsedTime(start) > (longest ?? Patience))
+                throw new TimeoutException($"timed out waiting for {what}");
     }
 }

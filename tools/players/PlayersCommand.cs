@@ -41,34 +41,45 @@ static class PlayersCommand
             ? asked : throw new UsageException($"velmora players needs a number of players, from 1 to {Most}; for its options: velmora players 6 --help");
         string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3, does: "number of friends who search together"), seed = options.Number("seed", 1, does: "random seed"),
-            rounds = options.Number("rounds", 1, 1, does: "number of matches in a row"),
-            seconds = options.Number("seconds", 0, does: "seconds of play until one team surrenders; 0 for never"),
-            killed = options.Number("kill", 0, 0, count, does: "number of the player whose process is killed and restarted, such as 2; 0 for none"),
-            late = options.Number("late", 0, 0, count, does: "number of the player who doesn't confirm the first match, such as 4; 0 for none"),
-            after = options.Number("after", 0, does: "seconds before the process is killed");
+        int team = options.Number("team", 1, 1, 3, does: "number of friends who search together");
+        int seed = options.Number("seed", 1, does: "random seed");
+        int rounds = options.Number("rounds", 1, 1, does: "number of matches in a row");
+        int seconds = options.Number("seconds", 0, does: "seconds of play until one team surrenders; 0 for never");
+        int killed = options.Number("kill", 0, 0, count,
+            does: "number of the player whose process is killed and restarted, such as 2; 0 for none");
+        int late = options.Number("late", 0, 0, count,
+            does: "number of the player who doesn't confirm the first match, such as 4; 0 for none");
+        int after = options.Number("after", 0, does: "seconds before the process is killed");
         string key = options.Text("key", "access code of the room, for CreateRoom") ?? "0",
             clone = options.Flag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
-        if (options.Flag("choosing", "the kill during hero selection instead of the match")) killedAt = PlayerWithoutWindow.ChoiceMark;
+        if (options.Flag("choosing", "the kill during hero selection instead of the match"))
+            killedAt = PlayerWithoutWindow.ChoiceMark;
         if (MatchMode.Of(mode).Opponents == Opponents.Guests) team = count;
-        PlayerPlace? broken = options.Text("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) and seconds, such as Search 10")
+        PlayerPlace? broken = options.Text("cut",
+            "place where a connection breaks (Room, Search, Found, Choice or Play) and seconds, such as Search 10")
             is { } place ? Named<PlayerPlace>("cut", place) : null;
-        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.NextArgument(), out int length) ? length
+        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.NextArgument(), out int length)
+            ? length
             : throw new UsageException("--cut needs a place and a number of seconds, such as Search 10"));
         bool restarts = options.Flag("restart", "a restart of the server at --cut instead of a broken connection");
-        if (restarts && (broken == null || server != null)) throw new UsageException("--restart needs --cut, and can't be combined with --server");
+        if (restarts && (broken == null || server != null))
+            throw new UsageException("--restart needs --cut, and can't be combined with --server");
         options.RejectUnknown();
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
             var setup = new ServerOptions
-                { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, AssumedMatchesPlayed = PlayedBefore,
-                    Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0,
+                { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true,
+                    AssumedMatchesPlayed = PlayedBefore,
+                    Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true },
+                    Port = restarts ? FreePort() : 0,
                     OnMatchSimulated = static (match, sum) => serverResults[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
-            using var line = broken != null && !restarts ? new BreakableProxy(ServerAddress.ParseAll(address)[0]) : null;
-            if (broken is { } where) cut = (seed % count + 1, where, line == null ? Restart : () => line.Break(away, isSilent: seed / count % 2 == 0));
+            using var line = broken != null && !restarts ? new BreakableProxy(ServerAddress.ParseAll(address)[0])
+                : null;
+            if (broken is { } where) cut = (seed % count + 1, where,
+                line == null ? Restart : () => line.Break(away, isSilent: seed / count % 2 == 0));
             var players = new List<Process>();
             lock (players)              // the first player may open a room before the last process has started
                 for (int i = 0; i < count; i++)
@@ -80,9 +91,11 @@ static class PlayersCommand
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
-                if (friends.Where(friend => friend != late && friend != killed).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
+                if (friends.Where(friend => friend != late && friend != killed)
+                    .DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
                     ReportError(friends[0], "has played different matches than their friends");
-            if (broken != null && cut != null) ReportError(cut.Value.Number, "has never reached the place where the connection should break");
+            if (broken != null && cut != null)
+                ReportError(cut.Value.Number, "has never reached the place where the connection should break");
             if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes to the database until then
             if (own != null)
@@ -99,7 +112,8 @@ static class PlayersCommand
                 await Task.Delay(away);
                 own = await VelmoraServer.Start(setup);
             }
-            Console.WriteLine(failed == 0 ? $"all {count} players have finished" : $"{failed} of {count} players have failed");
+            Console.WriteLine(failed == 0 ? $"all {count} players have finished"
+                : $"{failed} of {count} players have failed");
             return failed == 0 && !hasErrors ? 0 : 1;
         });
     }
@@ -110,10 +124,12 @@ static class PlayersCommand
         foreach (var (match, sum) in ends.Where(end => end.Key != ""))          // practice has no room
         {
             string? seen = null;
-            try { await Wait.Until(() => serverResults.TryGetValue(match, out seen)); }  // a busy server may simulate a match later than its players
+            // A busy server may simulate a match later than its players.
+            try { await Wait.Until(() => serverResults.TryGetValue(match, out seen)); }
             catch (TimeoutException) { }
             hasErrors |= seen != sum;
-            Console.WriteLine(seen == sum ? $"the server got the same result {sum}" : $"the server got {seen ?? "no result"}, the players {sum}");
+            Console.WriteLine(seen == sum ? $"the server got the same result {sum}"
+                : $"the server got {seen ?? "no result"}, the players {sum}");
         }
     }
 
@@ -137,7 +153,8 @@ static class PlayersCommand
     /// <summary>Kills a player's process during a match. The new process must return to that match.</summary>
     static async Task Kill(List<Process> players, int number, int after)
     {
-        while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killedAt) != true && !players[number].HasExited) await Task.Delay(100);
+        while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killedAt) != true && !players[number].HasExited)
+            await Task.Delay(100);
         await Task.Delay(after * 1000);
         if (players[number].HasExited) return;          // the player has already given up, or is in the menu
         players[number].Kill();
@@ -147,19 +164,22 @@ static class PlayersCommand
     }
 
     /// <summary>
-    /// Starts a player's process. The first player of each team opens a room, gets the IDs of the friends to invite, and sends them the room's name.
+    /// Starts a player's process. The first player of each team opens a room, gets the IDs of the friends to invite,
+    /// and sends them the room's name.
     /// </summary>
     static Process Start(string folder, int number, string options, int team, List<Process> before)
     {
         int leader = (number - 1) / team * team;
         string role = team == 1 ? "" : $" --friends {team}{(number - 1 == leader ? "" : " --follows")}";
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), $"players --alone {options}{role}")
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"),
+            $"players --alone {options}{role}")
             { RedirectStandardOutput = true, RedirectStandardInput = true };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
         return Listen(start, number, room =>
         {
             lock (before)
-                for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++) before[mate].StandardInput.WriteLine(room);
+                for (int mate = leader + 1; mate < leader + team && mate < before.Count; mate++)
+                    before[mate].StandardInput.WriteLine(room);
         }, id => before[leader].StandardInput.WriteLine(id));
     }
 
@@ -170,8 +190,10 @@ static class PlayersCommand
         {
             if (e.Data is not { } line) return;
             Follow(number, line);
-            if (line.StartsWith(PlayerWithoutWindow.PlaceMark)) _ = Cut(number, line[PlayerWithoutWindow.PlaceMark.Length..]);
-            else if (line.StartsWith(PlayerWithoutWindow.RoomMark)) hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
+            if (line.StartsWith(PlayerWithoutWindow.PlaceMark))
+                _ = Cut(number, line[PlayerWithoutWindow.PlaceMark.Length..]);
+            else if (line.StartsWith(PlayerWithoutWindow.RoomMark))
+                hearRoom(line[PlayerWithoutWindow.RoomMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.IdMark)) hearId(line[PlayerWithoutWindow.IdMark.Length..]);
             else if (line.StartsWith(PlayerWithoutWindow.EndMark) && line.Split(' ') is [_, var match, var sum])
             {
@@ -185,7 +207,9 @@ static class PlayersCommand
         return player;
     }
 
-    /// <summary>Checks that players play the hero that they have chosen, even if their process was killed in between.</summary>
+    /// <summary>
+    /// Checks that players play the hero that they have chosen, even if their process was killed in between.
+    /// </summary>
     static void Follow(int number, string line)
     {
         if (line.StartsWith(PlayerWithoutWindow.EndMark)) heroes.TryRemove(number, out _);
@@ -193,7 +217,8 @@ static class PlayersCommand
         if (!isChoice && !line.StartsWith(PlayerWithoutWindow.PlayMark)) return;
         if (heroes.TryGetValue(number, out var before))
         {
-            // After choosing too late, the player gets another hero. But the room only remembers the choice, and the player reads it after returning.
+            // After choosing too late, the player gets another hero. But the room only remembers the choice, and the
+            // player reads it after returning.
             if (isChoice && before.StartsWith(PlayerWithoutWindow.PlayMark)) return;
             if (line.Split(' ')[1] != before.Split(' ')[1]) ReportError(number, "has lost the chosen hero");
         }
@@ -211,8 +236,10 @@ static class PlayersCommand
         var player = new PlayerWithoutWindow(new(new Preferences(UserFolder.Combine("preferences.json")), silent: true),
             Mode(options), options.Number("seed", 1))
         {
-            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1),
-            Seconds = options.Number("seconds", 0), Key = options.Text("key") ?? "0", IsLate = options.Flag("late"), IsClone = options.Flag("clone")
+            Team = options.Number("friends", 1), Follows = options.Flag("follows"),
+            Rounds = options.Number("rounds", 1),
+            Seconds = options.Number("seconds", 0), Key = options.Text("key") ?? "0", IsLate = options.Flag("late"),
+            IsClone = options.Flag("clone")
         };
         string server = options.Text("server")!;
         options.RejectUnknown();
@@ -221,8 +248,10 @@ static class PlayersCommand
     }
 
     static MatchModeType Mode(CommandLineOptions options) =>
-        Named<MatchModeType>("mode", options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching") ?? "Matching");
+        Named<MatchModeType>("mode",
+            options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching") ?? "Matching");
 
-    static T Named<T>(string option, string name) where T : struct, Enum => Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value
+    static T Named<T>(string option, string name) where T : struct, Enum =>
+        Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value
         : throw new UsageException($"--{option} needs one of {string.Join(", ", Enum.GetNames<T>())}");
 }

@@ -27,7 +27,8 @@ sealed partial class PlayerWithoutWindow
         Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ",
             scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
             string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}")
-                + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));
+                + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}"
+                    : ""))));
         if ((await Result.ServerRewards)?.Rank is { After: var rank } change)
             Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;

@@ -10,13 +10,14 @@ namespace Velmora.Tools.Sound;
 sealed record Speaker(string Voice, double Small, int Pitch, int Range, int Speed, double Twin, double Room);
 
 /// <summary>
-/// A line of the announcer. A speech synthesizer speaks it slowly and in a low voice; playing it faster makes the speaker sound small. A second voice
-/// slightly behind, a bell and the echo of a hall make the announcer pompous.
+/// A line of the announcer. A speech synthesizer speaks it slowly and in a low voice; playing it faster makes the
+/// speaker sound small. A second voice slightly behind, a bell and the echo of a hall make the announcer pompous.
 /// </summary>
 sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Sign, double Level)
 {
     /// <summary>
-    /// Reads lines of the forms "speaker folder voice …", "sign name layers" and "name sign | text | text", with one text for each speaker.
+    /// Reads lines of the forms "speaker folder voice …", "sign name layers" and "name sign | text | text", with one
+    /// text for each speaker.
     /// </summary>
     public static List<AnnouncerLine> Read(string file)
     {
@@ -36,26 +37,31 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
                 case "level": level = Pitch.Number(words[1]); break;
                 case "group": speakers.Clear(); break;
                 case "speaker":
-                    speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"), (int)Of(words, "range"),
+                    speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"),
+                        (int)Of(words, "range"),
                         (int)Of(words, "speed"), Of(words, "twin"), Of(words, "room"))));
                     break;
                 case "sign":
                     signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5),
-                        line[(line.IndexOf(words[1]) + words[1].Length)..].Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries),
+                        line[(line.IndexOf(words[1]) + words[1].Length)..].Split(';',
+                            StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries),
                         where);
                     break;
                 default:
                     var texts = line.Split('|', StringSplitOptions.TrimEntries);
-                    if (texts.Length != speakers.Count + 1 || words.Length < 2 || !signs.TryGetValue(words[1], out var sign))
+                    if (texts.Length != speakers.Count + 1 || words.Length < 2
+                        || !signs.TryGetValue(words[1], out var sign))
                         throw new FormatException($"{where}: expected 'name sign | text | text' with a known sign and {speakers.Count} texts");
-                    for (var i = 0; i < speakers.Count; i++) lines.Add(new($"{speakers[i].Folder}/{words[0]}", texts[i + 1], speakers[i].Speaker, sign, level));
+                    for (var i = 0; i < speakers.Count; i++) lines.Add(new($"{speakers[i].Folder}/{words[0]}",
+                        texts[i + 1], speakers[i].Speaker, sign, level));
                     break;
             }
         }
         return lines;
     }
 
-    static double Of(string[] words, string key) => Pitch.Number(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
+    static double Of(string[] words, string key) =>
+        Pitch.Number(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
 
     public Audio Make()
     {
@@ -81,10 +87,12 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     {
         var wav = Path.Combine(Path.GetTempPath(), Guid.NewGuid() + ".wav");
         var text = $"<speak><prosody range=\"{Speaker.Range}%\">{System.Security.SecurityElement.Escape(Text)}</prosody></speak>";
-        Audio.Run("espeak-ng", "-m", "-v", Speaker.Voice, "-p", Speaker.Pitch.ToString(), "-s", Speaker.Speed.ToString(), "-w", wav, text);
+        Audio.Run("espeak-ng", "-m", "-v", Speaker.Voice, "-p", Speaker.Pitch.ToString(), "-s",
+            Speaker.Speed.ToString(), "-w", wav, text);
         var raw = Audio.Load(wav, out var rate).Channels[0];
         File.Delete(wav);
-        int first = Array.FindIndex(raw, x => Math.Abs(x) > .01), last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
+        int first = Array.FindIndex(raw, x => Math.Abs(x) > .01);
+        int last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
         if (first < 0) throw new InvalidOperationException($"{Name}: the speech synthesizer returned silence");
         raw = raw[Math.Max(0, first - 200)..Math.Min(raw.Length, last + 600)];
 
@@ -116,12 +124,15 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         {
             if (whole + k < 0 || whole + k >= x.Length) continue;
             var t = k - part;
-            sum += x[whole + k] * (Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t)) * (.5 + .5 * Math.Cos(Math.PI * t / 8.5));
+            sum += x[whole + k] * (Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t)) * (.5
+                + .5 * Math.Cos(Math.PI * t / 8.5));
         }
         return sum;
     }
 
-    /// <summary>Makes loud syllables quieter and quiet ones louder, so that players understand the line during a fight.</summary>
+    /// <summary>
+    /// Makes loud syllables quieter and quiet ones louder, so that players understand the line during a fight.
+    /// </summary>
     static void Squeeze(double[] x)
     {
         double level = 0;

@@ -8,8 +8,8 @@ using Velmora.Sim;
 namespace Velmora.Tools.Sound;
 
 /// <summary>
-/// Measures whether the player of a hero can hear what matters in a fight. The client plays without a window, its sound library mixes into memory,
-/// and each kind of sound is mixed separately, so that it can be compared with the others.
+/// Measures whether the player of a hero can hear what matters in a fight. The client plays without a window, its sound
+/// library mixes into memory, and each kind of sound is mixed separately, so that it can be compared with the others.
 /// </summary>
 sealed class AudibilityCheck : IDisposable
 {
@@ -32,7 +32,8 @@ sealed class AudibilityCheck : IDisposable
     [
         (SoundKind.Own, "the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
         (SoundKind.Pain, "damage to the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
-        (SoundKind.Speech, "speech", [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own, SoundKind.Pain]),
+        (SoundKind.Speech, "speech", [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own,
+            SoundKind.Pain]),
     ];
 
     sealed class Stem
@@ -44,7 +45,8 @@ sealed class AudibilityCheck : IDisposable
         public readonly List<int> Starts = [];
     }
 
-    readonly Dictionary<SoundKind, Stem> stems = Enum.GetValues<SoundKind>().ToDictionary(static kind => kind, static _ => new Stem());
+    readonly Dictionary<SoundKind, Stem> stems = Enum.GetValues<SoundKind>()
+        .ToDictionary(static kind => kind, static _ => new Stem());
     readonly Dictionary<AudioSource, (Stem Stem, uint Voice)> playing = [];
     readonly List<string> faults = [];
     readonly Audio? kept;
@@ -60,15 +62,17 @@ sealed class AudibilityCheck : IDisposable
         return listening.Tell() ? 0 : 1;
     }
 
-    AudibilityCheck(int kept) => this.kept = kept == 0 ? null : new(new double[kept * Audio.Rate], new double[kept * Audio.Rate]);
+    AudibilityCheck(int kept) =>
+        this.kept = kept == 0 ? null : new(new double[kept * Audio.Rate], new double[kept * Audio.Rate]);
 
     void Play(int seed, int end)
     {
         using var app = new App(silent: true) { Texts = { Language = "en" } };
         LocalizationUtil.Use(app.Texts);
         // all sounds are loaded first, because here time runs faster than files are read
-        app.Sound.Prepare(Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories).Select(NameOf)).Wait();
-        app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));       // no side of new players
+        app.Sound.Prepare(Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories).Select(NameOf))
+            .Wait();
+        app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));      // no side of new players
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
         app.Sound.Listener = Hear;
         while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)
@@ -105,7 +109,8 @@ sealed class AudibilityCheck : IDisposable
         var (stem, clip) = (stems[heard.Source.Kind], heard.Source.Clip);
         if (heard.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
             faults.Add($"{At(picture)}: {clip} overlaps other speech");
-        if (!stem.Kept.TryGetValue(clip, out uint sound)) stem.Kept[clip] = sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
+        if (!stem.Kept.TryGetValue(clip, out uint sound))
+            stem.Kept[clip] = sound = stem.Output.LoadSound(Recording.Read(FileOf(clip)));
         playing[heard.Source] = (stem, stem.Output.Start(sound, heard));
         stem.Starts.Add(picture);
     }
@@ -143,8 +148,10 @@ sealed class AudibilityCheck : IDisposable
             Console.WriteLine(FormattableString.Invariant($"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
         foreach (var (kind, name, rest) in important)
         {
-            double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= picture).Select(start => Above(kind, rest, start)).Order()];
-            if (above.Length == 0) throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
+            double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= picture)
+                .Select(start => Above(kind, rest, start)).Order()];
+            if (above.Length == 0)
+                throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
             double worst = above[above.Length / 10];
             Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
             if (worst < MinDifference) faults.Add(FormattableString.Invariant($"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
@@ -154,7 +161,8 @@ sealed class AudibilityCheck : IDisposable
     }
 
     double Above(SoundKind kind, SoundKind[] rest, int start) =>
-        10 * Math.Log10((stems[kind].Meter.Power(start, MomentFrames) + 1e-9) / (rest.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9));
+        10 * Math.Log10((stems[kind].Meter.Power(start, MomentFrames)
+            + 1e-9) / (rest.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9));
 
     public void Dispose()
     {

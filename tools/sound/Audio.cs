@@ -28,7 +28,8 @@ sealed class Audio(params double[][] channels)
         var dither = new Random(1);
         for (var i = 0; i < Length; i++)
             foreach (var channel in Channels)
-                w.Write((short)Math.Clamp(Math.Round(channel[i] * 32767 + (channel[i] == 0 ? 0 : dither.NextDouble() - dither.NextDouble())), -32768, 32767));
+                w.Write((short)Math.Clamp(Math.Round(channel[i] * 32767
+                    + (channel[i] == 0 ? 0 : dither.NextDouble() - dither.NextDouble())), -32768, 32767));
     }
 
     /// <summary>Reads a file with the client's own decoder.</summary>
@@ -46,7 +47,9 @@ sealed class Audio(params double[][] channels)
         return new Audio(channels);
     }
 
-    /// <summary>Writes an Ogg Vorbis file. The serial number is fixed, so that unchanged sounds give identical files.</summary>
+    /// <summary>
+    /// Writes an Ogg Vorbis file. The serial number is fixed, so that unchanged sounds give identical files.
+    /// </summary>
     public void SaveOgg(string path, double quality)
     {
         Directory.CreateDirectory(Path.GetDirectoryName(path)!);

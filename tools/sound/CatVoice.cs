@@ -1,8 +1,9 @@
 namespace Velmora.Tools.Sound;
 
 /// <summary>
-/// The voice of a cat. A call consists of letters, each with its own shape of the mouth, and a tune in semitones above the cat's normal pitch. It is
-/// built from partials that are weighted by the mouth's resonances, so it has no aliasing.
+/// The voice of a cat. A call consists of letters, each with its own shape of the mouth, and a tune in semitones above
+/// the cat's normal pitch. It is built from partials that are weighted by the mouth's resonances, so it has no
+/// aliasing.
 /// </summary>
 /// <param name="Hz">normal pitch</param>
 /// <param name="Size">size of the head; 1 for an adult cat, and less for a higher sound</param>
@@ -11,7 +12,8 @@ namespace Velmora.Tools.Sound;
 /// <param name="Vibrato">depth in percent</param>
 sealed record CatVoice(double Hz, double Size, double Rough, double Breath, double Vibrato)
 {
-    readonly record struct Mouth(double F1, double F2, double F3, double Level, double Tone, double Air, double Roll, double Weight);
+    readonly record struct Mouth(double F1, double F2, double F3, double Level, double Tone, double Air, double Roll,
+        double Weight);
 
     static readonly Dictionary<char, Mouth> Mouths = new()
     {
@@ -31,7 +33,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
 
     public void Call(double[] to, Note n, string letters, double[] tune)
     {
-        if (letters.FirstOrDefault(l => !Mouths.ContainsKey(l)) is var odd and not '\0') throw new FormatException($"the voice has no letter '{odd}'");
+        if (letters.FirstOrDefault(l => !Mouths.ContainsKey(l)) is var odd and not '\0')
+            throw new FormatException($"the voice has no letter '{odd}'");
         var mouths = letters.Select(l => Mouths[l]).ToArray();
         var whole = mouths.Sum(m => m.Weight);
         var random = new Random(n.Seed);
@@ -46,7 +49,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         for (var i = 0; i < call.Length; i++)
         {
             double t = i / (double)Audio.Rate, part = i / (double)n.Count;
-            var hz = Hz * Pitch.Semitones(At(tune, part)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t) + drift * (.006 + .03 * Rough));
+            var hz = Hz * Pitch.Semitones(At(tune, part)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t)
+                + drift * (.006 + .03 * Rough));
             if (i % 64 == 0)
             {
                 mouth = Shape(mouths, part * whole, .45);
@@ -54,9 +58,11 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                 drift += (wander - drift) * .3;
                 air1.Set(mouth.F2 * head, 2, 2); air2.Set(mouth.F3 * head, 1.4, 2);
                 for (var k = 1; k <= partials; k++)
-                    aim[k] = Resonance(hz * k, mouth.F1 * head, 140) * Resonance(hz * k, mouth.F2 * head, 200) * Resonance(hz * k, mouth.F3 * head, 320)
+                    aim[k] = Resonance(hz * k, mouth.F1 * head, 140) * Resonance(hz * k, mouth.F2 * head,
+                        200) * Resonance(hz * k, mouth.F3 * head, 320)
                         * Resonance(hz * k, 4300 * head, 600)
-                        * Resonance(hz * k, 5500 * head, 900) * Resonance(hz * k, 6800 * head, 1300) / Math.Pow(k, .6) * (hz * k > 16000 ? 0 : 1);
+                        * Resonance(hz * k, 5500 * head, 900) * Resonance(hz * k, 6800 * head, 1300) / Math.Pow(k,
+                            .6) * (hz * k > 16000 ? 0 : 1);
             }
             phase += 2 * Math.PI * hz / Audio.Rate;
             roll += 26.0 / Audio.Rate;
@@ -81,7 +87,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     }
 
     /// <summary>
-    /// Returns the shape of the mouth at a position of the call. It stays on each letter for a while, and then moves to the next one.
+    /// Returns the shape of the mouth at a position of the call. It stays on each letter for a while, and then moves to
+    /// the next one.
     /// </summary>
     static Mouth Shape(Mouth[] mouths, double at, double glide)
     {

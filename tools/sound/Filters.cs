@@ -16,7 +16,8 @@ struct Biquad
     }
 
     /// <summary>Creates a filter from coefficients with a0 = 1, as standards print them.</summary>
-    public static Biquad Raw(double b0, double b1, double b2, double a1, double a2) => new Biquad().Norm(b0, b1, b2, 1, a1, a2);
+    public static Biquad Raw(double b0, double b1, double b2, double a1, double a2) =>
+        new Biquad().Norm(b0, b1, b2, 1, a1, a2);
 
     /// <summary>Changes the filter while it is running, without resetting its memory.</summary>
     public Biquad Set(double hz, double q, int kind)

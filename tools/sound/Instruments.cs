@@ -1,7 +1,8 @@
 namespace Velmora.Tools.Sound;
 
 /// <summary>A note to play. Its pitch glides from <c>From</c> to <c>To</c>. All numbers are in Hz or seconds.</summary>
-readonly record struct Note(double At, double From, double To, double Length, double Gain, Func<string, double, double> Option, int Seed)
+readonly record struct Note(double At, double From, double To, double Length, double Gain,
+    Func<string, double, double> Option, int Seed)
 {
     public int Start => (int)(At * Audio.Rate);
     public int Count => (int)(Length * Audio.Rate);
@@ -15,8 +16,10 @@ static class Instruments
 
     public static readonly Dictionary<string, Action<double[], Note>> All = new()
     {
-        ["pluck"] = Pluck, ["bass"] = Bass, ["box"] = Box, ["bell"] = Bell, ["wood"] = Wood, ["glass"] = Glass, ["pan"] = Pan,
-        ["drum"] = Drum, ["brush"] = Brush, ["air"] = Air, ["flute"] = Flute, ["reed"] = Reed, ["spring"] = Spring, ["zap"] = Zap,
+        ["pluck"] = Pluck, ["bass"] = Bass, ["box"] = Box, ["bell"] = Bell, ["wood"] = Wood, ["glass"] = Glass,
+        ["pan"] = Pan,
+        ["drum"] = Drum, ["brush"] = Brush, ["air"] = Air, ["flute"] = Flute, ["reed"] = Reed, ["spring"] = Spring,
+        ["zap"] = Zap,
         ["crackle"] = Crackle, ["paper"] = Paper, ["bubble"] = Bubble, ["purr"] = Purr, ["pad"] = Pad,
     };
 
@@ -49,7 +52,8 @@ static class Instruments
         for (var i = n.Start; i < end; i++)
         {
             var t = (i - n.Start) / Rate;
-            to[i] += band.Next(random.NextDouble() * 2 - 1) * Math.Min(1, t * 2000) * Math.Exp(-6.9 * t / tail) * level * n.Gain;
+            to[i] += band.Next(random.NextDouble() * 2 - 1) * Math.Min(1,
+                t * 2000) * Math.Exp(-6.9 * t / tail) * level * n.Gain;
         }
     }
 
@@ -75,7 +79,8 @@ static class Instruments
     {
         var partials = new List<(double, double, double)>();
         for (var k = 1; k <= 9; k++)
-            partials.Add((k, .55 * Math.Abs(Math.Sin(Math.PI * k * .28)) / Math.Pow(k, 1.55), n.Length / (1 + .35 * (k - 1))));
+            partials.Add((k, .55 * Math.Abs(Math.Sin(Math.PI * k * .28)) / Math.Pow(k, 1.55),
+                n.Length / (1 + .35 * (k - 1))));
         Ring(to, n, .003, [.. partials]);
         Knock(to, n, 420, .7, .03, .12);
     }
@@ -91,7 +96,8 @@ static class Instruments
 
     /// <summary>The bell of a collar, which stands for luck and for signals.</summary>
     static void Bell(double[] to, Note n) =>
-        Ring(to, n, .0008, (1, .3, n.Length), (1.003, .12, n.Length * .9), (2.01, .16, n.Length * .7), (2.76, .12, n.Length * .5),
+        Ring(to, n, .0008, (1, .3, n.Length), (1.003, .12, n.Length * .9), (2.01, .16, n.Length * .7),
+            (2.76, .12, n.Length * .5),
             (3.98, .07, n.Length * .33), (5.41, .06, n.Length * .22), (8.1, .03, n.Length * .1));
 
     static void Wood(double[] to, Note n)
@@ -102,15 +108,18 @@ static class Instruments
 
     static void Glass(double[] to, Note n)
     {
-        Ring(to, n, .0005, (1, .3, n.Length), (2.32, .15, n.Length * .6), (4.25, .08, n.Length * .35), (6.63, .04, n.Length * .2));
+        Ring(to, n, .0005, (1, .3, n.Length), (2.32, .15, n.Length * .6), (4.25, .08, n.Length * .35),
+            (6.63, .04, n.Length * .2));
         Knock(to, n, 6500, 2, .006, .1);
     }
 
     /// <summary>Wok, lid, tin and blade: the partials belong to no scale.</summary>
     static void Pan(double[] to, Note n)
     {
-        Ring(to, n, .0005, (1, .2, n.Length), (1.51, .16, n.Length * .8), (2.03, .12, n.Length * .9), (2.74, .13, n.Length * .6), (3.37, .1, n.Length * .5),
-            (4.11, .08, n.Length * .45), (5.43, .07, n.Length * .35), (6.79, .06, n.Length * .25), (8.21, .04, n.Length * .2));
+        Ring(to, n, .0005, (1, .2, n.Length), (1.51, .16, n.Length * .8), (2.03, .12, n.Length * .9),
+            (2.74, .13, n.Length * .6), (3.37, .1, n.Length * .5),
+            (4.11, .08, n.Length * .45), (5.43, .07, n.Length * .35), (6.79, .06, n.Length * .25),
+            (8.21, .04, n.Length * .2));
         Knock(to, n, 4200, .7, .025, .4);
     }
 
@@ -128,14 +137,16 @@ static class Instruments
         Knock(to, n, Math.Min(2600, n.From * 9), .6, .035, n.Option("snap", .5));
     }
 
-    static void Brush(double[] to, Note n) => Noise(to, n, n.Option("q", .8), (t, part) => Math.Min(1, t / n.Option("a", .012)) * Math.Exp(-5 * part), 1.1);
+    static void Brush(double[] to, Note n) =>
+        Noise(to, n, n.Option("q", .8), (t, part) => Math.Min(1, t / n.Option("a", .012)) * Math.Exp(-5 * part), 1.1);
 
     /// <summary>Something that cuts the air: the noise swells and fades.</summary>
     static void Air(double[] to, Note n)
     {
         var peak = n.Option("peak", .45);
         Noise(to, n, n.Option("q", 1.6),
-            (_, part) => Math.Pow(part < peak ? Math.Sin(Math.PI / 2 * part / peak) : Math.Cos(Math.PI / 2 * (part - peak) / (1 - peak)), 2), 1.4);
+            (_, part) => Math.Pow(part < peak ? Math.Sin(Math.PI / 2 * part / peak)
+                : Math.Cos(Math.PI / 2 * (part - peak) / (1 - peak)), 2), 1.4);
     }
 
     static void Noise(double[] to, Note n, double q, Func<double, double, double> shape, double level)
@@ -153,12 +164,14 @@ static class Instruments
                 one.Set(hz, q, 2); two.Set(hz * 1.2, q * .7, 2);
                 even = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // low frequency bands contain less noise
             }
-            to[i] += two.Next(one.Next(random.NextDouble() * 2 - 1)) * shape((i - n.Start) / Rate, part) * even * level * n.Gain;
+            to[i] += two.Next(one.Next(random.NextDouble() * 2 - 1)) * shape((i - n.Start) / Rate,
+                part) * even * level * n.Gain;
         }
     }
 
     /// <summary>Adds a sustained tone with these partials, breath, vibrato and soft ends.</summary>
-    static void Hold(double[] to, Note n, double[] partials, double attack, double release, double vibrato, double breath)
+    static void Hold(double[] to, Note n, double[] partials, double attack, double release, double vibrato,
+        double breath)
     {
         attack = n.Option("a", attack); vibrato = n.Option("vib", vibrato); release = Math.Min(release, n.Length / 2);
         var random = new Random(n.Seed);
@@ -168,9 +181,11 @@ static class Instruments
         for (var i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
-            phase += 2 * Math.PI * n.HzAt(part) * (1 + vibrato * .01 * Math.Min(1, t * 4) * Math.Sin(2 * Math.PI * 5.6 * t)) / Rate;
+            phase += 2 * Math.PI * n.HzAt(part) * (1
+                + vibrato * .01 * Math.Min(1, t * 4) * Math.Sin(2 * Math.PI * 5.6 * t)) / Rate;
             double sum = 0;
-            for (var k = 0; k < partials.Length; k++) if (partials[k] != 0) sum += partials[k] * Math.Sin(phase * (k + 1));
+            for (var k = 0; k < partials.Length; k++) if (partials[k] != 0)
+                sum += partials[k] * Math.Sin(phase * (k + 1));
             sum += wind.Next(random.NextDouble() * 2 - 1) * breath;
             to[i] += sum * Swell(Math.Min(1, t / attack)) * Swell(Math.Min(1, (n.Length - t) / release)) * n.Gain;
         }
@@ -181,12 +196,14 @@ static class Instruments
     static void Flute(double[] to, Note n) => Hold(to, n, [.24, .04, .02, .006], .03, .07, .5, .12);
 
     /// <summary>A toy trumpet or kazoo, with odd partials.</summary>
-    static void Reed(double[] to, Note n) => Hold(to, n, [.12, .05, .1, .03, .06, .02, .04, .012, .02], .015, .05, .6, .05);
+    static void Reed(double[] to, Note n) =>
+        Hold(to, n, [.12, .05, .1, .03, .06, .02, .04, .012, .02], .015, .05, .6, .05);
 
     static void Pad(double[] to, Note n)
     {
         foreach (var detune in (double[])[-5, 0, 6])
-            Hold(to, n with { From = n.From * Pitch.Semitones(detune / 100), To = n.To * Pitch.Semitones(detune / 100) },
+            Hold(to, n with { From = n.From * Pitch.Semitones(detune / 100),
+                To = n.To * Pitch.Semitones(detune / 100) },
                 [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
     }
 
@@ -201,7 +218,8 @@ static class Instruments
             wobble += 2 * Math.PI * (n.Option("rate", 14) * (1 + part)) / Rate;
             phase += 2 * Math.PI * n.HzAt(part) * (1 + .16 * Math.Sin(wobble) * (1 - part)) / Rate;
             to[i] += (Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16
-                + Math.Sin(3 * phase) * .1) * Math.Min(1, t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
+                + Math.Sin(3 * phase) * .1) * Math.Min(1,
+                    t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
         }
     }
 
@@ -241,7 +259,8 @@ static class Instruments
             var part = t / n.Length;
             var envelope = Math.Min(1, part * 8) * Math.Pow(1 - part, n.Option("fall", .8));
             var hz = n.HzAt(part) * (.7 + random.NextDouble() * .8);
-            Knock(to, n with { At = n.At + t, Seed = random.Next() }, hz, q, shortest + random.NextDouble() * (longest - shortest),
+            Knock(to, n with { At = n.At + t, Seed = random.Next() }, hz, q,
+                shortest + random.NextDouble() * (longest - shortest),
                 level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4));
         }
     }

@@ -5,7 +5,8 @@ static class Loudness
 {
     /// <summary>The two weighting filters of the standard, calculated for 44.1 kHz.</summary>
     public static (Biquad Shelf, Biquad Low) Ear =>
-        (Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204, .7125954280732254),
+        (Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204,
+            .7125954280732254),
             Biquad.Raw(1, -2, 1, -1.9891696236297957, .9891990357870394));
 
     /// <summary>Returns the loudness of the loudest 400 ms. Shorter sounds are extended with silence.</summary>

@@ -1,6 +1,8 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>The last steps for every sound: removes rumble, fades both ends, and sets the loudness with some headroom for peaks.</summary>
+/// <summary>
+/// The last steps for every sound: removes rumble, fades both ends, and sets the loudness with some headroom for peaks.
+/// </summary>
 static class Mastering
 {
     const double Ceiling = -3;
@@ -12,7 +14,8 @@ static class Mastering
         if (peak == 0) throw new FormatException("silence");
         var last = Array.FindLastIndex(data, x => Math.Abs(x) > peak * .0025);
         // starts with a few milliseconds of silence, because compression spreads a hit into the time before it
-        var audio = new Audio([.. new double[Audio.Rate / 250], .. data[..Math.Min(data.Length, last + Audio.Rate / 50)], .. new double[Audio.Rate / 500]]);
+        var audio = new Audio([.. new double[Audio.Rate / 250],
+            .. data[..Math.Min(data.Length, last + Audio.Rate / 50)], .. new double[Audio.Rate / 500]]);
         Ends(audio, .0015, Math.Min(.05, audio.Length * .3 / Audio.Rate));
         Level(audio, level, Loudness.Momentary);
         return audio;
@@ -28,7 +31,9 @@ static class Mastering
         }
     }
 
-    /// <summary>Brings a sound to its loudness. Peaks that would be too high are turned down smoothly instead of being cut off.</summary>
+    /// <summary>
+    /// Brings a sound to its loudness. Peaks that would be too high are turned down smoothly instead of being cut off.
+    /// </summary>
     public static void Level(Audio audio, double level, Func<Audio, double> measure)
     {
         for (var round = 0; round < 12; round++)
@@ -46,12 +51,14 @@ static class Mastering
     {
         var reach = Audio.Rate / 200;
         var gain = new double[audio.Length];
-        for (var i = 0; i < gain.Length; i++) gain[i] = Math.Min(1, ceiling / Math.Max(1e-9, audio.Channels.Max(c => Math.Abs(c[i])) * 1.02));
+        for (var i = 0; i < gain.Length; i++)
+            gain[i] = Math.Min(1, ceiling / Math.Max(1e-9, audio.Channels.Max(c => Math.Abs(c[i])) * 1.02));
         var low = new double[gain.Length];
         for (var i = 0; i < low.Length; i++)
         {
             low[i] = 1;
-            for (int k = Math.Max(0, i - reach), end = Math.Min(low.Length - 1, i + reach); k <= end; k++) low[i] = Math.Min(low[i], gain[k]);
+            for (int k = Math.Max(0, i - reach), end = Math.Min(low.Length - 1, i + reach); k <= end; k++)
+                low[i] = Math.Min(low[i], gain[k]);
         }
         double sum = 0;
         int half = reach;

@@ -16,8 +16,8 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     static readonly CatVoice Plain = new(600, 1, .1, .08, .5);
 
     /// <summary>
-    /// Reads a recipe file. "[folder loudness]" begins a group, "voice" sets the cat's voice for the lines below, and every other line has the form
-    /// "name layer; layer; …". Indented lines continue the line above.
+    /// Reads a recipe file. "[folder loudness]" begins a group, "voice" sets the cat's voice for the lines below, and
+    /// every other line has the form "name layer; layer; …". Indented lines continue the line above.
     /// </summary>
     /// <param name="hero">the hero that the sounds belong to; null for common sounds</param>
     public static List<Recipe> Read(string file, string? hero = null)
@@ -45,9 +45,11 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                     var o = Options(words);
                     voice = new(o("pitch", 600), o("size", 1), o("rough", .1), o("breath", .08), o("vib", .5));
                 }
-                else if (line[0] == ' ') recipes[^1] = recipes[^1] with { Layers = [.. recipes[^1].Layers, .. Split(line)] };
+                else if (line[0] == ' ')
+                    recipes[^1] = recipes[^1] with { Layers = [.. recipes[^1].Layers, .. Split(line)] };
                 else
-                    recipes.Add(new($"{folder}/{words[0]}", hero == null ? group : heroLevels.GetValueOrDefault(words[0], group),
+                    recipes.Add(new($"{folder}/{words[0]}", hero == null ? group
+                        : heroLevels.GetValueOrDefault(words[0], group),
                         voice, Split(line[words[0].Length..]), where));
             }
             catch (Exception e) when (e is FormatException or IndexOutOfRangeException) { throw new FormatException($"{where}: {e.Message}"); }
@@ -55,11 +57,13 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         return recipes;
     }
 
-    static string[] Split(string layers) => layers.Split(';', StringSplitOptions.RemoveEmptyEntries | StringSplitOptions.TrimEntries);
+    static string[] Split(string layers) =>
+        layers.Split(';', StringSplitOptions.RemoveEmptyEntries | StringSplitOptions.TrimEntries);
 
     static Func<string, double, double> Options(IEnumerable<string> words)
     {
-        var set = words.Where(w => w.Contains('=')).Select(w => w.Split('=')).Where(p => p[0] != "by").ToDictionary(p => p[0], p => Pitch.Number(p[1]));
+        var set = words.Where(w => w.Contains('=')).Select(w => w.Split('=')).Where(p => p[0] != "by")
+            .ToDictionary(p => p[0], p => Pitch.Number(p[1]));
         return (name, otherwise) => set.GetValueOrDefault(name, otherwise);
     }
 
@@ -106,12 +110,14 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         double length = Pitch.Number(plain[2]), gain = plain.Length > 3 ? Pitch.Number(plain[3]) : 1;
         if (plain[0] == "cat")
         {
-            var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.Number).ToArray() ?? [0, 3, -2];
+            var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.Number).ToArray()
+                ?? [0, 3, -2];
             (Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) }).Call(to,
                 new(at, 0, 0, length, gain, option, seed), plain[1], tune);
             return;
         }
-        var play = Instruments.All.TryGetValue(plain[0], out var found) ? found : throw new FormatException("unknown instrument");
+        var play = Instruments.All.TryGetValue(plain[0], out var found) ? found
+            : throw new FormatException("unknown instrument");
         double step = option("step", .08), up = option("up", 0), times = option("n", 1), fade = option("fade", 1);
         var notes = plain[1].Split(',');
         for (int round = 0, i = 0; round < times; round++)
@@ -120,7 +126,8 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 foreach (var glide in chord.Split('+'))
                 {
                     var ends = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round)).ToArray();
-                    play(to, new(at + i * step, ends[0], ends[^1], length, gain * Math.Pow(fade, i), option, seed * 131 + i));
+                    play(to, new(at + i * step, ends[0], ends[^1], length, gain * Math.Pow(fade, i), option,
+                        seed * 131 + i));
                 }
                 i++;
             }

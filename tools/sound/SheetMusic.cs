@@ -8,19 +8,23 @@ sealed record Chord(string Name, int[] Tones, int Bass)
     static readonly Dictionary<string, int[]> Kinds = new()
     {
         [""] = [0, 4, 7], ["m"] = [0, 3, 7], ["7"] = [0, 4, 7, 10], ["m7"] = [0, 3, 7, 10], ["maj7"] = [0, 4, 7, 11],
-        ["6"] = [0, 4, 7, 9], ["m6"] = [0, 3, 7, 9], ["m7b5"] = [0, 3, 6, 10], ["sus"] = [0, 5, 7], ["add9"] = [0, 4, 7, 2],
+        ["6"] = [0, 4, 7, 9], ["m6"] = [0, 3, 7, 9], ["m7b5"] = [0, 3, 6, 10], ["sus"] = [0, 5, 7],
+        ["add9"] = [0, 4, 7, 2],
     };
 
     public static Chord Parse(string name)
     {
         var m = Regex.Match(name, @"^([A-G][#b]?)([^/]*)(?:/([A-G][#b]?))?$");
-        if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out var kind)) throw new FormatException($"'{name}' isn't a chord");
+        if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out var kind))
+            throw new FormatException($"'{name}' isn't a chord");
         var root = Pitch.Midi(m.Groups[1].Value + "4") % 12;
-        return new(name, [.. kind.Select(k => (root + k) % 12)], m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root);
+        return new(name, [.. kind.Select(k => (root + k) % 12)],
+            m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root);
     }
 
     /// <summary>
-    /// Returns a tone of the chord at or above the lowest note. 0 is the root; numbers after the last tone continue an octave higher.
+    /// Returns a tone of the chord at or above the lowest note. 0 is the root; numbers after the last tone continue an
+    /// octave higher.
     /// </summary>
     public int Tone(int n, int low)
     {
@@ -30,14 +34,17 @@ sealed record Chord(string Name, int[] Tones, int Bass)
 }
 
 /// <summary>A part of a tune: its instrument, volume, position and effects, and the mixes that it belongs to.</summary>
-sealed record Part(string Name, string Instrument, double Gain, double Pan, double Room, double Ring, double Bright, int Low, string Only);
+sealed record Part(string Name, string Instrument, double Gain, double Pan, double Room, double Ring, double Bright,
+    int Low, string Only);
 
-/// <summary>A note to play. Steps are eighths from the beginning of the tune. For drums, the note is the tuning.</summary>
+/// <summary>
+/// A note to play. Steps are eighths from the beginning of the tune. For drums, the note is the tuning.
+/// </summary>
 readonly record struct Played(Part Part, double Step, double Length, int Midi, double Force);
 
 /// <summary>
-/// A tune from a text file: parts, sections with chords and lines, and the order of the sections. A line contains notes ("G5:3 E5 -:2 |", with
-/// lengths in eighths), or one character per step for parts that follow the chords.
+/// A tune from a text file: parts, sections with chords and lines, and the order of the sections. A line contains notes
+/// ("G5:3 E5 -:2 |", with lengths in eighths), or one character per step for parts that follow the chords.
 /// </summary>
 sealed class SheetMusic
 {
@@ -73,7 +80,8 @@ sealed class SheetMusic
             {
                 var o = words.Skip(3).Select(w => w.Split('=')).ToDictionary(p => p[0], p => p[1]);
                 double Of(string key, double otherwise) => o.TryGetValue(key, out var v) ? Pitch.Number(v) : otherwise;
-                parts[words[1]] = new(words[1], words[2], Of("gain", 1), Of("pan", 0), Of("room", .2), Of("ring", .8), Of("bright", 1),
+                parts[words[1]] = new(words[1], words[2], Of("gain", 1), Of("pan", 0), Of("room", .2), Of("ring", .8),
+                    Of("bright", 1),
                     Pitch.Midi(o.GetValueOrDefault("low", "C4")), o.GetValueOrDefault("only", ""));
             }
             else throw new FormatException($"{where}: unknown word '{words[0]}'");
@@ -88,7 +96,8 @@ sealed class SheetMusic
                 Chords.Add(two[0]); Chords.Add(two[^1]);
             }
             foreach (var (part, text, where) in lines.Where(l => l.Name != "chords"))
-                try { Add(parts[part], [.. text.Split('|', StringSplitOptions.TrimEntries).SelectMany(Times)], bars.Length); }
+                try { Add(parts[part], [.. text.Split('|', StringSplitOptions.TrimEntries).SelectMany(Times)],
+                    bars.Length); }
                 catch (Exception e) when (e is FormatException or KeyNotFoundException) { throw new FormatException($"{where}: {e.Message}"); }
             Bars += bars.Length;
         }
@@ -122,14 +131,16 @@ sealed class SheetMusic
             if (pair[0] != "-")
                 foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
                     // accents the beat and high notes, as a singer does
-                    Notes.Add(new(part, start + at, length, midi, (at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8) * (1 + (midi - 76) * .012)));
+                    Notes.Add(new(part, start + at, length, midi,
+                        (at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8) * (1 + (midi - 76) * .012)));
             at += length;
         }
         if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} has {at} eighths instead of 8");
     }
 
     /// <summary>
-    /// Adds the notes of a bar. Digits are tones of the chord, b is its bass, and x plays all of it. For drums, X, x and o are loud, normal and soft.
+    /// Adds the notes of a bar. Digits are tones of the chord, b is its bass, and x plays all of it. For drums, X, x
+    /// and o are loud, normal and soft.
     /// </summary>
     void Pattern(Part part, string text, double start)
     {
@@ -143,16 +154,22 @@ sealed class SheetMusic
             var force = i * unit % 4 == 0 ? 1 : i * unit % 2 == 0 ? .9 : .75;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
                 Notes.Add(new(part, step, free * unit, part.Low,
-                    text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums only have X, x and o, not '{text[i]}'") }));
+                    text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5,
+                    _ => throw new FormatException($"drums only have X, x and o, not '{text[i]}'") }));
             else if (text[i] is 'x' or 'o')
                 for (var tone = 0; tone < chord.Tones.Length; tone++)
-                    Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low), force * (text[i] == 'o' ? .6 : 1)));
-            else if (text[i] == 'b') Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force));
-            else if (char.IsDigit(text[i])) Notes.Add(new(part, step, free * unit, chord.Tone(text[i] - '1', part.Low), force));
+                    Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low),
+                        force * (text[i] == 'o' ? .6 : 1)));
+            else if (text[i] == 'b')
+                Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force));
+            else if (char.IsDigit(text[i]))
+                Notes.Add(new(part, step, free * unit, chord.Tone(text[i] - '1', part.Low), force));
             else throw new FormatException($"unknown character '{text[i]}' in a pattern");
         }
     }
 
-    /// <summary>Keeps the notes of a strummed chord within one octave, so that they move little from chord to chord.</summary>
+    /// <summary>
+    /// Keeps the notes of a strummed chord within one octave, so that they move little from chord to chord.
+    /// </summary>
     static int Fold(int midi, int low) => low + (midi - low) % 12;
 }

@@ -3,7 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Tools.Sound;
 
 /// <summary>
-/// Creates and measures the game's sounds. The recipes of a hero are in the hero's folder, the others in "recipes". README.md explains their format.
+/// Creates and measures the game's sounds. The recipes of a hero are in the hero's folder, the others in "recipes".
+/// README.md explains their format.
 /// </summary>
 static class SoundCommand
 {
@@ -39,16 +40,21 @@ static class SoundCommand
             jobs.AddRange(Path.GetFileName(file) switch
             {
                 "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Make)),
-                var name when name.StartsWith("tune_") => Tune.Read(file).Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Make)),
+                var name when name.StartsWith("tune_") => Tune.Read(file)
+                    .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Make)),
                 _ => Recipe.Read(file).Select(Job),
             });
-        foreach (var file in Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories).Order())
+        foreach (var file in Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories)
+            .Order())
             jobs.AddRange(Recipe.Read(file, Path.GetFileName(Path.GetDirectoryName(file))).Select(Job));
-        if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"there are two recipes for {twice.Key}");
+        if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice)
+            throw new FormatException($"there are two recipes for {twice.Key}");
         var chosen = jobs.Where(j => j.Name.Contains(word)).ToArray();
-        if (chosen.Length == 0) throw new FormatException($"there is no recipe for a sound with \"{word}\" in its path");
+        if (chosen.Length == 0)
+            throw new FormatException($"there is no recipe for a sound with \"{word}\" in its path");
         Parallel.ForEach(chosen,
-            job => job.Render().SaveOgg(Path.Combine(data, job.Name.StartsWith("heroes/") ? "" : "sounds", job.Name + ".ogg"), job.Quality));
+            job => job.Render().SaveOgg(Path.Combine(data, job.Name.StartsWith("heroes/") ? "" : "sounds",
+                job.Name + ".ogg"), job.Quality));
         Console.WriteLine($"{chosen.Length} sounds created");
     }
 

@@ -24,7 +24,8 @@ static partial class SoundFileCheck
 
     public static bool Files(string root, string word)
     {
-        var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
+        var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories)
+            .Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
             .Order().ToArray();
         if (files.Length == 0) throw new FormatException($"there is no sound with \"{word}\" in its path");
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
@@ -36,7 +37,8 @@ static partial class SoundFileCheck
             Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, "
                 + $"peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
         Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
-        bool isHeavyWeak = rows.FirstOrDefault(static r => r.Name == Heavy) is { } heavy && rows.FirstOrDefault(static r => r.Name == Light) is { } light
+        bool isHeavyWeak = rows.FirstOrDefault(static r => r.Name == Heavy) is { } heavy
+            && rows.FirstOrDefault(static r => r.Name == Light) is { } light
             && heavy.Loud - heavy.Lost <= light.Loud - light.Lost;
         if (isHeavyWeak) Console.WriteLine("HEAVY: on small speakers, a heavy hit isn't louder than a light one");
         return !isHeavyWeak && !rows.SelectMany(Faults).Any();
@@ -49,7 +51,8 @@ static partial class SoundFileCheck
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
         if (r.Channels == 1 && r.Lost > MaxLoss) yield return "DEEP";
         bool isSpoken = IsSpoken().IsMatch(r.Name);
-        if (r.Loud > (isSpoken || r.Channels > 1 ? MaxSpeech : IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare)) yield return "LOUD";
+        if (r.Loud > (isSpoken || r.Channels > 1 ? MaxSpeech : IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare))
+            yield return "LOUD";
         if (isSpoken && r.Loud < MinSpeech) yield return "SOFT";
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
     }
@@ -61,7 +64,8 @@ static partial class SoundFileCheck
         var x = audio.Channels[0];
         return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate,
             audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),
-            Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), LostOnSmall(audio), new FileInfo(path).Length);
+            Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x),
+            LostOnSmall(audio), new FileInfo(path).Length);
     }
 
     static double LostOnSmall(Audio audio)
@@ -72,7 +76,9 @@ static partial class SoundFileCheck
         return all - Loudness.Momentary(audio);
     }
 
-    /// <summary>Returns how far the wave jumps from the end to the beginning, compared with its usual steps near there.</summary>
+    /// <summary>
+    /// Returns how far the wave jumps from the end to the beginning, compared with its usual steps near there.
+    /// </summary>
     static double Seam(double[] x)
     {
         const int near = 2000;

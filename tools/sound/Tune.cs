@@ -41,7 +41,8 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
                 var at = (int)((.012 + step * bar / 8 + (hand.NextDouble() - .5) * .007) * Audio.Rate);
                 var force = n.Force * (.93 + hand.NextDouble() * .14) * part.Key.Gain;
                 var hz = Pitch.Hz(n.Midi);
-                var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08 : part.Key.Ring;
+                var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08
+                    : part.Key.Ring;
                 var seed = index++;
                 for (var round = 0; round < 2; round++)
                     play(dry, new((at + round * loop + .5) / Audio.Rate, hz, hz, length, force,

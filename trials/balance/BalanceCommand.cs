@@ -9,10 +9,15 @@ static class BalanceCommand
     /// <summary>Number of matches needed for reliable results about a single hero.</summary>
     const int Enough = 800;
 
-    /// <summary>Number of one-on-one matches. With only sixty, the median length varies by a minute by chance.</summary>
+    /// <summary>
+    /// Number of one-on-one matches. With only sixty, the median length varies by a minute by chance.
+    /// </summary>
     const int Duels = 240;
 
-    /// <summary>Matches per rank for the new player. By chance, the difference between two ranks varies by 3 points, with 100 matches by 7.</summary>
+    /// <summary>
+    /// Matches per rank for the new player. By chance, the difference between two ranks varies by 3 points, with 100
+    /// matches by 7.
+    /// </summary>
     const int OfNewcomer = 400;
 
     const int Seats = 6, MostMinutes = 45, StrongLevel = 3;
@@ -24,14 +29,17 @@ static class BalanceCommand
         int count = options.Number("matches", Enough, 1, does: "number of matches"),
             seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
         var content = Content.Load();
-        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1, does: "index of a hero to include in every match");
+        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1,
+            does: "index of a hero to include in every match");
         string? only = options.NextArgument();
-        if (only != null && !Parts.Contains(only)) throw new UsageException($"there is no part {only}; choose one of {string.Join(", ", Parts)}");
+        if (only != null && !Parts.Contains(only))
+            throw new UsageException($"there is no part {only}; choose one of {string.Join(", ", Parts)}");
         options.RejectUnknown();
 
         bool areMet = true;
         if (only is null or "matches") areMet &= PlayMatches(content, count, seed, guest);
-        if (only is null or "hits") areMet &= PrintHits(content, level: 8, pieces: 3) & PrintHits(content, level: 15, pieces: 6);
+        if (only is null or "hits")
+            areMet &= PrintHits(content, level: 8, pieces: 3) & PrintHits(content, level: 15, pieces: 6);
         if (only is null or "duels") areMet &= PlayDuels(content, seed);
         if (only is null or "newcomer") areMet &= NewcomerMatch.PrintAll(content, Math.Min(count, OfNewcomer), seed);
         return areMet ? 0 : 1;
@@ -42,23 +50,29 @@ static class BalanceCommand
     {
         var matches = new WatchedMatch[2 * count];
         Parallel.For(0, matches.Length, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
-            i => matches[i] = WatchedMatch.Play(content, seed + i / 2, Deal(content, seed, i / 2, guest), MostMinutes, level: i % 2 * StrongLevel));
-        WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)], strong = [.. matches.Where((_, i) => i % 2 == 1)];
+            i => matches[i] = WatchedMatch.Play(content, seed + i / 2, Deal(content, seed, i / 2, guest), MostMinutes,
+                level: i % 2 * StrongLevel));
+        WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)];
+        WatchedMatch[] strong = [.. matches.Where((_, i) => i % 2 == 1)];
 
         MatchGoals.PrintHeroes(content, matches);
         MatchGoals.PrintOdd(matches);
         bool areBotsFine = MatchGoals.PrintConduct(normal);
-        bool isFun = MatchGoals.PrintLengths(normal) & MatchGoals.PrintShape(normal) & MatchGoals.PrintFights(normal, strong)
+        bool isFun =
+            MatchGoals.PrintLengths(normal) & MatchGoals.PrintShape(normal) & MatchGoals.PrintFights(normal, strong)
             & MatchGoals.PrintGarden(normal) & MatchGoals.PrintFairness(matches);
         if (count < Enough) Console.WriteLine($"{count} matches are too few to judge heroes and match lengths; play at least {Enough}.");
         return areBotsFine && (isFun || count < Enough);
     }
 
-    /// <summary>Draws the heroes of a match. Every second match has the same heroes as the one before, with the teams swapped.</summary>
+    /// <summary>
+    /// Draws the heroes of a match. Every second match has the same heroes as the one before, with the teams swapped.
+    /// </summary>
     /// <param name="guest">hero to include in every match, even if it is never drawn at random; -1: none</param>
     static int[] Deal(Content content, int seed, int match, int guest)
     {
-        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && i != guest)];
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length)
+            .Where(i => content.Heroes[i].IsDrawn && i != guest)];
         new Random(seed + match / 2).Shuffle(heroes);
         if (guest >= 0) heroes[0] = guest;
         return match % 2 == 0 ? heroes[..Seats] : [.. heroes[(Seats / 2)..Seats], .. heroes[..(Seats / 2)]];
@@ -68,10 +82,15 @@ static class BalanceCommand
     static bool PrintHits(Content content, int level, int pieces)
     {
         var duels = Duel.All(content, level, pieces);
-        DuelResult hit = duels.MaxBy(d => d.HardestHit), second = duels.MaxBy(d => d.WorstSecond), shortest = duels.MinBy(d => d.Seconds);
-        string Pair(DuelResult duel) => $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
-        return Print(hit.HardestHit <= 0.3, $"level {level}: no hit takes more than 30 % of a hero's health: {100 * hit.HardestHit:0} %, {Pair(hit)}")
-            & Print(second.WorstSecond <= 0.7, $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
+        DuelResult hit = duels.MaxBy(d => d.HardestHit);
+        DuelResult second = duels.MaxBy(d => d.WorstSecond);
+        DuelResult shortest = duels.MinBy(d => d.Seconds);
+        string Pair(DuelResult duel) =>
+            $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
+        return Print(hit.HardestHit <= 0.3,
+            $"level {level}: no hit takes more than 30 % of a hero's health: {100 * hit.HardestHit:0} %, {Pair(hit)}")
+            & Print(second.WorstSecond <= 0.7,
+                $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
             & Print(shortest.Seconds >= 4,
                 $"level {level}: a kill takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; median "
                     + $"{duels.Select(d => d.Seconds).Median():0.0} s");
@@ -81,7 +100,8 @@ static class BalanceCommand
     static bool PlayDuels(Content content, int seed)
     {
         var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered()
-            .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MostMinutes, MatchModeType.Solo)).ToArray();
+            .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MostMinutes,
+                MatchModeType.Solo)).ToArray();
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
         double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Median();
         return Print(2 * byDeaths >= Duels,

@@ -9,7 +9,9 @@ namespace Velmora.Trials;
 /// <param name="WorstSecond">largest damage within a second, as a share of the victim's health</param>
 readonly record struct DuelResult(int Attacker, int Victim, double Seconds, double HardestHit, double WorstSecond);
 
-/// <summary>Two heroes with their own equipment on an empty map. One attacks as hard as it can, the other only stands there.</summary>
+/// <summary>
+/// Two heroes with their own equipment on an empty map. One attacks as hard as it can, the other only stands there.
+/// </summary>
 sealed unsafe class Duel : IDisposable
 {
     const int Longest = 30, Distance = 2;
@@ -23,13 +25,16 @@ sealed unsafe class Duel : IDisposable
     public Duel(Content content, int attacker, int victim, int level, int pieces)
     {
         var config = content.NewConfig();
-        (config.MatchModeType, config.TotalField, config.TeamSize) = (MatchModeType.Practice, 3, 1);
+        config.MatchModeType = MatchModeType.Practice;
+        config.TotalField = 3;
+        config.TeamSize = 1;
         Frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
         foreach (var entity in Frame.All()) Frame.Destroy(entity);
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
-        (Hero, Foe) = (Enter(content.Heroes[attacker], 0, level, pieces), Enter(content.Heroes[victim], 1, level, pieces));
+        (Hero, Foe) = (Enter(content.Heroes[attacker], 0, level, pieces),
+            Enter(content.Heroes[victim], 1, level, pieces));
         Run();   // applies the equipment
     }
 
@@ -40,7 +45,8 @@ sealed unsafe class Duel : IDisposable
     /// <summary>Plays a duel for each pair of heroes. Tanks are left out.</summary>
     public static DuelResult[] All(Content content, int level, int pieces)
     {
-        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && content.Heroes[i].Role != HeroType.Tank)];
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length)
+            .Where(i => content.Heroes[i].IsDrawn && content.Heroes[i].Role != HeroType.Tank)];
         var pairs = heroes.SelectMany(a => heroes.Where(b => b != a), (a, b) => (a, b));
         return [.. pairs.AsParallel().AsOrdered().Select(pair => Fight(content, pair.a, pair.b, level, pieces))];
     }
@@ -63,10 +69,13 @@ sealed unsafe class Duel : IDisposable
         ref var unit = ref Frame.Get<CharacterData>(hero);
         while (unit.Level < level - 1) unit.AddXPAndCoin(Frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
         int third = level / 4;
-        (unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level, unit.InputInfo.Skill3Level) = ((level - third + 1) / 2, (level - third) / 2, third);
+        unit.InputInfo.Skill1Level = (level - third + 1) / 2;
+        unit.InputInfo.Skill2Level = (level - third) / 2;
+        unit.InputInfo.Skill3Level = third;
         unit.Coins = 100_000;
         for (int i = 0; i < pieces; i++)
-            InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(slot), true, false, Frame.Open(Frame.Get<Inventory>(hero).Preset)[i], -1);
+            InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(slot), true, false,
+                Frame.Open(Frame.Get<Inventory>(hero).Preset)[i], -1);
         unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue;
         Frame.Get<Transform2D>(hero).Position = Middle + new FpVec2(slot * Distance, 0);
         return hero;
@@ -77,7 +86,8 @@ sealed unsafe class Duel : IDisposable
     public Fp Run(AbilityType pressed = AbilityType.None)
     {
         var buttons = new Input();
-        if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed, Frame.Get<Transform2D>(Foe).Position - Frame.Get<Transform2D>(Hero).Position);
+        if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed,
+            Frame.Get<Transform2D>(Foe).Position - Frame.Get<Transform2D>(Hero).Position);
         input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(buttons);
         Fp before = Frame.Get<CharacterData>(Foe).BaseStats.Health.Value;
         Frame.Step(input, verified: true);
@@ -90,7 +100,8 @@ sealed unsafe class Duel : IDisposable
         : worth.DamageSkill2 > 0 && IsReady(AbilityType.Skill_2) ? AbilityType.Skill_2
         : worth.DamageSkill1 > 0 && IsReady(AbilityType.Skill_1) ? AbilityType.Skill_1 : AbilityType.Attack;
 
-    bool IsReady(AbilityType type) => AIUtils.SkillLevel(Frame.Get<CharacterData>(Hero), type) > 0 && AIUtils.IsReady(Frame, Hero, type);
+    bool IsReady(AbilityType type) => AIUtils.SkillLevel(Frame.Get<CharacterData>(Hero), type) > 0
+        && AIUtils.IsReady(Frame, Hero, type);
 
     public void Dispose() => Frame.Dispose();
 }

@@ -23,9 +23,11 @@ static class Goal
     public static double Median(this IEnumerable<double> values) => values.Quantile(0.5);
 
     /// <summary>Returns the percentage of items that meet a condition.</summary>
-    public static double Percent<T>(this IEnumerable<T> all, Func<T, bool> isSo) => 100 * all.Select(one => isSo(one) ? 1.0 : 0).DefaultIfEmpty().Average();
+    public static double Percent<T>(this IEnumerable<T> all, Func<T, bool> isSo) =>
+        100 * all.Select(one => isSo(one) ? 1.0 : 0).DefaultIfEmpty().Average();
 
     /// <summary>Formats seconds as minutes and seconds.</summary>
     public static string Clock(double seconds) =>
-        double.IsFinite(seconds) ? string.Create(CultureInfo.InvariantCulture, $"{(int)seconds / 60}:{(int)seconds % 60:00}") : "never";
+        double.IsFinite(seconds) ? string.Create(CultureInfo.InvariantCulture,
+            $"{(int)seconds / 60}:{(int)seconds % 60:00}") : "never";
 }

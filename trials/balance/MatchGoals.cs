@@ -9,12 +9,17 @@ static class MatchGoals
 {
     const int LongestIdle = 15, LeastSiege = 8, OneMayStay = 500, LongestCalm = 135, MostHidden = 3;
 
-    /// <summary>Damage that a hero should deal per match: about 4 to 20 times the health of a hero at level 8.</summary>
+    /// <summary>
+    /// Damage that a hero should deal per match: about 4 to 20 times the health of a hero at level 8.
+    /// </summary>
     const int LeastDamage = 20_000, MostDamage = 100_000;
 
     const int LeastWins = 44, MostWins = 56;
 
-    /// <summary>Standard deviations up to which a difference counts as chance. Chance alone exceeds them three times in a thousand.</summary>
+    /// <summary>
+    /// Standard deviations up to which a difference counts as chance. Chance alone exceeds them three times in a
+    /// thousand.
+    /// </summary>
     const int ByChance = 3;
 
     public static void PrintHeroes(Content content, WatchedMatch[] matches)
@@ -32,7 +37,8 @@ static class MatchGoals
     static string Range(IEnumerable<float> scores)
     {
         double[] all = [.. scores.Select(s => (double)s)];
-        return string.Create(CultureInfo.InvariantCulture, $"{all.DefaultIfEmpty().Average():0.0} ({all.Quantile(0.05):0.0} to {all.Quantile(0.95):0.0})");
+        return string.Create(CultureInfo.InvariantCulture,
+            $"{all.DefaultIfEmpty().Average():0.0} ({all.Quantile(0.05):0.0} to {all.Quantile(0.95):0.0})");
     }
 
     /// <summary>Prints the bots that didn't play properly, with the command that repeats their match.</summary>
@@ -51,16 +57,20 @@ static class MatchGoals
         double hidden = 100 * matches.Average(m => m.Story.Hidden);
         int left = matches.Count(m => m.Winner == 0), right = matches.Count(m => m.Winner == 1);
         int lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
-        return Print(matches.All(m => m.Winner >= 0), $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't")
-            // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance to attack a tower.
+        return Print(matches.All(m => m.Winner >= 0),
+            $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't")
+            // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance to attack a
+            // tower.
             & Print(lazy <= heroes.Count / OneMayStay,
                 $"every bot levels up, buys, returns home and fights, except for one in {OneMayStay}: {lazy} of {heroes.Count} didn't")
             & Print(idle <= heroes.Count / OneMayStay,
                 $"no bot idles for {LongestIdle} s, except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
-            & Print(hidden <= MostHidden, $"team mates stand in the same spot for at most {MostHidden} % of the time: {hidden:0.0} %")
+            & Print(hidden <= MostHidden,
+                $"team mates stand in the same spot for at most {MostHidden} % of the time: {hidden:0.0} %")
             & Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right),
                 $"both teams win equally often, apart from chance: left {left}, right {right}")
-            & Print(Lasting(matches, 20) >= 90, $"nine in ten matches take 8 to 20 minutes: {Lasting(matches, 20):0} %");
+            & Print(Lasting(matches, 20) >= 90,
+                $"nine in ten matches take 8 to 20 minutes: {Lasting(matches, 20):0} %");
     }
 
     public static bool PrintLengths(WatchedMatch[] matches)
@@ -79,17 +89,20 @@ static class MatchGoals
     public static bool PrintShape(WatchedMatch[] matches)
     {
         WatchedMatch[] won = [.. matches.Where(m => m.Winner >= 0)];
-        double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner), oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
+        double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner);
+        double oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
         string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Median());
         return Print(turned >= 25,
             $"the team that loses the first tower wins one in four matches: {turned:0} %; that tower falls at {first}, and "
                 + $"{won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
-            & Print(oneSided <= 35, $"in at most 35 % of matches the winner loses no tower and has twice the kills: {oneSided:0} %");
+            & Print(oneSided <= 35,
+                $"in at most 35 % of matches the winner loses no tower and has twice the kills: {oneSided:0} %");
     }
 
     public static bool PrintFights(WatchedMatch[] normal, WatchedMatch[] strong)
     {
-        double kills = normal.Average(m => m.Story.KillsPerMinute), ofStrong = strong.Average(m => m.Story.KillsPerMinute);
+        double kills = normal.Average(m => m.Story.KillsPerMinute);
+        double ofStrong = strong.Average(m => m.Story.KillsPerMinute);
         double calm = normal.Select(m => m.Story.LongestCalm).Median();
         return Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}")
             & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
@@ -102,13 +115,16 @@ static class MatchGoals
     /// <summary>Checks that there is always something to fight for and to save for.</summary>
     public static bool PrintGarden(WatchedMatch[] matches)
     {
-        double alive = 100 * matches.Average(m => m.Story.WithCreature),
-            beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, matches.Sum(m => m.Story.Kills));
-        var heroes = matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.LastPiece))).ToList();
+        double alive = 100 * matches.Average(m => m.Story.WithCreature);
+        double beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1,
+            matches.Sum(m => m.Story.Kills));
+        var heroes = matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.LastPiece)))
+            .ToList();
         double late = heroes.Percent(h => h.Left <= 60);
         return Print(alive >= 67, $"neutral creatures are alive for two thirds of a match: {alive:0} %")
             & Print(beside >= 10, $"one in ten kills happens near a living neutral creature: {beside:0} %")
-            & Print(late >= 50, $"half of the heroes complete their equipment in the last minute or never: {late:0} %; median "
+            & Print(late >= 50,
+                $"half of the heroes complete their equipment in the last minute or never: {late:0} %; median "
                 + $"{Clock(heroes.Select(h => h.Hero.LastPiece).Median())}");
     }
 
@@ -122,9 +138,11 @@ static class MatchGoals
     }
 
     static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>
-        matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Won: h.Team == m.Winner))).GroupBy(p => p.Hero.Index).OrderBy(g => g.Key);
+        matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Won: h.Team == m.Winner))).GroupBy(p => p.Hero.Index)
+            .OrderBy(g => g.Key);
 
     static double Wins(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Percent(p => p.Won);
-    static double Damage(IEnumerable<(WatchedHero Hero, bool Won)> played) => played.Average(p => p.Hero.Score.TotalDamage.ToDouble());
+    static double Damage(IEnumerable<(WatchedHero Hero, bool Won)> played) =>
+        played.Average(p => p.Hero.Score.TotalDamage.ToDouble());
     static double Lasting(WatchedMatch[] matches, int max) => matches.Percent(m => m.Minutes >= 8 && m.Minutes <= max);
 }

@@ -40,7 +40,8 @@ sealed class MatchStory
     {
         ref var match = ref frame.Global;
         now = match.GameTime.ToDouble();
-        for (int team = 0; team < Globals.Teams; team++) WatchTower(team, frame.LanePaths.TowerCount - match.Towers(team));
+        for (int team = 0; team < Globals.Teams; team++)
+            WatchTower(team, frame.LanePaths.TowerCount - match.Towers(team));
         foreach (var hero in frame.With<Score, CharacterData, Transform2D>())
         {
             int fallen = frame.Get<Score>(hero).Deaths;
@@ -83,7 +84,8 @@ sealed class MatchStory
     {
         foreach (var entity in frame.With<CharacterData, Transform2D>())
             if (frame.Get<CharacterData>(entity) is { Type: UnitType.NPC, IsDead: false }
-                && (range == int.MaxValue || FpVec2.Distance(frame.Get<Transform2D>(entity).Position, place) <= range)) return true;
+                && (range == int.MaxValue || FpVec2.Distance(frame.Get<Transform2D>(entity).Position, place) <= range))
+                    return true;
         return false;
     }
 }

@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Simulates a player in the first match, who reacts once a second, stands still to read, stays in fights too long, uses any ability and
-/// only sometimes remembers the shop.
+/// Simulates a player in the first match, who reacts once a second, stands still to read, stays in fights too long,
+/// uses any ability and only sometimes remembers the shop.
 /// </summary>
 sealed class Newcomer(EntityRef hero, int seed)
 {
@@ -47,12 +47,14 @@ sealed class Newcomer(EntityRef hero, int seed)
         var place = frame.Get<Transform2D>(hero).Position;
         var home = AIUtils.SpawnPoint(frame, hero);
         var health = unit.BaseStats.Health;
-        if (health.Value < health.MaxValue * (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25)) Walk(AIUtils.GetDirectionTo(frame, hero, home));
+        if (health.Value < health.MaxValue * (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25))
+            Walk(AIUtils.GetDirectionTo(frame, hero, home));
         else if (Nearest(frame, place) is { IsNone: false } opponent)
         {
             var aim = frame.Get<Transform2D>(opponent).Position - place;
             bool isHero = frame.Get<CharacterData>(opponent).Type == UnitType.Hero;
-            AIUtils.Cast(ref held, isHero && random.Next(2) == 0 ? (AbilityType)((int)AbilityType.Skill_1 + random.Next(3)) : AbilityType.Attack, aim);
+            AIUtils.Cast(ref held, isHero && random.Next(2) == 0
+                ? (AbilityType)((int)AbilityType.Skill_1 + random.Next(3)) : AbilityType.Attack, aim);
             if (aim.Length > 3) Walk(aim);
         }
         else Walk(AIUtils.GetDirectionTo(frame, hero, AIUtils.GetFarmCenter(frame, hero)));
@@ -75,7 +77,9 @@ sealed class Newcomer(EntityRef hero, int seed)
 
     unsafe bool IsFoe(Frame frame, EntityRef other) => AIUtils.IsVisibleOpponent(frame, hero, other, out _);
 
-    /// <summary>Returns a command now and then: the player learns a skill or, outside a fight, buys equipment.</summary>
+    /// <summary>
+    /// Returns a command now and then: the player learns a skill or, outside a fight, buys equipment.
+    /// </summary>
     IWire? Think(Frame frame) => random.Next(12) switch
     {
         < 2 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },

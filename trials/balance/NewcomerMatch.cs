@@ -4,8 +4,11 @@ using static Velmora.Trials.Goal;
 
 namespace Velmora.Trials;
 
-/// <summary>Result of a match of a new player. Team mates and opponents are bots, as in a player's first matches.</summary>
-readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills, int FoeKills, int Coins)
+/// <summary>
+/// Result of a match of a new player. Team mates and opponents are bots, as in a player's first matches.
+/// </summary>
+readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills, int FoeKills,
+    int Coins)
 {
     const int MostMinutes = 45, Seats = 6;
 
@@ -19,7 +22,8 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         double first = 0, before = 0, worst = 0;
         foreach (int rank in Ranks)
         {
-            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, i, rank)).ToArray();
+            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, i, rank))
+                .ToArray();
             double wins = matches.Percent(m => m.IsWon);
             Console.WriteLine($"new player at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, team kills "
                 + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, own kills {matches.Average(m => m.Kills):0.0}, "
@@ -28,8 +32,10 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
             else worst = Math.Max(worst, before - wins);
             before = wins;
         }
-        return Print(first >= LeastAtFirst, $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %")
-            & Print(worst <= MostLost, $"ranked play: no rank lowers the win rate by more than {MostLost} points: {worst:0}");
+        return Print(first >= LeastAtFirst,
+            $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %")
+            & Print(worst <= MostLost,
+                $"ranked play: no rank lowers the win rate by more than {MostLost} points: {worst:0}");
     }
 
     static NewcomerMatch Play(Content content, int seed, int rank)
@@ -46,7 +52,8 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         input.Slots[0].Record = new RuntimePlayer
         {
             // The hero isn't locked, so hero selection takes its full time, and the bots choose meanwhile.
-            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen], HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,
+            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen],
+            HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,
         };
         Newcomer? player = null;
         EntityRef hero = default;
@@ -60,7 +67,8 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         }
         var scores = MatchScores.Of(frame, WatchedMatch.WinnerOf(frame), hero);
         var own = scores.LocalHero!;
-        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, own.Did.HeroKills, own.Did.Deaths, scores.Kills[0], scores.Kills[1],
+        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, own.Did.HeroKills, own.Did.Deaths,
+            scores.Kills[0], scores.Kills[1],
             RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin);
     }
 }

@@ -10,12 +10,17 @@ sealed class WatchedMatch
     public int Winner { get; private set; } = -1;
     public double Minutes { get; private set; }
 
-    /// <summary>Seconds in which the destroyed palace lost the last 90 % of its health, which is all the time that its defenders have.</summary>
+    /// <summary>
+    /// Seconds in which the destroyed palace lost the last 90 % of its health, which is all the time that its defenders
+    /// have.
+    /// </summary>
     public double Siege { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
     public MatchStory Story { get; } = new();
 
-    /// <summary>Scores of the heroes in each team, as players see them after a match. Rewards and ranks depend on them.</summary>
+    /// <summary>
+    /// Scores of the heroes in each team, as players see them after a match. Rewards and ranks depend on them.
+    /// </summary>
     public IReadOnlyList<float> Winners => winners;
     public IReadOnlyList<float> Losers => losers;
 
@@ -25,14 +30,19 @@ sealed class WatchedMatch
     /// <summary>Command that repeats the match.</summary>
     public required string Command { get; init; }
 
-    /// <param name="level">level of the match, which decides how well the bots play, see <see cref="AIBlackboardInitializer"/></param>
-    public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes, MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
+    /// <param name="level">
+    /// level of the match, which decides how well the bots play, see <see cref="AIBlackboardInitializer"/>
+    /// </param>
+    public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes,
+        MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
     {
         var plan = MatchPlan.OfBots(content, seed, heroes.Length, mode, level, heroes);
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();
-        for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        var match = new WatchedMatch { Command = $"velmora match --seed {seed} --heroes {string.Join(',', heroes)} --mode {mode} --level {level}" };
+        for (int slot = 0; slot < plan.Players; slot++)
+            input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        var match = new WatchedMatch { Command =
+            $"velmora match --seed {seed} --heroes {string.Join(',', heroes)} --mode {mode} --level {level}" };
         while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < mostMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
@@ -40,7 +50,8 @@ sealed class WatchedMatch
             if (frame.Global.Status != GamePlayStatus.Game) continue;
             if (match.Heroes.Count == 0)
                 foreach (var entity in frame.With<PlayerData, CharacterData, Score>())
-                    match.Heroes.Add(new(entity, heroes[frame.Get<PlayerData>(entity).Player.Slot], frame.Get<CharacterData>(entity).TeamID));
+                    match.Heroes.Add(new(entity, heroes[frame.Get<PlayerData>(entity).Player.Slot],
+                        frame.Get<CharacterData>(entity).TeamID));
             foreach (var hero in match.Heroes) hero.Watch(frame);
             match.Story.Watch(frame);
             match.WatchPalaces(frame);
@@ -53,7 +64,8 @@ sealed class WatchedMatch
     public static int WinnerOf(Frame frame)
     {
         foreach (var entity in frame.With<CharacterData, TowerData>())
-            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace) return 1 - palace.TeamID;
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace)
+                return 1 - palace.TeamID;
         return -1;
     }
 
@@ -71,7 +83,8 @@ sealed class WatchedMatch
         Winner = WinnerOf(frame);
         if (Winner >= 0) Siege = (frame.Tick - whole[1 - Winner]) / (double)MatchPlan.TickRate;
         foreach (var hero in Heroes) hero.End(frame);
-        foreach (var hero in MatchScores.Of(frame, Winner).Heroes) (hero.Team == Winner ? winners : losers).Add(hero.Score);
+        foreach (var hero in MatchScores.Of(frame, Winner).Heroes)
+            (hero.Team == Winner ? winners : losers).Add(hero.Score);
     }
 }
 
@@ -89,7 +102,10 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     public int Team => team;
     public int Recalls { get; private set; }
 
-    /// <summary>The longest time in seconds in which the living hero stayed in one spot away from home, without hitting or being hit.</summary>
+    /// <summary>
+    /// The longest time in seconds in which the living hero stayed in one spot away from home, without hitting or being
+    /// hit.
+    /// </summary>
     public double Idle { get; private set; }
     public Score Score { get; private set; }
     public int Level { get; private set; }
@@ -99,7 +115,10 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     /// <summary>Match time in seconds at which the hero had all its equipment; infinity: never.</summary>
     public double LastPiece { get; private set; } = double.PositiveInfinity;
 
-    /// <summary>Whether the bot levels up, buys, returns home and fights. A death counts as a return, because the hero respawns at home.</summary>
+    /// <summary>
+    /// Whether the bot levels up, buys, returns home and fights. A death counts as a return, because the hero respawns
+    /// at home.
+    /// </summary>
     public bool Plays => Level > 0 && Pieces > 0 && Recalls + Score.Deaths > 0 && Score.TotalDamage > 0;
 
     public void Watch(Frame frame)
@@ -109,10 +128,12 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
         bool isHome = FpVec2.Distance(now, AIUtils.SpawnPoint(frame, entity)) < FountainRange;
         if (wasRecalling && !unit.IsBackToCity && isHome) Recalls++;
         wasRecalling = unit.IsBackToCity && !isHome;
-        if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick || FpVec2.Distance(now, place) > Step)
+        if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick
+            || FpVec2.Distance(now, place) > Step)
             (place, since) = (now, frame.Tick);
         Idle = Math.Max(Idle, (frame.Tick - since) / (double)MatchPlan.TickRate);
-        if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(LastPiece) && HasAll(frame)) LastPiece = frame.Global.GameTime.ToDouble();
+        if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(LastPiece) && HasAll(frame))
+            LastPiece = frame.Global.GameTime.ToDouble();
     }
 
     bool HasAll(Frame frame)
@@ -127,7 +148,9 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     public void End(Frame frame)
     {
         ref var unit = ref frame.Get<CharacterData>(entity);
-        (Score, Level, Coins) = (frame.Get<Score>(entity), unit.Level, unit.TotalCoins.ToDouble());
+        Score = frame.Get<Score>(entity);
+        Level = unit.Level;
+        Coins = unit.TotalCoins.ToDouble();
         foreach (ref var item in frame.Open(frame.Get<Inventory>(entity).Items)) Pieces += item.Index > 0 ? 1 : 0;
     }
 }

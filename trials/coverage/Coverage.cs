@@ -11,7 +11,8 @@ static class Coverage
         string[] errors =
         [
             .. SkillParts.FindDead(content).Select(part => $"{part} changes nothing"),
-            .. EquipmentCases.FindIdle(content), .. EquipmentCases.FindSilenced(content), .. EquipmentStatTexts.FindWrongTexts(content),
+            .. EquipmentCases.FindIdle(content), .. EquipmentCases.FindSilenced(content),
+            .. EquipmentStatTexts.FindWrongTexts(content),
             .. PassiveCases.FindIdle(content), .. SkillTextCheck.FindWrongTexts(content),
         ];
         foreach (string error in errors) Console.Error.WriteLine(error);

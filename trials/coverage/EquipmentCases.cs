@@ -6,9 +6,11 @@ namespace Velmora.Trials;
 /// <summary>One effect of an equipment skill, and the number that shows it.</summary>
 /// <param name="Worn">piece of equipment with the skill</param>
 /// <param name="Expected">result of <paramref name="Play"/> if the skill does what its text says</param>
-sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, double> Expected, Func<TestArena, TextNumbers, Fp> Play, bool IsRanged = false)
+sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, double> Expected,
+    Func<TestArena, TextNumbers, Fp> Play, bool IsRanged = false)
 {
-    public EquipmentCase(EquipSkillName skill, int worn, Func<TextNumbers, double> sees, Func<TestArena, Fp> play, bool isRanged = false)
+    public EquipmentCase(EquipSkillName skill, int worn, Func<TextNumbers, double> sees, Func<TestArena, Fp> play,
+        bool isRanged = false)
         : this(skill, worn, sees, (arena, _) => play(arena), isRanged) { }
 
     public double Run(Content content, TextNumbers said, bool without)
@@ -28,13 +30,16 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<TextNumbers, do
             using var arena = new TestArena(content, IsRanged);
             arena.Buy(other.Index);
             arena.Equip(Worn, without ? Skill : null);
-            return arena.Holds(other.Index) ? Play(arena, said).ToDouble() : without ? 0 : 1;   // otherwise it was used up as a part of this one
+            // Otherwise it was used up as a part of this one.
+            return arena.Holds(other.Index) ? Play(arena, said).ToDouble() : without ? 0 : 1;
         })];
         return EquipmentCases.IsSame(seen[0], seen[1]);
     }
 }
 
-/// <summary>Cases for all equipment skills and their variants. Expected results are calculated from the numbers in their texts.</summary>
+/// <summary>
+/// Cases for all equipment skills and their variants. Expected results are calculated from the numbers in their texts.
+/// </summary>
 static class EquipmentCases
 {
     public static readonly EquipmentCase[] All =
@@ -53,7 +58,8 @@ static class EquipmentCases
         new(EquipSkillName.RewardForBravery, 3308, t => t[0] * 5000, LevelUp),
         new(EquipSkillName.Guard, 2309, t => t[0] * 400, r => r.Stats.PhysicalResistance.ModifiedValue),
         new(EquipSkillName.Guard, 2309, t => t[0] * 400, r => r.Stats.MagicResistance.ModifiedValue),
-        new(EquipSkillName.Guard, 2309, t => t[1], r => After(() => Grow(r, ref r.Stats.MagicDamage), () => r.Stats.MagicResistance.ModifiedValue)),
+        new(EquipSkillName.Guard, 2309, t => t[1],
+            r => After(() => Grow(r, ref r.Stats.MagicDamage), () => r.Stats.MagicResistance.ModifiedValue)),
         new(EquipSkillName.VirtualUnableStaff, 2305, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Magic, 300)),
         new(EquipSkillName.Ruin, 2302, t => -400 * (1 + t[0]), r => r.Stats.MagicDamage.ModifiedValue),
         new(EquipSkillName.Echo, 2303, t => 3 * (t[0] + t[1] * 400), r => OnCrowd(r, () => r.HitDummy(100)) - 100),
@@ -64,7 +70,8 @@ static class EquipmentCases
         new(EquipSkillName.Bloodthirsty, 2203, t => t[0] * 400, Drink),
         new(EquipSkillName.ColdIron, 3303, t => 0.5 - t[0], r => AttackSpeedAfter(r, r.Dummy, () => r.HitWearer(100))),
         new(EquipSkillName.ColdIron, 3303, t => 4 * (1 - t[1]), r => SpeedAfter(r, () => r.HitWearer(100))),
-        new(EquipSkillName.Ancestry, 3305, t => 100 * (1 + t[0] + Math.Floor(0.55 / t[2]) * t[1]), r => Heal(r, r.Wearer, r.Wearer, 2250, 100)),
+        new(EquipSkillName.Ancestry, 3305, t => 100 * (1 + t[0] + Math.Floor(0.55 / t[2]) * t[1]),
+            r => Heal(r, r.Wearer, r.Wearer, 2250, 100)),
         new(EquipSkillName.DenseFog, 3304, t => t[0], Rest),
         new(EquipSkillName.ResistTheDevil, 3304, t => t[0], r => r.Stats.MagicResistance.ModifiedValue),
         new(EquipSkillName.BingXin, 3306, t => t[1], (r, t) => Answer(r, () => r.HitWearer((int)(t[0] * 5000)))),
@@ -73,11 +80,13 @@ static class EquipmentCases
         new(EquipSkillName.Fearless, 1310, t => 4 * (1 + t[1]), r => OwnSpeedAfter(r, () => Suffer(r, hits: 8))),
         new(EquipSkillName.Recovery, 3301, t => t[0] * 2000, r => Broth(r, calm: false)),
         new(EquipSkillName.Recovery, 3301, t => t[1] * 5000, r => Broth(r, calm: true)),
-        new(EquipSkillName.ThistlesAndThorns, 3302, t => t[0] * 400, r => Answer(r, () => r.HitWearer(400, DamageType.Physical))),
+        new(EquipSkillName.ThistlesAndThorns, 3302, t => t[0] * 400,
+            r => Answer(r, () => r.HitWearer(400, DamageType.Physical))),
         new(EquipSkillName.TurnOverThorn, 3302, t => t[2] * 5000, Bristle),
         new(EquipSkillName.ArmorBreaking, 1309, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300)),
         new(EquipSkillName.DarkCurtain, 1306, _ => 0, r => r.HitWearer(6000, ticks: 5) + r.HitWearer(6000, ticks: 40)),
-        new(EquipSkillName.DarkCurtain, 1306, _ => 0, r => r.HitWearer(6000, ticks: 5) + r.HitWearer(6000, ticks: 15), isRanged: true),
+        new(EquipSkillName.DarkCurtain, 1306, _ => 0, r => r.HitWearer(6000, ticks: 5) + r.HitWearer(6000, ticks: 15),
+            isRanged: true),
         new(EquipSkillName.SeriouslyInjured, 1206, _ => 100, Wound),
         new(EquipSkillName.SeriouslyInjured, 1309, _ => 100, Wound),
         new(EquipSkillName.SeriouslyInjured, 2205, _ => 100, Wound),
@@ -87,11 +96,14 @@ static class EquipmentCases
         new(EquipSkillName.Storm, 1304, t => t[0], r => AttackSpeedAfter(r, r.Wearer, () => Critical(r)) - Fp.Half),
         new(EquipSkillName.Storm, 1304, t => 4 * (1 + t[1]), r => OwnSpeedAfter(r, () => Critical(r))),
         new(EquipSkillName.BreakTheDevil, 1308, t => t[0] * 100, r => r.Stats.MagicResistance.ModifiedValue),
-        new(EquipSkillName.BreakTheDevil, 1308, t => t[1], r => After(() => Grow(r, ref r.Stats.PhysicalDamage), () => r.Stats.MagicResistance.ModifiedValue)),
+        new(EquipSkillName.BreakTheDevil, 1308, t => t[1],
+            r => After(() => Grow(r, ref r.Stats.PhysicalDamage), () => r.Stats.MagicResistance.ModifiedValue)),
         new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[1]), r => Felt(r, DamageType.Physical, 300)),
-        new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300), isRanged: true),
+        new(EquipSkillName.DawnArmorBreaking, 1303, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300),
+            isRanged: true),
         new(EquipSkillName.DawnArmorBreaking, 1208, t => 300 * (1 - t[1]), r => Felt(r, DamageType.Physical, 300)),
-        new(EquipSkillName.DawnArmorBreaking, 1208, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300), isRanged: true),
+        new(EquipSkillName.DawnArmorBreaking, 1208, t => 300 * (1 - t[0]), r => Felt(r, DamageType.Physical, 300),
+            isRanged: true),
         new(EquipSkillName.Dawn, 1303, t => t[1], r => r.HitDummy(100, isBasic: true) - 100),
         new(EquipSkillName.Dawn, 1303, t => t[0], r => r.HitDummy(100, isBasic: true) - 100, isRanged: true),
         new(EquipSkillName.Dawn, 1208, t => t[0], r => r.HitDummy(100, isBasic: true) - 100),
@@ -108,11 +120,13 @@ static class EquipmentCases
         new(EquipSkillName.FireOfRetribution, 3206, t => t[0] * 5000, r => Answer(r, () => r.Run(EverySecond))),
         new(EquipSkillName.WarriorStrikeHard, 1310, t => t[0], Charged),
         new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[1]), r => SpeedAfter(r, () => Charged(r))),
-        new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[2]), r => SpeedAfter(r, () => Charged(r)), isRanged: true),
+        new(EquipSkillName.WarriorStrikeHard, 1310, t => 4 * (1 - t[2]), r => SpeedAfter(r, () => Charged(r)),
+            isRanged: true),
         new(EquipSkillName.WarriorGuard, 3308, t => t[1] + t[2] * 5000, ToughItOut),
         new(EquipSkillName.WarriorGuard, 3205, t => t[1] + t[2] * 5000, ToughItOut),
         new(EquipSkillName.DivineAction, 4201, t => 4 + t[0] / 100, r => r.Stats.Speed.ModifiedValue),
-        new(EquipSkillName.DivineAction, 4201, t => 4 + (t[0] + t[1]) / 100, r => After(() => r.RunSeconds(8), () => r.Stats.Speed.ModifiedValue)),
+        new(EquipSkillName.DivineAction, 4201, t => 4 + (t[0] + t[1]) / 100,
+            r => After(() => r.RunSeconds(8), () => r.Stats.Speed.ModifiedValue)),
         new(EquipSkillName.ShadowForbearance, 4202, t => 100 * (1 - t[0]), r => r.HitWearer(100, isBasic: true)),
         new(EquipSkillName.Resistance, 4205, t => 2 * (1 - t[0]), Stun),
         new(EquipSkillName.CalmBoots, 4203, t => 10 * (1 - t[0]), Calm),
@@ -120,7 +134,9 @@ static class EquipmentCases
         new(EquipSkillName.BreakMagic, 2202, t => 100 - t[0], r => Felt(r, DamageType.Magic, 100)),
     ];
 
-    /// <summary>Ticks between two uses of a skill with a cooldown of one second, which ends in the tick after it.</summary>
+    /// <summary>
+    /// Ticks between two uses of a skill with a cooldown of one second, which ends in the tick after it.
+    /// </summary>
     const int EverySecond = 61;
 
     /// <summary>Finds skills that make no difference, or don't do what their texts say.</summary>
@@ -133,7 +149,9 @@ static class EquipmentCases
             var said = TextNumbers.Of(content, cases.Key.Skill, cases.Key.Worn);
             foreach (var item in cases)
             {
-                double with = item.Run(content, said, without: false), without = item.Run(content, said, without: true), sees = item.Expected(said);
+                double with = item.Run(content, said, without: false);
+                double without = item.Run(content, said, without: true);
+                double sees = item.Expected(said);
                 if (!IsSame(with, sees)) yield return $"{item.Skill} of {item.Worn} gives {with:0.##}, not {sees:0.##}";
                 if (IsSame(with, without)) yield return $"{item.Skill} of {item.Worn} does nothing";
             }
@@ -143,22 +161,27 @@ static class EquipmentCases
     }
 
     /// <summary>
-    /// Skills that are allowed to disable others. FireOfRetribution keeps the hero in combat, so DenseFog doesn't start. Guard reduces physical
-    /// damage, so TurnOverThorn needs harder hits.
+    /// Skills that are allowed to disable others. FireOfRetribution keeps the hero in combat, so DenseFog doesn't
+    /// start. Guard reduces physical damage, so TurnOverThorn needs harder hits.
     /// </summary>
     static readonly (EquipSkillName, EquipSkillName)[] meant =
-        [(EquipSkillName.DenseFog, EquipSkillName.FireOfRetribution), (EquipSkillName.TurnOverThorn, EquipSkillName.Guard)];
+        [(EquipSkillName.DenseFog, EquipSkillName.FireOfRetribution),
+            (EquipSkillName.TurnOverThorn, EquipSkillName.Guard)];
 
-    /// <summary>Finds skills that have no effect next to another piece of equipment. Skills with the same name are left out.</summary>
+    /// <summary>
+    /// Finds skills that have no effect next to another piece of equipment. Skills with the same name are left out.
+    /// </summary>
     public static IEnumerable<string> FindSilenced(Content content)
     {
         var pieces = content.Assets.All<CommodityInfo>().Where(static info => info.EquipSkills.Count > 0).ToArray();
         return All.DistinctBy(static item => (item.Skill, item.Worn)).AsParallel().AsOrdered().SelectMany(item =>
         {
             var said = TextNumbers.Of(content, item.Skill, item.Worn);
-            int name = pieces.First(info => info.Index == item.Worn).EquipSkills.Find(skill => skill.EquipSkillName == item.Skill)!.SkillId;
+            int name = pieces.First(info => info.Index == item.Worn)
+                .EquipSkills.Find(skill => skill.EquipSkillName == item.Skill)!.SkillId;
             return pieces.Where(other => other.Index != item.Worn
-                    && !other.EquipSkills.Exists(skill => skill.SkillId == name || meant.Contains((item.Skill, skill.EquipSkillName)))
+                    && !other.EquipSkills.Exists(skill => skill.SkillId == name
+                        || meant.Contains((item.Skill, skill.EquipSkillName)))
                     && item.IsSilencedBy(content, said, other))
                 .Select(other => $"{item.Skill} of {item.Worn} does nothing together with {other.Index}");
         });
@@ -175,7 +198,8 @@ static class EquipmentCases
 
     static Fp SpeedAfter(TestArena arena, Action act) => After(act, () => arena.Frame.Get<KCC>(arena.Dummy).MaxSpeed);
 
-    static Fp OwnSpeedAfter(TestArena arena, Action act) => After(act, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
+    static Fp OwnSpeedAfter(TestArena arena, Action act) =>
+        After(act, () => arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed);
 
     /// <summary>Returns the health that the dummy loses.</summary>
     static Fp Answer(TestArena arena, Action act)
@@ -216,9 +240,11 @@ static class EquipmentCases
 
     static Fp Arc(TestArena arena)
     {
-        EntityRef[] wave = [arena.AddMinion(2, 0), arena.AddMinion(2, 1), arena.AddMinion(3, 0), arena.AddMinion(3, 1), arena.AddMinion(3, -1)];
+        EntityRef[] wave = [arena.AddMinion(2, 0), arena.AddMinion(2, 1), arena.AddMinion(3, 0), arena.AddMinion(3, 1),
+            arena.AddMinion(3, -1)];
         for (int i = 0; i < 3; i++) arena.Hit(arena.Wearer, wave[0], 100, isBasic: true, ticks: 30);
-        return wave.Append(arena.Dummy).Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value) - 3 * 167;
+        return wave.Append(arena.Dummy).Aggregate(Fp.Zero,
+            (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value) - 3 * 167;
     }
 
     static Fp Reincarnate(TestArena arena, TextNumbers said)

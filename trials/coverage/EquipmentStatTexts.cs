@@ -4,7 +4,10 @@ using Velmora.Sim;
 
 namespace Velmora.Trials;
 
-/// <summary>Compares each stat in the description of equipment, such as "物理攻击+18", with its effect in play. The skills are switched off.</summary>
+/// <summary>
+/// Compares each stat in the description of equipment, such as "物理攻击+18", with its effect in play. The skills are
+/// switched off.
+/// </summary>
 static partial class EquipmentStatTexts
 {
     const int Blow = 1000;
@@ -18,12 +21,14 @@ static partial class EquipmentStatTexts
         ["每秒回血"] = static arena => Healed(arena, () => arena.RunSeconds(1)),
         ["物理防御"] = static arena => Resists(arena, DamageType.Physical),
         ["法术防御"] = static arena => Resists(arena, DamageType.Magic),
-        ["物理吸血"] = static arena => Healed(arena, () => arena.HitDummy(Blow, isBasic: true, DamageType.Physical, ticks: 2)) / Blow,
+        ["物理吸血"] = static arena =>
+            Healed(arena, () => arena.HitDummy(Blow, isBasic: true, DamageType.Physical, ticks: 2)) / Blow,
         ["法术吸血"] = static arena => Healed(arena, () => arena.HitDummy(Blow, type: DamageType.Magic, ticks: 2)) / Blow,
         ["攻击速度"] = static arena => AbilityOf(arena, AbilityType.Attack).ReductionFactor.ToDouble(),
         ["冷却缩减"] = static arena => 1 - Cooldown(arena) / 10,
         ["移动速度"] = static arena => 100 * arena.Frame.Get<KCC>(arena.Wearer).MaxSpeed.ToDouble(),
-        // These are read from the stats: damage also depends on the hero, and testing a probability would take thousands of hits.
+        // These are read from the stats: damage also depends on the hero, and testing a probability would take
+        // thousands of hits.
         ["物理攻击"] = static arena => -arena.Stats.PhysicalDamage.ModifiedValue.ToDouble(),
         ["法术攻击"] = static arena => -arena.Stats.MagicDamage.ModifiedValue.ToDouble(),
         ["暴击率"] = static arena => arena.Stats.CriticalHitProbability.ModifiedValue.ToDouble(),
@@ -37,9 +42,11 @@ static partial class EquipmentStatTexts
             {
                 if (Line.Match(line) is not { Success: true } said) continue;
                 string what = said.Groups["what"].Value;
-                double number = double.Parse(said.Groups["number"].ValueSpan, CultureInfo.InvariantCulture) / (said.Groups["share"].Length > 0 ? 100 : 1),
-                    gain = Play(content, info, seen[what]) - bare[what];
-                if (!EquipmentCases.IsSame(gain, number)) yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";
+                double number = double.Parse(said.Groups["number"].ValueSpan,
+                    CultureInfo.InvariantCulture) / (said.Groups["share"].Length > 0 ? 100 : 1);
+                double gain = Play(content, info, seen[what]) - bare[what];
+                if (!EquipmentCases.IsSame(gain, number))
+                    yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";
             }
     }
 
@@ -58,9 +65,11 @@ static partial class EquipmentStatTexts
         return (arena.Stats.Health.Value - before).ToDouble();
     }
 
-    static double Resists(TestArena arena, DamageType type) => 602 * (Blow / arena.HitWearer(Blow, type, ticks: 1).ToDouble() - 1);
+    static double Resists(TestArena arena, DamageType type) =>
+        602 * (Blow / arena.HitWearer(Blow, type, ticks: 1).ToDouble() - 1);
 
-    static unsafe ref Ability AbilityOf(TestArena arena, AbilityType type) => ref *arena.Frame.Get<Abilities>(arena.Wearer).GetAbility(arena.Frame, type);
+    static unsafe ref Ability AbilityOf(TestArena arena, AbilityType type) =>
+        ref *arena.Frame.Get<Abilities>(arena.Wearer).GetAbility(arena.Frame, type);
 
     static double Cooldown(TestArena arena)
     {

@@ -9,7 +9,9 @@ sealed unsafe class Measures
     /// <summary>Tolerances, because texts leave out decimals, and effects end in the tick after their time.</summary>
     const double Rounding = 0.006, Ticks = 3.5;
 
-    /// <summary>Seconds up to which a slow is ignored, because the end of a dash or a hit also slows a unit briefly.</summary>
+    /// <summary>
+    /// Seconds up to which a slow is ignored, because the end of a dash or a hit also slows a unit briefly.
+    /// </summary>
     const double Moment = 0.1;
 
     public const string Slow = "slowed";
@@ -20,7 +22,9 @@ sealed unsafe class Measures
     readonly Dictionary<(EntityRef, string), Fp> before = [];
     readonly Dictionary<EntityRef, Fp> health = [], lost = [];
 
-    /// <summary>Number of equal hits in a row and the tick of the last one, and number of equal skill objects at the same time.</summary>
+    /// <summary>
+    /// Number of equal hits in a row and the tick of the last one, and number of equal skill objects at the same time.
+    /// </summary>
     readonly List<int> rows = [];
     readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> blows = [];
     readonly Dictionary<AssetRef<EntityPrototype>, int> there = [], swarms = [];
@@ -34,7 +38,8 @@ sealed unsafe class Measures
     /// <summary>Durations in seconds for which units were controlled or slowed, by type.</summary>
     public ILookup<string, double> Held => held.ToLookup(static one => one.How, static one => one.Seconds);
 
-    public static bool IsAsLong(double one, double other) => Math.Abs(one - other) <= Ticks / MatchPlan.TickRate + other / 100;
+    public static bool IsAsLong(double one, double other) =>
+        Math.Abs(one - other) <= Ticks / MatchPlan.TickRate + other / 100;
 
     /// <param name="isOwnSkill">whether control states now come from the skill whose description is checked</param>
     public void Look(Frame frame, bool isOwnSkill = false)
@@ -49,7 +54,8 @@ sealed unsafe class Measures
             if (unit.IsInvincible) Lasts(frame, (entity, nameof(unit.IsInvincible)));
             if (unit.AdditionalDamage.IsEnabled) Shared(FpMath.Abs(unit.AdditionalDamage.Value));
             if (unit.IsSecondForm) Lasts(frame, (entity, nameof(unit.IsSecondForm)));
-            if (unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0) Lasts(frame, (entity, nameof(unit.PlayerStateTime)));
+            if (unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0)
+                Lasts(frame, (entity, nameof(unit.PlayerStateTime)));
             LookAtStats(frame, entity, unit.BaseStats);
             LookAtHaste(frame, entity);
         }
@@ -109,7 +115,8 @@ sealed unsafe class Measures
 
     void LookAtHealth(Frame frame, EntityRef entity, in StatsData now)
     {
-        if (health.TryGetValue(entity, out var was) && was != now.Value) amounts.Add(Math.Abs((now.Value - was).ToDouble()));
+        if (health.TryGetValue(entity, out var was) && was != now.Value)
+            amounts.Add(Math.Abs((now.Value - was).ToDouble()));
         health[entity] = now.Value;
     }
 
@@ -121,8 +128,8 @@ sealed unsafe class Measures
             ref var stat = ref *(StatsData*)((byte*)&stats + member.At);
             var key = (entity, member.Name);
             if (!before.TryGetValue(key, out var first)) first = before[key] = stat.Value;
-            Fp change = FpMath.Abs(stat.ModifiedValue - first),
-                whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
+            Fp change = FpMath.Abs(stat.ModifiedValue - first);
+            Fp whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
             if (change == 0) continue;
             Lasts(frame, key);
             amounts.Add(change.ToDouble());

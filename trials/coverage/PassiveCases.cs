@@ -3,7 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>One effect of a passive, and the number that shows it, calculated from the hero's data if possible.</summary>
+/// <summary>
+/// One effect of a passive, and the number that shows it, calculated from the hero's data if possible.
+/// </summary>
 /// <param name="Whole">value to which a percentage in the description refers; 0: it has none</param>
 sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<TestArena, Fp> Play, double Whole = 0)
 {
@@ -48,39 +50,58 @@ static class PassiveCases
 {
     static readonly PassiveCase[] all =
     [
-        new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30, r => After(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
-        new(PassiveAbilityData.REACTIVEARMOR, n => n.Said(0) * 30, r => After(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
-        new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage, r => r.Stats.PhysicalDamage.ModifiedValue),
-        new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent, r => r.Stats.PhysicalDamage.ModifiedValue, Whole: 350),
-        new(PassiveAbilityData.FIREPOUREDOUT, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
-        new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Said(0) * n.Said(1), r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30,
+            r => After(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
+        new(PassiveAbilityData.REACTIVEARMOR, n => n.Said(0) * 30,
+            r => After(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
+        new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage,
+            r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent,
+            r => r.Stats.PhysicalDamage.ModifiedValue, Whole: 350),
+        new(PassiveAbilityData.FIREPOUREDOUT, _ => 1,
+            r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
+        new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Said(0) * n.Said(1),
+            r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(2), r => r.Stats.PhysicalResistance.ModifiedValue),
         new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(3), r => r.Stats.MagicResistance.ModifiedValue),
         new(PassiveAbilityData.TIDEPOWER, _ => 1, r => After(() => r.RunSeconds(7.2), () => Objects(r))),
-        new(PassiveAbilityData.DOUBLESTRIKE, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
-        new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype), r => r.HitDummy(100, ticks: 240) - 100),
+        new(PassiveAbilityData.DOUBLESTRIKE, _ => 1,
+            r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
+        new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype),
+            r => r.HitDummy(100, ticks: 240) - 100),
         new(PassiveAbilityData.SHADOWPOWER, _ => 80,
-            r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000)), Whole: 400),
+            r => After(() => r.Stats.Health.Value = 3000,
+                () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000)), Whole: 400),
         new(PassiveAbilityData.SHADOWPOWER, _ => 2 * 80, HealTwice),
-        new(PassiveAbilityData.WINDWARD, _ => 560, r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
-        new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance, r => r.HitWearer(100, isBasic: true), Whole: 100),
+        new(PassiveAbilityData.WINDWARD, _ => 560,
+            r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
+        new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance,
+            r => r.HitWearer(100, isBasic: true), Whole: 100),
         new(PassiveAbilityData.INVIOLABILITY, n => 4 + 4 * n.EffectOf(n.Passive.Inviolability.ProjectilePrototype),
             r => After(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
         new(PassiveAbilityData.POLARICE, n => 4 + 4 * n.EffectOf(n.Passive.PolarIce.ProjectilePrototype),
             r => After(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed), Whole: 4),
-        new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120, r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100)), Whole: 100),
-        new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel, r => r.HitDummy(100, isBasic: true) - 100),
+        new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120,
+            r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100)), Whole: 100),
+        new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel,
+            r => r.HitDummy(100, isBasic: true) - 100),
     ];
 
     /// <summary>Whether a case of this passive results in a number.</summary>
     public static bool Shows(Content content, int kind, double number) => all.Any(item =>
-        item.Kind == kind && EquipmentCases.IsSame(item.Run(content, without: false, out double sees), number) && EquipmentCases.IsSame(sees, number));
+        item.Kind == kind && EquipmentCases.IsSame(item.Run(content, without: false, out double sees), number)
+            && EquipmentCases.IsSame(sees, number));
 
-    public static unsafe int KindOf(Content content, HeroInfo hero) => content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
+    public static unsafe int KindOf(Content content, HeroInfo hero) =>
+        content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
 
-    /// <summary>Whether the hero's passive makes this much of a difference. A scene could show the same share by chance.</summary>
-    public static bool ShowsShare(Content content, HeroInfo hero, double share) => all.Any(item => item.Whole > 0 && item.Kind == KindOf(content, hero)
-        && EquipmentCases.IsSame(Math.Abs(item.Run(content, without: false, out _, hero) - item.Run(content, without: true, out _, hero)), share * item.Whole));
+    /// <summary>
+    /// Whether the hero's passive makes this much of a difference. A scene could show the same share by chance.
+    /// </summary>
+    public static bool ShowsShare(Content content, HeroInfo hero, double share) =>
+        all.Any(item => item.Whole > 0 && item.Kind == KindOf(content, hero)
+        && EquipmentCases.IsSame(Math.Abs(item.Run(content, without: false, out _, hero) - item.Run(content,
+            without: true, out _, hero)), share * item.Whole));
 
     /// <summary>Finds passives that make no difference, or don't do what they should.</summary>
     public static IEnumerable<string> FindIdle(Content content)
@@ -91,7 +112,8 @@ static class PassiveCases
         foreach (var item in all)
         {
             string name = kinds[item.Kind - 1].Name;
-            double with = item.Run(content, without: false, out double sees), without = item.Run(content, without: true, out _);
+            double with = item.Run(content, without: false, out double sees);
+            double without = item.Run(content, without: true, out _);
             if (!EquipmentCases.IsSame(with, sees)) yield return $"passive {name} gives {with:0.##}, not {sees:0.##}";
             if (EquipmentCases.IsSame(with, without)) yield return $"passive {name} does nothing";
         }

@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Finds parts of abilities and skill objects that have no effect. The heroes play the same scene with each part and with the part removed
-/// from all data. If nothing changes, the data or the rule is dead.
+/// Finds parts of abilities and skill objects that have no effect. The heroes play the same scene with each part and
+/// with the part removed from all data. If nothing changes, the data or the rule is dead.
 /// </summary>
 sealed unsafe class SkillParts(Content content)
 {
@@ -29,13 +29,15 @@ sealed unsafe class SkillParts(Content content)
     IEnumerable<(string Name, Action TakeOut)> All()
     {
         foreach (var (name, tag) in Members<AbilityData>())
-            yield return ($"ability type {name}", () => Change(a => a.Data.Field == tag, (ref Ability a) => a.Data = default));
+            yield return ($"ability type {name}",
+                () => Change(a => a.Data.Field == tag, (ref Ability a) => a.Data = default));
         foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.Spread })
             yield return ($"shots {pattern} of an ability", () => Change(a => a.SpreadType == pattern,
                 (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));
         foreach (var (name, tag) in Members<BehaviorData>())
             yield return ($"behaviour {name}", () => Empty(item => item.BehaviorData, b => b.Field == tag));
-        foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage, SpreadType.FirePouredOut })
+        foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage,
+            SpreadType.FirePouredOut })
             yield return ($"emitter {pattern}", () => Silence(pattern));
         foreach (var (name, tag) in Members<EffectData>())
             yield return ($"effect {name}", () => Empty(item => item.Active, e => e.Field == tag));
@@ -54,20 +56,23 @@ sealed unsafe class SkillParts(Content content)
         || effect.Field == EffectData.STUNNED && state == PlayerState.Stunned;
 
     static bool Hurts(EffectData effect, DamageType type) =>
-        effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health && effect.Stats.Value <= 0 && effect.Stats.DamageType == type;
+        effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health && effect.Stats.Value <= 0
+            && effect.Stats.DamageType == type;
 
     delegate void Edit<T>(ref T part);
 
     void Change(Func<Ability, bool> isMeant, Edit<Ability> edit)
     {
         foreach (var thing in content.Assets.All<EntityPrototype>())
-            if (thing.Find<Abilities>() is var abilities && abilities != null) Change(thing, abilities->Abilitys, isMeant, edit);
+            if (thing.Find<Abilities>() is var abilities && abilities != null)
+                Change(thing, abilities->Abilitys, isMeant, edit);
     }
 
     void Empty<T>(Func<ItemData, ListOf<T>> list, Func<T, bool> isMeant) where T : unmanaged
     {
         foreach (var thing in content.Assets.All<EntityPrototype>())
-            if (thing.Find<ItemData>() is var item && item != null) Change(thing, list(*item), isMeant, (ref T part) => part = default);
+            if (thing.Find<ItemData>() is var item && item != null)
+                Change(thing, list(*item), isMeant, (ref T part) => part = default);
     }
 
     void Silence(SpreadType pattern)
@@ -75,7 +80,8 @@ sealed unsafe class SkillParts(Content content)
         foreach (var thing in content.Assets.All<EntityPrototype>())
         {
             var item = thing.Find<ItemData>();
-            if (item == null || item->entityCount.Field == 0 || item->entityCount.multiEntity.SpreadType != pattern) continue;
+            if (item == null || item->entityCount.Field == 0 || item->entityCount.multiEntity.SpreadType != pattern)
+                continue;
             var whole = item->entityCount;
             undo.Add(() => item->entityCount = whole);
             item->entityCount = default;

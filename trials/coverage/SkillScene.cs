@@ -6,8 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Plays all abilities of a hero, with a hurt and stunned ally behind it, and two enemies and a minion in front. Calculates a checksum of
-/// units, bodies and events for each tick.
+/// Plays all abilities of a hero, with a hurt and stunned ally behind it, and two enemies and a minion in front.
+/// Calculates a checksum of units, bodies and events for each tick.
 /// </summary>
 sealed unsafe class SkillScene
 {
@@ -15,8 +15,10 @@ sealed unsafe class SkillScene
 
     static readonly FpVec2 Middle = new(-11, 5);
     static readonly int[] Buttons = [1, 2, 1, 4, 3, 4, 3, 4];
-    static readonly MethodInfo listen = typeof(SkillScene).GetMethod(nameof(Listen), BindingFlags.NonPublic | BindingFlags.Instance)!;
-    static readonly Type[] events = [.. typeof(MatchRules).Assembly.GetTypes().Where(t => t.IsValueType && t.IsAssignableTo(typeof(IFrameEvent)))];
+    static readonly MethodInfo listen = typeof(SkillScene).GetMethod(nameof(Listen),
+        BindingFlags.NonPublic | BindingFlags.Instance)!;
+    static readonly Type[] events = [.. typeof(MatchRules).Assembly.GetTypes()
+        .Where(t => t.IsValueType && t.IsAssignableTo(typeof(IFrameEvent)))];
 
     readonly Content content;
     readonly HeroInfo hero;
@@ -113,5 +115,6 @@ sealed unsafe class SkillScene
     }
 
     void Listen<T>(EventDelivery events) where T : unmanaged, IFrameEvent =>
-        events.Subscribe<T>(this, e => sum = (sum ^ (uint)Shape.Of<T>().Hash((byte*)&e) + (uint)T.Id) * 0x9E3779B97F4A7C15);
+        events.Subscribe<T>(this,
+            e => sum = (sum ^ (uint)Shape.Of<T>().Hash((byte*)&e) + (uint)T.Id) * 0x9E3779B97F4A7C15);
 }

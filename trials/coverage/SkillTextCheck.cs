@@ -7,8 +7,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Compares the description of each skill with what happens when a hero uses it. Every amount, percentage, duration and control state in
-/// the text must be observed, and the text must say how long a control state lasts.
+/// Compares the description of each skill with what happens when a hero uses it. Every amount, percentage, duration and
+/// control state in the text must be observed, and the text must say how long a control state lasts.
 /// </summary>
 static unsafe partial class SkillTextCheck
 {
@@ -20,7 +20,8 @@ static unsafe partial class SkillTextCheck
 
     static readonly (Regex Word, string How)[] holds =
     [
-        (new(@"\bslow(s|ed| of)\b"), Measures.Slow), (new(@"\bstun"), nameof(PlayerState.Stunned)), (new(@"\broots\b"), nameof(PlayerState.Unmovable))
+        (new(@"\bslow(s|ed| of)\b"), Measures.Slow), (new(@"\bstun"), nameof(PlayerState.Stunned)),
+        (new(@"\broots\b"), nameof(PlayerState.Unmovable))
     ];
 
     static readonly string[] counts = ["two", "three", "four", "five", "six"];
@@ -39,16 +40,20 @@ static unsafe partial class SkillTextCheck
             var near = Play(content, hero, skill, isAlone: false, out int number, out Fp health);
             var alone = Play(content, hero, skill, isAlone: true, out _, out _);
             string text = TextOf(hero, skill);
-            foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
-                if (!(skill == Passive && claim.Groups["share"].Success ? PassiveCases.ShowsShare(content, hero, Number(claim, "share") / 100)
-                    : Holds(near, claim, health.ToDouble()) || Holds(alone, claim, health.ToDouble()) || skill == Passive && HasCase(content, hero, claim)))
+            foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
+                .Replace("{0}", number + "!")))
+                if (!(skill == Passive && claim.Groups["share"].Success
+                    ? PassiveCases.ShowsShare(content, hero, Number(claim, "share") / 100)
+                    : Holds(near, claim, health.ToDouble()) || Holds(alone, claim, health.ToDouble())
+                        || skill == Passive && HasCase(content, hero, claim)))
                     yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
             if (skill == Passive) continue;
             foreach (var (word, how) in holds)   // text after a semicolon needs the hero's other skills
                 if (word.IsMatch(text.Split(';')[0]) && !near.Held.Contains(how))
                     yield return $"{hero.Folder}: \"{text}\", but nobody is {how.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
-            var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success).Select(static claim => Number(claim, "seconds")).ToArray();
+            var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success)
+                .Select(static claim => Number(claim, "seconds")).ToArray();
             foreach (var how in near.Held)
                 if (!how.Any(seen => told.Any(time => Measures.IsAsLong(seen, time))))
                     yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{how.Key}\" lasts {how.Max():0.0#} s";
@@ -56,10 +61,14 @@ static unsafe partial class SkillTextCheck
     }
 
     public static string TextOf(HeroInfo hero, int skill) =>
-        File.ReadLines(Path.Combine(DataFolder.Find(), "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t'))
+        File.ReadLines(Path.Combine(DataFolder.Find(), "heroes", hero.Folder, "words.tsv"))
+            .Select(static line => line.Split('\t'))
             .First(row => row[0] == hero.Skills[skill].Name + "描述")[2];
 
-    /// <summary>Whether the passive's own case shows a number. A scene may not, if the passive needs many hits, many levels or low health.</summary>
+    /// <summary>
+    /// Whether the passive's own case shows a number. A scene may not, if the passive needs many hits, many levels or
+    /// low health.
+    /// </summary>
     static bool HasCase(Content content, HeroInfo hero, Match claim) =>
         claim.Groups.Values.Skip(1).All(static group => !group.Success)
         && PassiveCases.KindOf(content, hero) is var kind
@@ -69,15 +78,21 @@ static unsafe partial class SkillTextCheck
     static bool Holds(Measures measures, Match claim, double health) =>
         claim.Groups["part"] is { Success: true, Value: var part } ? measures.HasSeconds(part == "half" ? 0.5 : 0.25)
         : claim.Groups["seconds"].Success ? measures.HasSeconds(Number(claim, "seconds"))
-        : claim.Groups["count"] is { Success: true, Value: var count } ? measures.HasCount(Array.IndexOf(counts, count) + 2)
+        : claim.Groups["count"] is { Success: true, Value: var count }
+            ? measures.HasCount(Array.IndexOf(counts, count) + 2)
         : claim.Groups["share"].Success ? measures.HasShare(Number(claim, "share") / 100)
         : claim.Groups["least"].Success ? measures.HasMore(Number(claim, "least"))
-        : claim.Groups["more"].Success ? measures.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
+        : claim.Groups["more"].Success
+            ? measures.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
         : claim.Groups["amount"].Success && measures.HasAmount(Number(claim, "amount"));
 
-    static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
+    static double Number(Match claim, string name) =>
+        double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 
-    /// <summary>Plays a scene: the hero uses the skill, attacks, repeats the skill, and later uses all skills. Aiming is automatic.</summary>
+    /// <summary>
+    /// Plays a scene: the hero uses the skill, attacks, repeats the skill, and later uses all skills. Aiming is
+    /// automatic.
+    /// </summary>
     /// <param name="isAlone">whether no enemies are nearby; the hero then uses the skill only once</param>
     static Measures Play(Content content, HeroInfo hero, int skill, bool isAlone, out int number, out Fp health)
     {
@@ -90,7 +105,8 @@ static unsafe partial class SkillTextCheck
         frame.Enable<GameplaySystems>();
         frame.Global.Status = GamePlayStatus.Game;
         int distance = isAlone ? 40 : 2;
-        var (user, opponent) = (Place(frame, hero, 0, 0, new(0, 0)), Place(frame, content.Heroes[2], 1, 1, new(distance, 0)));
+        var user = Place(frame, hero, 0, 0, new(0, 0));
+        var opponent = Place(frame, content.Heroes[2], 1, 1, new(distance, 0));
         Place(frame, content.Heroes[0], 2, 0, new(-1, 1));
         Place(frame, content.Heroes[3], 3, 1, new(distance + 1, 1));
         if (skill != Passive) frame.Remove<PassiveAbility>(user);
@@ -104,7 +120,8 @@ static unsafe partial class SkillTextCheck
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
             input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(new Input { skillId = (byte)button });
             if (tick == MatchPlan.TickRate / 2)
-                new SkillObject { Target = user, Owner = opponent, Damage = -100, Position = frame.Get<Transform2D>(user).Position }
+                new SkillObject { Target = user, Owner = opponent, Damage = -100,
+                    Position = frame.Get<Transform2D>(user).Position }
                     .Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             kept.Run(input);
             measures.Look(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);

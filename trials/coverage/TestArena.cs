@@ -36,7 +36,9 @@ sealed unsafe class TestArena : IDisposable
     /// <summary>Measures how long things last; null: not needed.</summary>
     public Measures? Measures { get; init; }
 
-    /// <summary>The hero with the equipment or passive: level 10, 5000 health, speed 4, 350 physical and 400 magic attack.</summary>
+    /// <summary>
+    /// The hero with the equipment or passive: level 10, 5000 health, speed 4, 350 physical and 400 magic attack.
+    /// </summary>
     public EntityRef Wearer { get; }
 
     /// <summary>An enemy with 5000 health, speed 4 and no resistance, one unit away.</summary>
@@ -115,14 +117,16 @@ sealed unsafe class TestArena : IDisposable
         InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(0), true, false, commodity, 0);
     }
 
-    public bool Holds(int commodity) => InventorySystem.IndexOf(Frame.Open(Frame.Get<Inventory>(Wearer).Items), commodity) >= 0;
+    public bool Holds(int commodity) =>
+        InventorySystem.IndexOf(Frame.Open(Frame.Get<Inventory>(Wearer).Items), commodity) >= 0;
 
     void Silence(int commodity, Func<EquipSkillName, bool> isMeant)
     {
         var items = Frame.Open(Frame.Get<Inventory>(Wearer).Items);
         var skills = InventorySystem.GetCommodityInfo(Frame, commodity)!.EquipSkills;
         for (int i = 0; i < skills.Count; i++)
-            if (isMeant(skills[i].EquipSkillName)) Frame.Open(items[InventorySystem.IndexOf(items, commodity)].AbilityCds)[i].Time = 1000;
+            if (isMeant(skills[i].EquipSkillName))
+                Frame.Open(items[InventorySystem.IndexOf(items, commodity)].AbilityCds)[i].Time = 1000;
     }
 
     /// <summary>Damages or heals a unit, and runs the match so that other effects can react.</summary>
@@ -131,7 +135,8 @@ sealed unsafe class TestArena : IDisposable
         bool isCritical = false, int ticks = 15)
     {
         Fp before = this[to].BaseStats.Health.Value;
-        var blow = new SkillObject { Target = to, Owner = from, IsOrdinaryAttack = isBasic, Damage = -damage, Position = Frame.Get<Transform2D>(to).Position }
+        var blow = new SkillObject { Target = to, Owner = from, IsOrdinaryAttack = isBasic, Damage = -damage,
+            Position = Frame.Get<Transform2D>(to).Position }
             .Spawn(Frame, new(AssetId.Of("equipment/hit_true")));
         foreach (ref var effect in Frame.Open(Frame.Get<ItemData>(blow).Active))
         {
@@ -142,7 +147,8 @@ sealed unsafe class TestArena : IDisposable
         return before - this[to].BaseStats.Health.Value;
     }
 
-    public Fp HitDummy(int damage, bool isBasic = false, DamageType type = DamageType.None, bool isCritical = false, int ticks = 15) =>
+    public Fp HitDummy(int damage, bool isBasic = false, DamageType type = DamageType.None, bool isCritical = false,
+        int ticks = 15) =>
         Hit(Wearer, Dummy, damage, isBasic, type, isCritical, ticks);
 
     /// <summary>Lets the dummy hit the hero.</summary>

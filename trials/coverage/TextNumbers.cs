@@ -6,16 +6,18 @@ using Velmora.Sim;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Numbers in the description of an equipment skill or passive, for a hero of level 10: 8 % is 0.08, and "40 to 82" is 67. Cases must use
-/// all of them, and every duration in the text must be observed.
+/// Numbers in the description of an equipment skill or passive, for a hero of level 10: 8 % is 0.08, and "40 to 82" is
+/// 67. Cases must use all of them, and every duration in the text must be observed.
 /// </summary>
 sealed partial class TextNumbers
 {
     const double Grown = 9 / 14.0;
 
-    static readonly JsonDocumentOptions lenient = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+    static readonly JsonDocumentOptions lenient = new() { CommentHandling = JsonCommentHandling.Skip,
+        AllowTrailingCommas = true };
     static readonly Lazy<Dictionary<string, string>> texts = new(static () =>
-        File.ReadLines(Path.Combine(DataFolder.Find(), "texts", "game.tsv")).Select(static line => line.Split('\t')).Where(static row => row.Length > 2)
+        File.ReadLines(Path.Combine(DataFolder.Find(), "texts", "game.tsv")).Select(static line => line.Split('\t'))
+            .Where(static row => row.Length > 2)
             .DistinctBy(static row => row[0]).ToDictionary(static row => row[0], static row => row[2]));
     static readonly Lazy<JsonDocument> skills = new(static () =>
         JsonDocument.Parse(File.ReadAllText(Path.Combine(DataFolder.Find(), "equipment", "skills.json")), lenient));
@@ -72,8 +74,11 @@ sealed partial class TextNumbers
     }
 
     public IEnumerable<string> Unproved =>
-        Enumerable.Range(0, numbers.Count).Where(place => !asked.Contains(place)).Select(place => $"{numbers[place]:0.##}")
-            .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time))).Select(static time => $"{time:0.##} s"));
+        Enumerable.Range(0, numbers.Count).Where(place => !asked.Contains(place))
+            .Select(place => $"{numbers[place]:0.##}")
+            .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time)))
+                .Select(static time => $"{time:0.##} s"));
 
-    static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
+    static double Number(Match claim, string name) =>
+        double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 }

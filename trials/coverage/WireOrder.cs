@@ -9,7 +9,10 @@ static class WireOrder
     public static IEnumerable<string> Of(Type record) =>
         record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);
 
-    /// <summary>Returns the fields of a class that encodes itself. Each is changed alone, and the first bit that differs is its position.</summary>
+    /// <summary>
+    /// Returns the fields of a class that encodes itself. Each is changed alone, and the first bit that differs is its
+    /// position.
+    /// </summary>
     static IEnumerable<string> Written(Type type)
     {
         IWire New() => (IWire)Activator.CreateInstance(type)!;

@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Compares a hero with a new one that has the same level, heirlooms and equipment. If their stats differ, something in the match has
-/// changed them for good.
+/// Compares a hero with a new one that has the same level, heirlooms and equipment. If their stats differ, something in
+/// the match has changed them for good.
 /// </summary>
 sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
 {
@@ -46,7 +46,9 @@ sealed unsafe class FreshHeroComparison(MatchSetup setup) : IDisposable
         return stats;
     }
 
-    /// <summary>Returns the first stat that differs, without the effects that are active on the hero, or null.</summary>
+    /// <summary>
+    /// Returns the first stat that differs, without the effects that are active on the hero, or null.
+    /// </summary>
     public string? Difference(TrackedHero tracked)
     {
         var (mine, his) = (tracked.Now.BaseStats, StatsOf(tracked));

@@ -10,7 +10,8 @@ static unsafe class HealthLaws
         new("invincible heroes don't lose health", static tracked =>
             tracked.StaysAlive && tracked.IsAsLarge && tracked.Lost > 0
             && (tracked.Was.IsInvincible && tracked.Now.IsInvincible
-                || tracked.Was.PlayerState == PlayerState.Invincible && tracked.Now.PlayerState == PlayerState.Invincible)
+                || tracked.Was.PlayerState == PlayerState.Invincible
+                    && tracked.Now.PlayerState == PlayerState.Invincible)
                 ? $"lost {tracked.Lost.ToDouble():0}" : null),
 
         new("a ready cape prevents death", static tracked =>
@@ -18,46 +19,56 @@ static unsafe class HealthLaws
                 ? "the cape was " + (tracked.Now.IsImmuneFatalHurt ? "not used" : "used up in the same tick") : null),
 
         new("a cape is only used up by a lethal hit", static tracked =>
-            tracked.StaysAlive && tracked.Was.IsImmuneFatalHurt && !tracked.Now.IsImmuneFatalHurt && tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
+            tracked.StaysAlive && tracked.Was.IsImmuneFatalHurt && !tracked.Now.IsImmuneFatalHurt
+                && tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
                 && !tracked.IsTutorial
             && tracked.Witness.ReplayWithChange(tracked.Entity,
                 frame => frame.Get<CharacterData>(tracked.Entity).IsImmuneFatalHurt = false) is { IsDead: false } other
-                ? $"without the cape the hero would have {other.BaseStats.Health.Value.ToDouble():0} health left" : null),
+                ? $"without the cape the hero would have {other.BaseStats.Health.Value.ToDouble():0} health left"
+                : null),
 
         new("heroes take no damage from their own team", static tracked =>
         {
             foreach (var number in tracked.Witness.HealthChanges)
-                if (number.Target == tracked.Entity && number.Amount < 0 && number.Owner != tracked.Entity && tracked.Frame.Has<CharacterData>(number.Owner)
+                if (number.Target == tracked.Entity && number.Amount < 0 && number.Owner != tracked.Entity
+                    && tracked.Frame.Has<CharacterData>(number.Owner)
                     && tracked.Frame.Get<CharacterData>(number.Owner).TeamID == tracked.Now.TeamID)
                     return $"an ally deals {-number.Amount.ToDouble():0} damage";
             return null;
         }),
 
         new("the numbers above a hero match the change of its health", static tracked =>
-            tracked.StaysAlive && tracked.IsAsLarge && tracked.Command is not PracticeSettingCommand && !HasShield(tracked)
+            tracked.StaysAlive && tracked.IsAsLarge && tracked.Command is not PracticeSettingCommand
+                && !HasShield(tracked)
                 && FpMath.Abs(Shown(tracked) + tracked.Lost) > 20
-                ? $"they add up to {Shown(tracked).ToDouble():0}, but the change is {-tracked.Lost.ToDouble():0}" : null),
+                ? $"they add up to {Shown(tracked).ToDouble():0}, but the change is {-tracked.Lost.ToDouble():0}"
+                : null),
 
         new("a shield that starts, is renewed or ends doesn't change other shields", static tracked =>
             tracked.StaysAlive && ShieldsLeft(tracked) is var left && left > tracked.Now.BaseStats.Shield.Value + 1
                 ? $"all shields should have {left.ToDouble():0} left, but have {tracked.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
 
-        // Percentage damage, such as that of the enemy's fountain, ignores shields. WINDWARD can restore a shield in the same tick.
+        // Percentage damage, such as that of the enemy's fountain, ignores shields. WINDWARD can restore a shield in
+        // the same tick.
         new("a hero with a shield loses no health", static tracked =>
-            tracked.StaysAlive && tracked.IsAsLarge && tracked.Was.BaseStats.Shield.Value > 0 && tracked.Now.BaseStats.Shield.Value > 0 && tracked.Lost > 1
+            tracked.StaysAlive && tracked.IsAsLarge && tracked.Was.BaseStats.Shield.Value > 0
+                && tracked.Now.BaseStats.Shield.Value > 0 && tracked.Lost > 1
                 && !tracked.Witness.HealthChanges.Exists(number => number.Target == tracked.Entity && number.Amount < 0
                     && number.DamageType == DamageType.Percentage)
                 && !IsOfTheWind(tracked) && !HasNewShield(tracked)
                 ? $"lost {tracked.Lost.ToDouble():0}, although a shield of {tracked.Now.BaseStats.Shield.Value.ToDouble():0} is left" : null),
 
         new("without active effects, a hero has the stats of its level and equipment", static tracked =>
-            (tracked.Frame.Tick + tracked.Slot) % MatchPlan.TickRate == 0 && (tracked.Player ?? tracked.Frame.GetPlayerData(tracked.Slot)) == tracked.Player
+            (tracked.Frame.Tick + tracked.Slot) % MatchPlan.TickRate == 0
+                && (tracked.Player ?? tracked.Frame.GetPlayerData(tracked.Slot)) == tracked.Player
                 ? tracked.Witness.FreshHeroComparison.Difference(tracked) : null),
 
         // A sold cape still prevents one death, even if it only became ready in the tick of the sale.
         new("the effects of equipment end when it is sold", static tracked =>
-            tracked.Now.IsImmuneFatalHurt && !tracked.Was.IsImmuneFatalHurt && !tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
-                && tracked.Command is not ShopCommand { SellEquipment: true } ? "would survive a lethal hit without a cape"
+            tracked.Now.IsImmuneFatalHurt && !tracked.Was.IsImmuneFatalHurt
+                && !tracked.HasEquipmentSkill(EquipSkillName.DarkCurtain)
+                && tracked.Command is not ShopCommand { SellEquipment: true }
+                ? "would survive a lethal hit without a cape"
             : tracked.Now.BaseStats.MagicShield.Value > 0 && !tracked.HasEquipmentSkill(EquipSkillName.DenseFog)
                 ? "has a magic shield without its equipment" : null),
 
@@ -71,7 +82,8 @@ static unsafe class HealthLaws
             foreach (var item in tracked.Frame.With<ItemData>())
             {
                 ref var gift = ref tracked.Frame.Get<ItemData>(item);
-                if (gift.Target != tracked.Entity || gift.Owner == tracked.Entity || gift.TeamID == Globals.GetOpposingTeam(tracked.Now.TeamID)) continue;
+                if (gift.Target != tracked.Entity || gift.Owner == tracked.Entity
+                    || gift.TeamID == Globals.GetOpposingTeam(tracked.Now.TeamID)) continue;
                 if (gift.GetLifetime(tracked.Frame) is var life && life < Fp.Max) gifts[item] = life;
             }
             return lost > (Fp)0.1 ? $"an effect ended {lost.ToDouble():0.0} s too early" : null;
@@ -79,40 +91,53 @@ static unsafe class HealthLaws
 
         new("a mark lasts for the full time of the last hit that renewed it", static tracked =>
         {
-            var marks = tracked.Witness.PreviousAttachedEffects.FindAll(loan => loan.IsMark && loan.To == tracked.Entity);
+            var marks = tracked.Witness.PreviousAttachedEffects.FindAll(loan =>
+                loan.IsMark && loan.To == tracked.Entity);
             foreach (var mark in marks)
                 if (tracked.StaysAlive && mark.Left > (Fp)0.1 && !Has(tracked, mark.Effect.Mark.MarkType)
-                    && marks.Exists(other => other.Effect.Mark.MarkType == mark.Effect.Mark.MarkType && other.Left <= (Fp)0.04))
+                    && marks.Exists(other => other.Effect.Mark.MarkType == mark.Effect.Mark.MarkType
+                        && other.Left <= (Fp)0.04))
                     return $"it had {mark.Left.ToDouble():0.0} s left, but ended with an older one";
             return null;
         }),
 
-        new("dead heroes neither lose nor gain health", static tracked => tracked.StaysDead && tracked.IsAsLarge && FpMath.Abs(tracked.Lost) > 1
+        new("dead heroes neither lose nor gain health",
+            static tracked => tracked.StaysDead && tracked.IsAsLarge && FpMath.Abs(tracked.Lost) > 1
             ? $"it changed by {-tracked.Lost.ToDouble():0}" : null),
 
         new("health, energy, shields, gold and speed stay within their limits", static tracked =>
         {
             ref readonly var stats = ref tracked.Now.BaseStats;
-            return stats.Health.Value > stats.Health.MaxValue ? $"{stats.Health.Value.ToDouble():0} health of {stats.Health.MaxValue.ToDouble():0}"
-                : stats.Energy.Value < 0 || stats.Energy.Value > stats.Energy.MaxValue ? $"{stats.Energy.Value.ToDouble():0} energy"
-                : stats.Shield.Value < 0 || stats.Shield.Value > stats.Shield.MaxValue ? $"a shield of {stats.Shield.Value.ToDouble():0}"
+            return stats.Health.Value > stats.Health.MaxValue
+                ? $"{stats.Health.Value.ToDouble():0} health of {stats.Health.MaxValue.ToDouble():0}"
+                : stats.Energy.Value < 0 || stats.Energy.Value > stats.Energy.MaxValue
+                    ? $"{stats.Energy.Value.ToDouble():0} energy"
+                : stats.Shield.Value < 0 || stats.Shield.Value > stats.Shield.MaxValue
+                    ? $"a shield of {stats.Shield.Value.ToDouble():0}"
                 : tracked.Now.Coins < 0 ? $"{tracked.Now.Coins.ToDouble():0} gold"
-                : tracked.StaysAlive && (stats.Speed.ModifiedValue < tracked.Now.MinSpeed || stats.Speed.ModifiedValue > 10)
+                : tracked.StaysAlive && (stats.Speed.ModifiedValue < tracked.Now.MinSpeed
+                    || stats.Speed.ModifiedValue > 10)
                     ? $"a speed of {stats.Speed.ModifiedValue.ToDouble():0.0}"
-                : stats.Toughness.ModifiedValue > 1 ? $"a toughness of {stats.Toughness.ModifiedValue.ToDouble():0.0}" : null;
+                : stats.Toughness.ModifiedValue > 1 ? $"a toughness of {stats.Toughness.ModifiedValue.ToDouble():0.0}"
+                    : null;
         }),
     ];
 
     static bool IsOfTheWind(TrackedHero tracked) =>
-        tracked.Frame.Find<PassiveAbility>(tracked.Entity) is var passive && passive != null && passive->Passive.Field == PassiveAbilityData.WINDWARD;
+        tracked.Frame.Find<PassiveAbility>(tracked.Entity) is var passive && passive != null
+            && passive->Passive.Field == PassiveAbilityData.WINDWARD;
 
-    /// <summary>Whether the hero got another shield in this tick. A hit may have used up the old one before that.</summary>
+    /// <summary>
+    /// Whether the hero got another shield in this tick. A hit may have used up the old one before that.
+    /// </summary>
     static bool HasNewShield(TrackedHero tracked) => tracked.Witness.AttachedEffects.Exists(loan =>
-        loan.To == tracked.Entity && loan.IsShield && !tracked.Witness.PreviousAttachedEffects.Exists(was => was.Item == loan.Item));
+        loan.To == tracked.Entity && loan.IsShield
+            && !tracked.Witness.PreviousAttachedEffects.Exists(was => was.Item == loan.Item));
 
     /// <summary>Whether the hero has a shield, or had one within the tick.</summary>
     static bool HasShield(TrackedHero tracked) =>
-        tracked.Was.BaseStats.Shield.Value + tracked.Was.BaseStats.MagicShield.Value + tracked.Now.BaseStats.Shield.Value
+        tracked.Was.BaseStats.Shield.Value + tracked.Was.BaseStats.MagicShield.Value
+            + tracked.Now.BaseStats.Shield.Value
             + tracked.Now.BaseStats.MagicShield.Value > 0
         || tracked.Witness.AttachedEffects.Exists(loan => loan.To == tracked.Entity && loan.IsShield);
 

@@ -1,6 +1,8 @@
 namespace Velmora.Trials;
 
-/// <summary>A rule that must hold for every hero in every tick of every match. Its name states the rule in plain words.</summary>
+/// <summary>
+/// A rule that must hold for every hero in every tick of every match. Its name states the rule in plain words.
+/// </summary>
 /// <param name="FindViolation">returns how the law is broken, or null if it holds; must not change anything</param>
 sealed record Law(string Name, Func<TrackedHero, string?> FindViolation);
 

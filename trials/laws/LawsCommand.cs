@@ -4,14 +4,15 @@ using Velmora.Sim;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Plays random matches, and checks the laws in every tick. For each broken law it prints where it happened, and the shortest sequence of
-/// events that shows it.
+/// Plays random matches, and checks the laws in every tick. For each broken law it prints where it happened, and the
+/// shortest sequence of events that shows it.
 /// </summary>
 static class LawsCommand
 {
     const int Enough = 1000, StoriesTried = 5, StoriesTold = 2;
 
-    internal static readonly Law[] All = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All, .. MatchLaws.All];
+    internal static readonly Law[] All = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All,
+        .. MatchLaws.All];
 
     public static int Run(CommandLineOptions options)
     {
@@ -27,14 +28,16 @@ static class LawsCommand
         string build = content.Fingerprint[..8];   // read now, because the data may be edited during the run
         var found = new ConcurrentBag<Violation>();
         long ticks = 0;
-        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, one =>
+        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
+            one =>
             Interlocked.Add(ref ticks, Watch(content, one, laws, (_, breach) =>
         {
             found.Add(breach);
             return true;
         })));
 
-        var broken = found.GroupBy(static breach => breach.Law).OrderByDescending(static group => group.Count()).ToArray();
+        var broken = found.GroupBy(static breach => breach.Law).OrderByDescending(static group => group.Count())
+            .ToArray();
         foreach (var breaches in broken) Print(content, breaches.Key, [.. breaches]);
         Console.WriteLine($"{matches} matches with {ticks} ticks, rules and data {build}; {laws.Length - broken.Length} of {laws.Length} laws hold");
         return broken.Length == 0 ? 0 : 1;
@@ -54,7 +57,8 @@ static class LawsCommand
             witness.Run(match.Next(frame));
             if (match.IsOver(frame)) break;   // the end of a match removes everything at once
             foreach (var (law, tracked, what) in witness.FindViolations(laws))
-                if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), tracked.Slot, tracked.Name, what))) return frame.Tick;
+                if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), tracked.Slot,
+                    tracked.Name, what))) return frame.Tick;
             if (!match.Prepare(frame)) continue;
             kept.Begin();
             witness.Leave();
@@ -69,7 +73,8 @@ static class LawsCommand
         var stories = breaches.OrderBy(static breach => breach.Seed).ThenBy(static breach => breach.Tick)
             .DistinctBy(static breach => breach.Hero).Take(StoriesTried)
             .AsParallel().AsOrdered().Select(breach => (Breach: breach, Lines: StoryOf(content, breach))).ToArray();
-        foreach (var (breach, lines) in stories.OrderBy(static story => story.Lines.Count == 0).ThenBy(static story => story.Lines.Count).Take(StoriesTold))
+        foreach (var (breach, lines) in stories.OrderBy(static story => story.Lines.Count == 0)
+            .ThenBy(static story => story.Lines.Count).Take(StoriesTold))
         {
             Console.WriteLine($"  seed {breach.Seed}, tick {breach.Tick} ({Goal.Clock(breach.Second)}), {breach.Hero}: {breach.What}");
             foreach (string line in lines) Console.WriteLine($"      {line}");

@@ -12,11 +12,13 @@ static class MatchLaws
         new("no errors are logged", static tracked => tracked.Witness.HasFailed ? "see the errors above" : null),
 
         new("replaying a match gives the same result", static tracked =>
-            tracked.Frame.Tick % NowAndThen == 0 && tracked == tracked.Witness.Cats[0] ? tracked.Witness.FindReplayDifference() : null),
+            tracked.Frame.Tick % NowAndThen == 0 && tracked == tracked.Witness.Cats[0]
+                ? tracked.Witness.FindReplayDifference() : null),
 
         new("every player has their own hero in their own team", static tracked =>
             tracked.Frame.GetPlayerData(tracked.Slot) is not { } player ? null
-            : player.TeamID != tracked.Now.TeamID ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Now.TeamID}"
+            : player.TeamID != tracked.Now.TeamID
+                ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Now.TeamID}"
             : tracked.Player == null ? $"{player.Nickname} plays the hero of {tracked.Frame.Get<PlayerData>(tracked.Entity).Nickname}" : null),
 
         new("practice settings apply to every hero that the player chooses", static tracked =>
@@ -28,32 +30,39 @@ static class MatchLaws
         {
             var (mode, fixes) = tracked.Witness.Settings[tracked.Slot];
             ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);
-            return mode != 0 && abilities.AutoAttackMode != mode ? $"attacks in mode {abilities.AutoAttackMode} instead of {mode}"
-                : fixes != 0 && abilities.IsAttackLockFixed != (fixes == 1) ? "the setting for locked targets is lost" : null;
+            return mode != 0 && abilities.AutoAttackMode != mode
+                ? $"attacks in mode {abilities.AutoAttackMode} instead of {mode}"
+                : fixes != 0 && abilities.IsAttackLockFixed != (fixes == 1) ? "the setting for locked targets is lost"
+                    : null;
         }),
 
         new("each answer to a surrender vote is reported once", static tracked =>
         {
             ref int answers = ref tracked.GetCounter();
-            answers = IsVoting(tracked) ? answers + tracked.Witness.Votes.Count(vote => vote.Owner == tracked.Entity) : 0;
+            answers = IsVoting(tracked) ? answers + tracked.Witness.Votes.Count(vote => vote.Owner == tracked.Entity)
+                : 0;
             return answers > 1 ? $"reported {answers} times" : null;
         }),
 
         new("a kill is only reported if the hero dies", static tracked =>
-            tracked.Witness.Kills.Exists(kill => kill.Target == tracked.Entity) && !tracked.HasJustDied ? "is alive" : null),
+            tracked.Witness.Kills.Exists(kill => kill.Target == tracked.Entity) && !tracked.HasJustDied
+                ? "is alive" : null),
 
         new("a death is reported as one kill at most", static tracked =>
-            tracked.Witness.Kills.FindAll(kill => kill.Target == tracked.Entity) is { Count: > 1 } kills ? $"{kills.Count} kills are reported" : null),
+            tracked.Witness.Kills.FindAll(kill => kill.Target == tracked.Entity) is { Count: > 1 } kills
+                ? $"{kills.Count} kills are reported" : null),
 
         new("the death of a hero hit by enemies counts as a kill", static tracked =>
-            tracked.HasJustDied && HasFoe(tracked) && !tracked.Witness.Kills.Exists(kill => kill.Target == tracked.Entity) ? "nobody gets the kill" : null),
+            tracked.HasJustDied && HasFoe(tracked) && !tracked.Witness.Kills.Exists(kill =>
+                kill.Target == tracked.Entity) ? "nobody gets the kill" : null),
 
         new("all heroes who have helped to kill a hero get gold for it", static tracked =>
         {
             if (!tracked.HasJustDied) return null;
             foreach (ref var hit in tracked.Frame.Open(tracked.Now.AttackedHeroInfos))
                 if (IsFresh(tracked, hit) && hit.AttackedHero is var hero
-                    && !tracked.Witness.Payments.Exists(payment => payment.Target == tracked.Entity && payment.Owner == hero))
+                    && !tracked.Witness.Payments.Exists(payment => payment.Target == tracked.Entity
+                        && payment.Owner == hero))
                     return $"the hero in slot {tracked.Frame.Get<PlayerData>(hero).Player.Slot} gets nothing";
             return null;
         }),
@@ -68,8 +77,10 @@ static class MatchLaws
 
         new("bots control the heroes of absent players, and no others", static tracked =>
             tracked.CountTicks(tracked.Player != null
-                && tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover != tracked.Witness.IsAway(tracked.Slot)) == AMoment
-                ? tracked.Witness.IsAway(tracked.Slot) ? "no bot plays for the absent player" : "a bot plays although the player is present" : null),
+                && tracked.Frame.Get<PlayerData>(tracked.Entity)
+                    .AITakeover != tracked.Witness.IsAway(tracked.Slot)) == AMoment
+                ? tracked.Witness.IsAway(tracked.Slot) ? "no bot plays for the absent player"
+                    : "a bot plays although the player is present" : null),
 
         new("kills and deaths add up", static tracked =>
         {
@@ -79,8 +90,10 @@ static class MatchLaws
                 if (other.Now.TeamID == own) kills += other.Score.HeroKills;
                 else deaths += other.Score.Deaths;
             int ofTeam = tracked.Frame.Global.TeamScores[own].HeroKills;
-            if (tracked.HasJustDied != tracked.Score.Deaths > tracked.WasScore.Deaths) return $"{tracked.Score.Deaths} deaths after {tracked.WasScore.Deaths}";
-            return kills > ofTeam || ofTeam > deaths ? $"the team has {ofTeam} kills, its heroes {kills}, and the enemies {deaths} deaths" : null;
+            if (tracked.HasJustDied != tracked.Score.Deaths > tracked.WasScore.Deaths)
+                return $"{tracked.Score.Deaths} deaths after {tracked.WasScore.Deaths}";
+            return kills > ofTeam || ofTeam > deaths
+                ? $"the team has {ofTeam} kills, its heroes {kills}, and the enemies {deaths} deaths" : null;
         }),
 
         new("a hero only gets gold that is reported, or regular income", static tracked =>
@@ -95,7 +108,8 @@ static class MatchLaws
         {
             var gain = tracked.Worth - tracked.WasWorth - (tracked.Now.TotalCoins - tracked.Was.TotalCoins);
             return tracked.Command is PracticeSettingCommand || tracked.IsTutorial ? null
-                : gain > 0 ? $"the hero's worth rises by {gain.ToDouble():0}" : gain < 0 && tracked.Command is ShopCommand { PurchaseEquipment: true }
+                : gain > 0 ? $"the hero's worth rises by {gain.ToDouble():0}"
+                    : gain < 0 && tracked.Command is ShopCommand { PurchaseEquipment: true }
                     ? $"the hero's worth falls by {-gain.ToDouble():0}" : null;
         }),
 

@@ -25,7 +25,8 @@ sealed class MatchObserver
     {
         this.kept = kept;
         (HealthChanges, Stuns, Payments, Kills, Votes) = (
-            Collect<EventChangesHealth>(), Collect<EventStunned>(), Collect<EventAddCoin>(), Collect<EventKillMessage>(), Collect<EventSurrender>());
+            Collect<EventChangesHealth>(), Collect<EventStunned>(), Collect<EventAddCoin>(),
+            Collect<EventKillMessage>(), Collect<EventSurrender>());
         Look();
     }
 
@@ -36,7 +37,8 @@ sealed class MatchObserver
 
     /// <summary>Returns the input that a player has sent for the last tick; none while they are absent.</summary>
     public Input GetSentInput(int slot) =>
-        kept.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input } ? Unsafe.BitCast<UInt128, Input>(input) : default;
+        kept.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input }
+            ? Unsafe.BitCast<UInt128, Input>(input) : default;
 
     public List<TrackedHero> Cats { get; } = [];
 
@@ -103,8 +105,10 @@ sealed class MatchObserver
             ref var item = ref Frame.Get<ItemData>(entity);
             if (gone.Contains(item.Owner)) Orphaned[item.Target] = entity;
             foreach (ref var effect in Frame.Open(item.Active))
-                if (effect.Field == EffectData.MARK && effect.Mark.IsApply) AttachedEffects.Add(new(entity, effect.Mark.Target, effect, effect.Mark.Timer));
-                else if (effect.Field == EffectData.STATS && (effect.Stats.Flags & EffectFlags.Restore) != 0 && effect.Stats.Applied)
+                if (effect.Field == EffectData.MARK && effect.Mark.IsApply)
+                    AttachedEffects.Add(new(entity, effect.Mark.Target, effect, effect.Mark.Timer));
+                else if (effect.Field == EffectData.STATS && (effect.Stats.Flags & EffectFlags.Restore) != 0
+                    && effect.Stats.Applied)
                     AttachedEffects.Add(new(entity, item.Target, effect, LifeOf(item)));
         }
     }
@@ -122,14 +126,16 @@ sealed class MatchObserver
     public string? FindReplayDifference() => kept.FindReplayDifference();
 
     /// <summary>Returns a hero as it would be after the last tick if the state before it had been changed.</summary>
-    public CharacterData ReplayWithChange(EntityRef hero, Action<Frame> change) => kept.ReplayWithChange(change).Get<CharacterData>(hero);
+    public CharacterData ReplayWithChange(EntityRef hero, Action<Frame> change) =>
+        kept.ReplayWithChange(change).Get<CharacterData>(hero);
 
     /// <summary>Returns the laws that heroes have broken for the first time in the last tick.</summary>
     public IEnumerable<(Law Law, TrackedHero Cat, string What)> FindViolations(Law[] laws)
     {
         foreach (var tracked in Cats)
             foreach (var law in laws)
-                if (!tracked.IsNew && law.FindViolation(tracked) is { } what && broken.Add((law, tracked.Slot))) yield return (law, tracked, what);
+                if (!tracked.IsNew && law.FindViolation(tracked) is { } what && broken.Add((law, tracked.Slot)))
+                    yield return (law, tracked, what);
     }
 
     /// <summary>Unsubscribes from the events of the match.</summary>

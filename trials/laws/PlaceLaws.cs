@@ -13,30 +13,43 @@ static unsafe class PlaceLaws
     /// <summary>Ticks between two path searches, which take more time than all other checks.</summary>
     const int LooksEvery = 6;
 
-    /// <summary>Ticks within which a hero must start to walk. It may stand briefly after an attack, but 0.4 s feel like a broken stick.</summary>
+    /// <summary>
+    /// Ticks within which a hero must start to walk. It may stand briefly after an attack, but 0.4 s feel like a broken
+    /// stick.
+    /// </summary>
     const int SetsOut = 25;
 
-    /// <summary>Difference between two directions of the stick, of 180 in total, that still counts as the same direction.</summary>
+    /// <summary>
+    /// Difference between two directions of the stick, of 180 in total, that still counts as the same direction.
+    /// </summary>
     const int SameStick = 5;
 
-    /// <summary>Changes of direction within a second that count as swaying for a player's hero, and as trembling for a bot.</summary>
+    /// <summary>
+    /// Changes of direction within a second that count as swaying for a player's hero, and as trembling for a bot.
+    /// </summary>
     const int Sways = 3, Trembles = 6;
 
-    /// <summary>Distances per tick. Shorter ones aren't visible, and longer ones are the work of a skill, such as a hook.</summary>
+    /// <summary>
+    /// Distances per tick. Shorter ones aren't visible, and longer ones are the work of a skill, such as a hook.
+    /// </summary>
     static readonly Fp Stir = (Fp)0.02, Leap = (Fp)0.3;
 
     public static readonly Law[] All =
     [
-        // Paths keep half a unit away from obstacles, but a dash may end at a tower. A hidden path only counts once its gate is open.
+        // Paths keep half a unit away from obstacles, but a dash may end at a tower. A hidden path only counts once its
+        // gate is open.
         new("heroes don't get to places without a path", static tracked =>
-            tracked.CountTicks(tracked.TicksFree > 0 && FromWay(tracked.Frame, tracked.At) > 1 && !IsAtOpeningGate(tracked)) == AWhile
+            tracked.CountTicks(tracked.TicksFree > 0 && FromWay(tracked.Frame, tracked.At) > 1
+                && !IsAtOpeningGate(tracked)) == AWhile
                 ? $"is at {tracked.At}" : null),
 
         new("a free hero moves if the way ahead is free", static tracked =>
         {
             var way = Input.ConvertDirectionGet(tracked.Input.Direction);
-            bool isSame = tracked.TicksFree > 0 && tracked.Input.Direction != 0 && tracked.Input.Direction == tracked.WasInput.Direction;
-            return tracked.CountTicks(isSame && FpVec2.Distance(tracked.WasAt, tracked.At) < (Fp)0.001 && IsFree(tracked.Frame, tracked.At, way)
+            bool isSame = tracked.TicksFree > 0 && tracked.Input.Direction != 0
+                && tracked.Input.Direction == tracked.WasInput.Direction;
+            return tracked.CountTicks(isSame && FpVec2.Distance(tracked.WasAt, tracked.At) < (Fp)0.001
+                && IsFree(tracked.Frame, tracked.At, way)
                 && !IsUnder(tracked, isPush: false)) == AWhile
                 ? $"stands at {tracked.At} with the stick at {way}" : null;
         }),
@@ -46,11 +59,17 @@ static unsafe class PlaceLaws
             if (tracked.Frame.Tick % LooksEvery != 0) return null;
             var trail = tracked.GetNotes<Trail>();
             // Ignore heroes who were thrown into a corner off the paths. They have to find their own way out.
-            bool walks = tracked.TicksFree > 0 && tracked.Input.Direction != 0 && FromWay(tracked.Frame, tracked.At) <= Fp.Half;
+            bool walks = tracked.TicksFree > 0 && tracked.Input.Direction != 0
+                && FromWay(tracked.Frame, tracked.At) <= Fp.Half;
             int goal = !walks ? -1 : Follows(tracked, 0) ? 0 : Follows(tracked, 1) ? 1 : -1;
             if (goal < 0 || goal != trail.Goal || FpVec2.Distance(tracked.At, trail.Place) > 1)
-                (trail.Goal, trail.Place, trail.Since) = (goal, tracked.At, tracked.Frame.Tick);
-            return tracked.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"has walked for 2 s, and is still at {tracked.At}" : null;
+            {
+                trail.Goal = goal;
+                trail.Place = tracked.At;
+                trail.Since = tracked.Frame.Tick;
+            }
+            return tracked.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate
+                ? $"has walked for 2 s, and is still at {tracked.At}" : null;
         }),
 
         new("a hero isn't moved back and forth while the stick points in one direction", static tracked =>
@@ -60,12 +79,17 @@ static unsafe class PlaceLaws
             bool isSteady = tracked.TicksFree > 1 && step.Length < Leap && tracked.Input.Direction != 0
                 && Math.Abs(tracked.Input.Direction - sway.Stick) <= SameStick;
             if (!isSteady || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate)
-                (sway.Stick, sway.Turns, sway.Since) = (tracked.Input.Direction, 0, tracked.Frame.Tick);
+            {
+                sway.Stick = tracked.Input.Direction;
+                sway.Turns = 0;
+                sway.Since = tracked.Frame.Tick;
+            }
             if (step.Length < Stir) return null;
             if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(tracked, isPush: true)) sway.Turns++;
             sway.Step = isSteady ? step : default;
             return sway.Turns == Sways
-                ? $"sways at {tracked.At} with the stick at {Input.ConvertDirectionGet(tracked.Input.Direction)}" : null;
+                ? $"sways at {tracked.At} with the stick at {Input.ConvertDirectionGet(tracked.Input.Direction)}"
+                : null;
         }),
 
         // A bot may turn round to attack, for a team mate or for another goal, but not all the time.
@@ -73,10 +97,16 @@ static unsafe class PlaceLaws
         {
             var sway = tracked.GetNotes<Tremor>();
             var step = tracked.At - tracked.WasAt;
-            bool isFree = tracked.TicksFree > 1 && step.Length < Leap && tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover;
-            if (!isFree || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate) (sway.Turns, sway.Since) = (0, tracked.Frame.Tick);
+            bool isFree = tracked.TicksFree > 1 && step.Length < Leap
+                && tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover;
+            if (!isFree || tracked.Frame.Tick - sway.Since > MatchPlan.TickRate)
+            {
+                sway.Turns = 0;
+                sway.Since = tracked.Frame.Tick;
+            }
             if (step.Length < Stir) return null;
-            if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(tracked, isPush: true) && !IsUnder(tracked, isPush: false)) sway.Turns++;
+            if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(tracked, isPush: true)
+                && !IsUnder(tracked, isPush: false)) sway.Turns++;
             sway.Step = isFree ? step : default;
             return sway.Turns == Trembles
                 ? $"runs back and forth at {tracked.At} in state \"{StateOf(tracked)}\"" : null;
@@ -87,16 +117,22 @@ static unsafe class PlaceLaws
             var request = tracked.GetNotes<Errand>();
             var call = tracked.Now.TeamID is 0 or 1 ? tracked.Frame.Global.Calls[tracked.Now.TeamID] : default;
             // A bot may still be retreating if the player has called just after a signal to retreat.
-            bool isWanted = IsFreeBot(tracked) && StateOf(tracked) is not ("LeaveTower" or "FallBack") && call.Until > tracked.Frame.Global.GameTime;
+            bool isWanted = IsFreeBot(tracked) && StateOf(tracked) is not ("LeaveTower" or "FallBack")
+                && call.Until > tracked.Frame.Global.GameTime;
             Fp way = isWanted ? AIUtils.GetWalkingDistance(tracked.Frame, tracked.At, call.Place) : 0;
             if (way < Near || request.Place != call.Place || request.Way == 0 || way < request.Way - 1)
-                (request.Place, request.Way, request.Since) = (call.Place, way < Near ? 0 : way, tracked.Frame.Tick);
+            {
+                request.Place = call.Place;
+                request.Way = way < Near ? 0 : way;
+                request.Since = tracked.Frame.Tick;
+            }
             return tracked.Frame.Tick - request.Since == 8 * MatchPlan.TickRate
                 ? $"was called to {call.Place}, but stays at {tracked.At} in state \"{StateOf(tracked)}\"" : null;
         }),
 
         new("a free hero starts to walk when its player moves the stick", static tracked =>
-            tracked.CountTicks(tracked.TicksFree > 0 && tracked.SentInput.Direction != 0 && tracked.Input.Direction == 0) == SetsOut
+            tracked.CountTicks(tracked.TicksFree > 0 && tracked.SentInput.Direction != 0
+                && tracked.Input.Direction == 0) == SetsOut
                 ? "doesn't start to walk" : null),
     ];
 
@@ -131,22 +167,28 @@ static unsafe class PlaceLaws
     {
         var goal = tracked.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
         var way = tracked.Frame.Navigation.NextCorner(tracked.WasAt, goal) - tracked.WasAt;
-        return FpVec2.Distance(tracked.At, goal) > Near && tracked.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
+        return FpVec2.Distance(tracked.At, goal) > Near
+            && tracked.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
     }
 
-    /// <summary>Whether the hero is near a gate that is still opening. It may have slipped through before the path opens.</summary>
+    /// <summary>
+    /// Whether the hero is near a gate that is still opening. It may have slipped through before the path opens.
+    /// </summary>
     static bool IsAtOpeningGate(TrackedHero tracked)
     {
         foreach (var gate in tracked.Frame.With<MovablePassage>())
         {
             Fp remains = tracked.Frame.Get<MovablePassage>(gate).MovementRemaining;
             if (remains >= 0 && FpVec2.Distance(tracked.Frame.Get<Transform2D>(gate).Position, tracked.At) < HalfPassage
-                && remains < tracked.Frame.Assets.Find(tracked.Frame.Get<View>(gate).Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
+                && remains < tracked.Frame.Assets.Find(tracked.Frame.Get<View>(gate)
+                    .Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
         }
         return false;
     }
 
-    /// <summary>Whether a skill nearby keeps pulling the hero to its centre or, if isPush, keeps pushing it along.</summary>
+    /// <summary>
+    /// Whether a skill nearby keeps pulling the hero to its centre or, if isPush, keeps pushing it along.
+    /// </summary>
     static bool IsUnder(TrackedHero tracked, bool isPush)
     {
         foreach (var item in tracked.Frame.With<ItemData, Transform2D>())

@@ -4,7 +4,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>A random player who provokes bugs: looks for enemies, and presses buttons mostly when something has just begun or ended.</summary>
+/// <summary>
+/// A random player who provokes bugs: looks for enemies, and presses buttons mostly when something has just begun or
+/// ended.
+/// </summary>
 sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer record)
 {
     enum Mood { Hunt, Farm, Flee, Stray, Stand, Storm }
@@ -18,7 +21,8 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     public RuntimePlayer Record { get; private set; } = record;
 
     /// <summary>The player's record in the first tick, before the client has sent its own.</summary>
-    public RuntimePlayer Seat { get; } = record with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false, IsConfirmStartGame = false };
+    public RuntimePlayer Seat { get; } = record with { HeroIndex = -1, HeroName = null, HeroPrototype = default,
+        Lock = false, IsConfirmStartGame = false };
 
     public void Play(Frame frame, ref SlotTick tick)
     {
@@ -41,7 +45,9 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
             tick.Record = Record = WithHero(Record, frame.Config, random.Next(frame.Config.BotPrototypes.Length));
     }
 
-    /// <summary>Returns the visible state of the hero. Input right after a change is the most likely to reveal bugs.</summary>
+    /// <summary>
+    /// Returns the visible state of the hero. Input right after a change is the most likely to reveal bugs.
+    /// </summary>
     static (PlayerState, bool, int, int) SceneOf(Frame frame, EntityRef hero)
     {
         ref var unit = ref frame.Get<CharacterData>(hero);
@@ -59,7 +65,8 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         var place = frame.Get<Transform2D>(hero).Position;
         return mood switch
         {
-            Mood.Hunt when Foe(frame, hero) is { IsNone: false } opponent => Toward(frame.Get<Transform2D>(opponent).Position),
+            Mood.Hunt when Foe(frame, hero) is { IsNone: false } opponent =>
+                Toward(frame.Get<Transform2D>(opponent).Position),
             Mood.Hunt or Mood.Farm => Toward(AIUtils.GetFarmCenter(frame, hero)),
             Mood.Flee => Toward(AIUtils.SpawnPoint(frame, hero)),
             Mood.Storm => Toward(frame.LanePaths.GetHeroSpawnPoint(1 - frame.Get<CharacterData>(hero).TeamID, 0)),
@@ -67,13 +74,16 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
             _ => 0,
         };
 
-        byte Toward(FpVec2 goal) => FpVec2.Distance(place, goal) < 1 ? (byte)0 : Input.ConvertDirectionSet(AIUtils.GetDirectionTo(frame, hero, goal));
+        byte Toward(FpVec2 goal) => FpVec2.Distance(place, goal) < 1 ? (byte)0
+            : Input.ConvertDirectionSet(AIUtils.GetDirectionTo(frame, hero, goal));
     }
 
     /// <summary>Returns the nearest enemy hero.</summary>
     static EntityRef Foe(Frame frame, EntityRef hero)
     {
-        var (best, shortest, place) = (EntityRef.None, Fp.Max, frame.Get<Transform2D>(hero).Position);
+        var best = EntityRef.None;
+        var shortest = Fp.Max;
+        var place = frame.Get<Transform2D>(hero).Position;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             ref var unit = ref frame.Get<CharacterData>(other);
@@ -90,7 +100,8 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
         var aim = random.Next(3) switch
         {
             0 => FpVec2.Zero,   // automatic aim
-            1 when Foe(frame, hero) is { IsNone: false } opponent => frame.Get<Transform2D>(opponent).Position - frame.Get<Transform2D>(hero).Position,
+            1 when Foe(frame, hero) is { IsNone: false } opponent =>
+                frame.Get<Transform2D>(opponent).Position - frame.Get<Transform2D>(hero).Position,
             _ => Input.ConvertDirectionGet((byte)random.Next(1, 181)) * random.Next(1, 10),
         };
         (input.AbilityDirection, input.AbilityDistance) = (Input.ConvertDirectionSet(aim), aim.Length);
@@ -101,17 +112,22 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     {
         if (frame.Config.Mode.Seats == 1 && random.Next(4) == 0) return Practise();
         if (Vote(frame, hero) is { } vote) return vote;
-        if (frame.Get<CharacterData>(hero).HasSkillPoint && random.Next(2) == 0) return new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) };
+        if (frame.Get<CharacterData>(hero).HasSkillPoint && random.Next(2) == 0)
+            return new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) };
         return random.Next(10) switch
         {
             0 or 1 or 2 => new OptionSkillCommand { Recovery = true },
             3 => new OptionSkillCommand { BackToCity = true },
-            4 or 5 or 6 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = AnyPiece(frame), EquipmentIndex = -1 },
-            7 => new ShopCommand { SellEquipment = true, CommodityIndex = -1, EquipmentIndex = random.Next(Inventory.MAX_ITEMS) },
+            4 or 5 or 6 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = AnyPiece(frame),
+                EquipmentIndex = -1 },
+            7 => new ShopCommand { SellEquipment = true, CommodityIndex = -1,
+                EquipmentIndex = random.Next(Inventory.MAX_ITEMS) },
             8 => new SettingsCommand { AutoAttackMode = random.Next(3), AttackLockFixed = random.Next(3) },
-            9 when random.Next(6) == 0 => new InputMessageCommand { IsEnabled = true, Type = (InputMessageType)random.Next(3) },
+            9 when random.Next(6) == 0 => new InputMessageCommand { IsEnabled = true,
+                Type = (InputMessageType)random.Next(3) },
             9 when random.Next(3) == 0 =>
-                new PinnedMessage { Position = new(random.Next(-74, 53), random.Next(-2, 13)), Type = (PinedMessageType)random.Next(2) },
+                new PinnedMessage { Position = new(random.Next(-74, 53), random.Next(-2, 13)),
+                    Type = (PinedMessageType)random.Next(2) },
             _ => null,
         };
     }
@@ -148,5 +164,6 @@ sealed unsafe class ProvokingPlayer(Random random, int slot, RuntimePlayer recor
     }
 
     public static RuntimePlayer WithHero(RuntimePlayer player, RuntimeConfig config, int hero) =>
-        player with { HeroIndex = hero, HeroName = config.BotName[hero], HeroPrototype = config.BotPrototypes[hero], Lock = true };
+        player with { HeroIndex = hero, HeroName = config.BotName[hero], HeroPrototype = config.BotPrototypes[hero],
+            Lock = true };
 }

@@ -4,12 +4,13 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// A random match: any mode and heroes, levels and equipment from the start, players who join late, disconnect and return, and bots. The
-/// same seed gives the same match.
+/// A random match: any mode and heroes, levels and equipment from the start, players who join late, disconnect and
+/// return, and bots. The same seed gives the same match.
 /// </summary>
 sealed class RandomMatch
 {
-    const int Second = MatchPlan.TickRate, LongestLobby = 150 * Second, LeastPlay = 60, MostPlay = 300, Silence = Second;
+    const int Second = MatchPlan.TickRate, LongestLobby = 150 * Second, LeastPlay = 60, MostPlay = 300,
+        Silence = Second;
 
     static readonly FpVec2 Middle = new(-11, 5);
 
@@ -17,7 +18,8 @@ sealed class RandomMatch
     readonly ProvokingPlayer?[] people = new ProvokingPlayer?[Frame.MaxPlayers];
 
     /// <summary>Ticks in which each player joins, disconnects and returns.</summary>
-    readonly int[] comes = new int[Frame.MaxPlayers], goes = new int[Frame.MaxPlayers], returns = new int[Frame.MaxPlayers];
+    readonly int[] comes = new int[Frame.MaxPlayers], goes = new int[Frame.MaxPlayers],
+        returns = new int[Frame.MaxPlayers];
 
     readonly TickInput input = new();
     readonly int ends;
@@ -33,9 +35,15 @@ sealed class RandomMatch
         int count = isAlone ? 1 : mode == MatchModeType.LadderMatching ? seats : chance.Next(1, seats + 1);
 
         var config = content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount) = (seed, mode, size, seats);
-        (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (seats - count, true, 2);
-        (config.Playground, config.GameNetMode) = (mode == MatchModeType.Practice, isAlone ? GameNetMode.Local : GameNetMode.Multiplayer);
+        config.Seed = seed;
+        config.MatchModeType = mode;
+        config.TeamSize = size;
+        config.PlayersCount = seats;
+        config.AiPlayerCount = seats - count;
+        config.IsFillAi = true;
+        config.LobbyTime = 2;
+        config.Playground = mode == MatchModeType.Practice;
+        config.GameNetMode = isAlone ? GameNetMode.Local : GameNetMode.Multiplayer;
         (config.TotalField, config.MatchLevel) = (chance.Next(5), chance.Next(5));
         Setup = content.NewMatch(config);
         ends = chance.Next(LeastPlay, MostPlay) * Second;
@@ -47,7 +55,8 @@ sealed class RandomMatch
             {
                 TeamID = slot % 2, Nickname = $"player {slot}", UserId = $"{slot + 1:x24}", IsConfirmStartGame = true,
                 UnLockHero = [.. Enumerable.Range(0, content.Heroes.Length)],
-                MaxHealth = chance.Next(400), PhysicalDamage = chance.Next(30), MagicResistance = chance.Next(40), CDReduction = chance.Next(3),
+                MaxHealth = chance.Next(400), PhysicalDamage = chance.Next(30), MagicResistance = chance.Next(40),
+                CDReduction = chance.Next(3),
                 Speed = chance.Next(20),
             };
             people[slot] = new(new(chance.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
@@ -66,7 +75,8 @@ sealed class RandomMatch
     }
 
     public bool IsOver(Frame frame) =>
-        frame.Global.Status == GamePlayStatus.Finished || begun == 0 && frame.Tick > LongestLobby || begun > 0 && frame.Tick - begun > ends;
+        frame.Global.Status == GamePlayStatus.Finished || begun == 0 && frame.Tick > LongestLobby
+            || begun > 0 && frame.Tick - begun > ends;
 
     /// <summary>Returns the players' input for the next tick.</summary>
     public TickInput Next(Frame frame)
@@ -78,7 +88,8 @@ sealed class RandomMatch
             (tick.Command, tick.Record) = (null, now == 1 ? people[slot]?.Seat : null);
             // After a connection is lost, the last input continues for a moment. Then a bot takes over.
             bool isAway = now >= goes[slot];
-            tick.Flags = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence ? SlotTick.NotPresent : (byte)0;
+            tick.Flags = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence
+                ? SlotTick.NotPresent : (byte)0;
             if (people[slot] is not { } player || now < comes[slot]) continue;
             if (isAway && now >= returns[slot]) Leave(slot, now);
             else if (isAway) continue;
@@ -88,7 +99,9 @@ sealed class RandomMatch
         return input;
     }
 
-    /// <summary>When play begins, gives all heroes levels and equipment, and usually moves them close to each other.</summary>
+    /// <summary>
+    /// When play begins, gives all heroes levels and equipment, and usually moves them close to each other.
+    /// </summary>
     /// <returns>whether play has just begun, so that the match was changed</returns>
     public bool Prepare(Frame frame)
     {
@@ -106,7 +119,8 @@ sealed class RandomMatch
             for (int i = 0; i < pieces; i++)
                 InventorySystem.PurchaseOrSell(frame, frame.Get<PlayerData>(hero).Player, true, false,
                     frame.Assets.Find(shop[chance.Next(shop.Count)])!.Index, -1);
-            if (isNear) frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place + new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4)));
+            if (isNear) frame.Get<Transform2D>(hero).Position =
+                frame.Navigation.Nearest(place + new FpVec2(unit.TeamID == 0 ? -4 : 4, chance.Next(-3, 4)));
         }
         return true;
     }

@@ -23,13 +23,16 @@ static class RecordingCheck
     public static List<string> Run(RewindableMatch kept, Func<Frame, TickInput?> next)
     {
         GameInstance.StartNew();   // counts errors separately for each match
-        var (frame, witness, breaches) = (kept.Verified, new MatchObserver(kept), new List<string>());
+        var frame = kept.Verified;
+        var witness = new MatchObserver(kept);
+        var breaches = new List<string>();
         while (frame.Global.Status != GamePlayStatus.Finished && next(frame) is { } input)
         {
             witness.Run(input);
-            if (frame.Global.Status == GamePlayStatus.Finished) break;   // the end of a match removes everything at once
+            if (frame.Global.Status == GamePlayStatus.Finished) break;  // the end of a match removes everything at once
             string time = Goal.Clock(frame.Global.GameTime.ToDouble());
-            foreach (var (law, tracked, what) in witness.FindViolations(LawsCommand.All)) breaches.Add($"{law.Name}: {tracked.Name} at {time}, {what}");
+            foreach (var (law, tracked, what) in witness.FindViolations(LawsCommand.All))
+                breaches.Add($"{law.Name}: {tracked.Name} at {time}, {what}");
         }
         witness.Leave();
         return breaches;

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Runs a match tick by tick, and keeps its last half minute, which can be replayed with or without changes.</summary>
+/// <summary>
+/// Runs a match tick by tick, and keeps its last half minute, which can be replayed with or without changes.
+/// </summary>
 sealed class RewindableMatch(MatchSetup setup) : Session(setup)
 {
     const int TicksBetween = 2 * MatchPlan.TickRate, MaxSnapshots = 16, KeptTicks = TicksBetween * (MaxSnapshots + 1);
@@ -16,7 +18,8 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     public FreshHeroComparison FreshHeroComparison => twin ??= new(Setup);
 
     public override Frame Predicted => Verified;
-    public override TickLog Recording => throw new NotSupportedException("this match isn't recorded; its seed repeats it");
+    public override TickLog Recording =>
+        throw new NotSupportedException("this match isn't recorded; its seed repeats it");
 
     protected override void Advance(double seconds) { }
 
@@ -54,7 +57,9 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     /// <summary>Returns the players' input in one of the kept ticks.</summary>
     public TickInput InputOf(int tick) => ticks[(tick - 1) % KeptTicks];
 
-    /// <summary>Returns the match as it was after one of the kept ticks. The frame is valid until the next replay.</summary>
+    /// <summary>
+    /// Returns the match as it was after one of the kept ticks. The frame is valid until the next replay.
+    /// </summary>
     public Frame GetFrame(int tick) => Play(Snapshots.First(snapshot => snapshot.Tick <= tick), tick);
 
     Frame Play(Frame from, int tick)
@@ -66,8 +71,8 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
     }
 
     /// <summary>
-    /// Replays the last seconds, and returns the first difference or null. A difference means that something outside the match affects it,
-    /// so players' clients would get out of sync.
+    /// Replays the last seconds, and returns the first difference or null. A difference means that something outside
+    /// the match affects it, so players' clients would get out of sync.
     /// </summary>
     public string? FindReplayDifference()
     {
@@ -75,7 +80,9 @@ sealed class RewindableMatch(MatchSetup setup) : Session(setup)
         return again.Checksum() == Verified.Checksum() ? null : Verified.Difference(again);
     }
 
-    /// <summary>Repeats the last tick after a change to the state before it. The frame is valid until the next replay.</summary>
+    /// <summary>
+    /// Repeats the last tick after a change to the state before it. The frame is valid until the next replay.
+    /// </summary>
     public Frame ReplayWithChange(Action<Frame> change)
     {
         var before = GetFrame(Verified.Tick - 1);

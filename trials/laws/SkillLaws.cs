@@ -15,10 +15,12 @@ static class SkillLaws
     [
         new("a skill that has taken effect always cools down", static tracked => OfSkills(button =>
         {
-            // 0: no cooldown is due. Otherwise it grows in each tick in which the skill is ready without having cooled down.
+            // 0: no cooldown is due. Otherwise it grows in each tick in which the skill is ready without having cooled
+            // down.
             ref int ready = ref tracked.GetCounter(button);
             ref readonly var skill = ref tracked.GetAbility(button);
-            bool hasActed = !skill.CurrentProjectile.IsNone && skill.CurrentProjectile != tracked.GetPreviousAbility(button).CurrentProjectile;
+            bool hasActed = !skill.CurrentProjectile.IsNone
+                && skill.CurrentProjectile != tracked.GetPreviousAbility(button).CurrentProjectile;
             bool goesOn = skill.AnimationPlayTime > 0 && skill.CompositeAnimation.State != CompositeAnimationState.End;
             if (!skill.TimeControl.Enabled || tracked.Now.IsCooling || tracked.IsTutorial) ready = 0;
             else if (hasActed || ready > 0 && skill.State == AbilityState.Ready && !goesOn) ready++;
@@ -26,11 +28,13 @@ static class SkillLaws
         })),
 
         new("a requested skill is cast as soon as nothing holds the hero", static tracked => OfSkills(button =>
-            IsIgnored(tracked, button, ref tracked.GetCounter(button), tracked.Input.skillId == button && IsHis(tracked, button))
+            IsIgnored(tracked, button, ref tracked.GetCounter(button),
+                tracked.Input.skillId == button && IsHis(tracked, button))
                 ? $"skill {button} was ready when it was requested, but isn't cast" : null)),
 
         new("the recovery button works", static tracked =>
-            IsIgnored(tracked, Heal, ref tracked.GetCounter(), tracked.Command is OptionSkillCommand { Recovery: true, BackToCity: false })
+            IsIgnored(tracked, Heal, ref tracked.GetCounter(),
+                tracked.Command is OptionSkillCommand { Recovery: true, BackToCity: false })
                 ? "recovery was ready when it was requested, but isn't cast" : null),
 
         new("a hero doesn't stand idle while its attack is on", static tracked =>
@@ -40,10 +44,12 @@ static class SkillLaws
 
         new("a cooldown isn't longer than the skill states", static tracked => OfSkills(button =>
             tracked.GetAbility(button).TimeControl is var timer && timer.Time > timer.GetCd(0)
-                ? $"skill {button} cools down for {timer.Time.ToDouble():0.0} s, not {timer.GetCd(1).ToDouble():0.0}" : null)),
+                ? $"skill {button} cools down for {timer.Time.ToDouble():0.0} s, not {timer.GetCd(1).ToDouble():0.0}"
+                : null)),
 
         new("a hero doesn't have more skill levels than levels", static tracked =>
-            tracked.Now.InputInfo is var skills && skills.Skill1Level + skills.Skill2Level + skills.Skill3Level > tracked.Now.Level + 1
+            tracked.Now.InputInfo is var skills
+                && skills.Skill1Level + skills.Skill2Level + skills.Skill3Level > tracked.Now.Level + 1
                 ? $"at level {tracked.Now.Level + 1} the skills have levels {skills.Skill1Level}, {skills.Skill2Level} and {skills.Skill3Level}" : null),
     ];
 
@@ -54,22 +60,33 @@ static class SkillLaws
         return null;
     }
 
-    static bool IsKnown(TrackedHero tracked, int button) => button == Heal || tracked.Now.InputInfo.LevelOf(AbilityType.Attack + button) > 0;
+    static bool IsKnown(TrackedHero tracked, int button) =>
+        button == Heal || tracked.Now.InputInfo.LevelOf(AbilityType.Attack + button) > 0;
 
     /// <summary>Whether the hero has learnt the skill, and no other form replaces it.</summary>
     static bool IsHis(TrackedHero tracked, int button) =>
-        tracked.Was.InputInfo.LevelOf(AbilityType.Attack + button) > 0 && !tracked.GetPreviousAbility(button).IsStrengthen
+        tracked.Was.InputInfo.LevelOf(AbilityType.Attack + button) > 0
+            && !tracked.GetPreviousAbility(button).IsStrengthen
         && !tracked.Was.IsSecondForm;
 
-    /// <summary>Whether an ability was ready when it was requested, and still doesn't start although nothing holds the hero any more.</summary>
-    /// <param name="pressed">tick of the request, or the last tick in which the previous cast was still running; 0: nothing is pending</param>
+    /// <summary>
+    /// Whether an ability was ready when it was requested, and still doesn't start although nothing holds the hero any
+    /// more.
+    /// </summary>
+    /// <param name="pressed">
+    /// tick of the request, or the last tick in which the previous cast was still running; 0: nothing is pending
+    /// </param>
     static bool IsIgnored(TrackedHero tracked, int button, ref int pressed, bool isPressed)
     {
         ref int asked = ref tracked.GetCounter(button);   // tick of the request itself, from which Patience counts
-        if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true }) pressed = asked = tracked.Frame.Tick;
-        if (pressed > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pressed = tracked.Frame.Tick;   // the previous cast is still running
-        // In practice mode without cooldowns, only the state shows that another form of the skill was cast in its place.
-        bool hasBegun = tracked.GetAbility(button).State != AbilityState.Ready || !tracked.GetAbility(button).TimeControl.Enabled;
+        if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
+            pressed = asked = tracked.Frame.Tick;
+        // The previous cast is still running.
+        if (pressed > 0 && tracked.GetAbility(button).AnimationPlayTime > 0) pressed = tracked.Frame.Tick;
+        // In practice mode without cooldowns, only the state shows that another form of the skill was cast in its
+        // place.
+        bool hasBegun = tracked.GetAbility(button).State != AbilityState.Ready
+            || !tracked.GetAbility(button).TimeControl.Enabled;
         bool hasWalkedOn = button != Heal && tracked.Input.Direction != 0 && tracked.Frame.Tick - asked >= Patience;
         if (!tracked.StaysAlive || tracked.IsHeld || !IsKnown(tracked, button) || hasBegun || hasWalkedOn
             || pressed > 0 && !tracked.IsBusy && tracked.HasNoTarget(button)) pressed = 0;

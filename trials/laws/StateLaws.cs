@@ -16,23 +16,29 @@ static class StateLaws
         {
             ref int until = ref tracked.GetCounter();
             foreach (var stun in tracked.Witness.Stuns)
-                if (stun.Target == tracked.Entity) until = Math.Max(until, tracked.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
-            // A hero knocked up again in the air isn't lifted a second time. It lands, and is held on the ground for the rest of the time.
+                if (stun.Target == tracked.Entity)
+                    until = Math.Max(until, tracked.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
+            // A hero knocked up again in the air isn't lifted a second time. It lands, and is held on the ground for
+            // the rest of the time.
             bool isThrownAgain = tracked.Was.Airborne.IsEnabled && tracked.Was.PlayerState != PlayerState.Airborne
                 && tracked.Now.PlayerState == PlayerState.Airborne && tracked.Now.StateTime > tracked.Was.Held.Airborne;
-            if (isThrownAgain) until = Math.Max(until, tracked.Frame.Tick + (int)(tracked.Now.StateTime * MatchPlan.TickRate));
-            bool isHeld = tracked.Now.PlayerState == PlayerState.Stunned || tracked.Now.PlayerState == PlayerState.Airborne && !tracked.Now.Airborne.IsEnabled;
+            if (isThrownAgain)
+                until = Math.Max(until, tracked.Frame.Tick + (int)(tracked.Now.StateTime * MatchPlan.TickRate));
+            bool isHeld = tracked.Now.PlayerState == PlayerState.Stunned
+                || tracked.Now.PlayerState == PlayerState.Airborne && !tracked.Now.Airborne.IsEnabled;
             return tracked.StaysAlive && isHeld && tracked.Now.StateTime > Moment && tracked.Frame.Tick > until + AWhile
                 ? $"should be free, but is {tracked.Now.PlayerState} for another {tracked.Now.StateTime.ToDouble():0.00} s" : null;
         }),
 
         new("stunned and airborne heroes stay so unless something frees them", static tracked =>
-            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne && HasChanged(tracked)
+            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne
+                && HasChanged(tracked)
                 && tracked.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced && !IsFreed(tracked)
                 ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, but now only {tracked.Now.PlayerState}" : null),
 
         new("protection lasts for its full time", static tracked =>
-            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Invincible or PlayerState.Disappear && HasChanged(tracked)
+            tracked.StaysAlive && tracked.Was.PlayerState is PlayerState.Invincible or PlayerState.Disappear
+                && HasChanged(tracked)
                 ? $"{tracked.Was.PlayerState} for another {tracked.Was.StateTime.ToDouble():0.00} s, but now {tracked.Now.PlayerState}" : null),
 
         new("heroes can't be controlled during a dash", static tracked =>
@@ -40,25 +46,33 @@ static class StateLaws
             ref int dashes = ref tracked.GetCounter();
             int before = dashes;
             dashes = tracked.Frame.Get<Abilities>(tracked.Entity).IsDrift(tracked.Frame) ? 1 : 0;
-            return tracked.StaysAlive && before > 0 && dashes > 0 && tracked.Was.PlayerState == PlayerState.Normal && tracked.IsHeld
+            return tracked.StaysAlive && before > 0 && dashes > 0 && tracked.Was.PlayerState == PlayerState.Normal
+                && tracked.IsHeld
                 ? $"is {tracked.Now.PlayerState} during the dash" : null;
         }),
 
         new("dead heroes do nothing", static tracked =>
-            tracked.StaysDead && Array.Exists([1, 2, 3], button => tracked.GetAbility(button).State == AbilityState.Warming) ? "casts a skill" : null),
+            tracked.StaysDead && Array.Exists([1, 2, 3],
+                button => tracked.GetAbility(button).State == AbilityState.Warming) ? "casts a skill" : null),
 
-        new("nothing from before its death is left on a respawned hero", static tracked => tracked.HasJustRespawned ? WhatIsLeft(tracked) : null),
+        new("nothing from before its death is left on a respawned hero",
+            static tracked => tracked.HasJustRespawned ? WhatIsLeft(tracked) : null),
     ];
 
-    /// <summary>Whether the hero was freed in this tick before another enemy skill reached it: without enemy skills it would be free.</summary>
+    /// <summary>
+    /// Whether the hero was freed in this tick before another enemy skill reached it: without enemy skills it would be
+    /// free.
+    /// </summary>
     static bool IsFreed(TrackedHero tracked) => tracked.Witness.ReplayWithChange(tracked.Entity, frame =>
     {
         foreach (var item in frame.With<ItemData>())
-            if (frame.Get<ItemData>(item).Owner is var owner && frame.Has<CharacterData>(owner) && frame.Get<CharacterData>(owner).TeamID != tracked.Now.TeamID)
+            if (frame.Get<ItemData>(item).Owner is var owner && frame.Has<CharacterData>(owner)
+                && frame.Get<CharacterData>(owner).TeamID != tracked.Now.TeamID)
                 frame.Destroy(item);
     }).PlayerState == PlayerState.Normal;
 
-    static bool HasChanged(TrackedHero tracked) => tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > Moment;
+    static bool HasChanged(TrackedHero tracked) =>
+        tracked.Was.PlayerState != tracked.Now.PlayerState && tracked.Was.StateTime > Moment;
 
     /// <summary>Returns what is left on the hero from before its death, or null.</summary>
     static string? WhatIsLeft(TrackedHero tracked)
@@ -69,7 +83,8 @@ static class StateLaws
             : unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue
                 ? $"{unit.BaseStats.Health.Value.ToDouble():0} health of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
             : unit.PlayerState != PlayerState.Normal ? $"{unit.PlayerState} for {unit.StateTime.ToDouble():0.0} s"
-            : unit.PlayerStateTime.SilencedTime > 0 ? $"silence for {unit.PlayerStateTime.SilencedTime.ToDouble():0.0} s"
+            : unit.PlayerStateTime.SilencedTime > 0
+                ? $"silence for {unit.PlayerStateTime.SilencedTime.ToDouble():0.0} s"
             : unit.IsSecondForm ? "the second form"
             : unit.Airborne.IsEnabled ? "in the air"
             : unit.AdditionalDamage.IsEnabled ? "additional damage"

@@ -5,12 +5,15 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Finds the shortest sequence of events that still breaks a law. It replays the last seconds before the breach repeatedly, and leaves out
-/// as much as possible: earlier time, other units, and what they do.
+/// Finds the shortest sequence of events that still breaks a law. It replays the last seconds before the breach
+/// repeatedly, and leaves out as much as possible: earlier time, other units, and what they do.
 /// </summary>
 sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
 {
-    /// <summary>Minimum ticks from the start of a replay to the breach. Laws look back this far, so an earlier breach has an older cause.</summary>
+    /// <summary>
+    /// Minimum ticks from the start of a replay to the breach. Laws look back this far, so an earlier breach has an
+    /// older cause.
+    /// </summary>
     const int Settling = 2 * MatchPlan.TickRate + MatchPlan.TickRate / 2;
 
     /// <summary>Something that a replay can leave out.</summary>
@@ -27,13 +30,16 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
     readonly TickInput input = new();
     Frame start = played.Verified;
 
-    /// <summary>Returns the events that lead to the breach. Empty if the breach needs more than the half minute that is kept.</summary>
+    /// <summary>
+    /// Returns the events that lead to the breach. Empty if the breach needs more than the half minute that is kept.
+    /// </summary>
     public static IReadOnlyList<string> Minimize(RewindableMatch played, Law law, int slot)
     {
         var smallest = new StoryMinimizer(played, law, slot);
         using var kept = smallest.kept;
         // Prefer to start without any skill objects, so that the story includes where they come from.
-        if (played.Snapshots.FirstOrDefault(smallest.BreaksAfresh) is null && played.Snapshots.FirstOrDefault(smallest.BreaksFrom) is null) return [];
+        if (played.Snapshots.FirstOrDefault(smallest.BreaksAfresh) is null
+            && played.Snapshots.FirstOrDefault(smallest.BreaksFrom) is null) return [];
         smallest.LeaveOut([.. smallest.Others()]);
         smallest.LeaveOut([.. smallest.Actions()]);
         var story = new List<string>();
@@ -56,7 +62,9 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         return false;
     }
 
-    /// <summary>Leaves out as many of these parts as possible: all of them, or else as many as possible of each half.</summary>
+    /// <summary>
+    /// Leaves out as many of these parts as possible: all of them, or else as many as possible of each half.
+    /// </summary>
     void LeaveOut(Part[] parts)
     {
         if (parts.Length == 0) return;
@@ -89,7 +97,8 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
             for (int tick = start.Tick + 1; tick <= played.Verified.Tick; tick++)
             {
                 ref readonly var done = ref played.InputOf(tick).Slots[player];
-                if (done.Command != null || done.Record != null || Unsafe.BitCast<UInt128, Input>(done.Input).skillId != 0)
+                if (done.Command != null || done.Record != null
+                    || Unsafe.BitCast<UInt128, Input>(done.Input).skillId != 0)
                     actions.Add(new Part.Press(player, tick));
             }
         }
@@ -109,7 +118,8 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
         {
             witness.Run(InputOf(kept.Verified.Tick + 1));
             if (story != null) StoryWriter.GoOn(witness, story, played.Verified.Tick);
-            breaks = witness.Cats.Exists(tracked => tracked.Slot == slot && !tracked.IsNew && law.FindViolation(tracked) != null);
+            breaks = witness.Cats.Exists(tracked => tracked.Slot == slot && !tracked.IsNew
+                && law.FindViolation(tracked) != null);
         }
         witness.Leave();
         return breaks && kept.Verified.Tick - start.Tick > Settling;
@@ -124,7 +134,12 @@ sealed class StoryMinimizer(RewindableMatch played, Law law, int slot)
             var held = Unsafe.BitCast<UInt128, Input>(done.Input);
             if (without.Contains(new Part.Bot(player))) done.Flags = 0;   // the player is present, but does nothing
             if (without.Contains(new Part.Steering(player))) held.Direction = 0;
-            if (without.Contains(new Part.Press(player, tick))) (held.skillId, done.Command, done.Record) = (0, null, null);
+            if (without.Contains(new Part.Press(player, tick)))
+            {
+                held.skillId = 0;
+                done.Command = null;
+                done.Record = null;
+            }
             done.Input = Unsafe.BitCast<Input, UInt128>(held);
         }
         return input;

@@ -41,14 +41,18 @@ static class StoryWriter
             yield return button == 4 ? "presses attack" : $"presses skill {button}";
         if (tracked.Command != null) yield return Describe(tracked.Command);
         for (int skill = 1; skill <= TrackedHero.Skills; skill++)
-            if (tracked.GetAbility(skill).CurrentProjectile is { IsNone: false } item && item != tracked.GetPreviousAbility(skill).CurrentProjectile)
+            if (tracked.GetAbility(skill).CurrentProjectile is { IsNone: false } item
+                && item != tracked.GetPreviousAbility(skill).CurrentProjectile)
                 yield return $"has cast skill {skill}";
         if (was.PlayerState != now.PlayerState)
             yield return now.PlayerState == PlayerState.Normal
                 ? $"is no longer {was.PlayerState}" : $"is {now.PlayerState} for {now.StateTime.ToDouble():0.00} s";
-        if (was.IsSecondForm != now.IsSecondForm) yield return now.IsSecondForm ? "changes to the second form" : "changes back";
-        if (was.IsInvincible != now.IsInvincible) yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
-        if (Marks(tracked.Witness.PreviousAttachedEffects, tracked) is var had && Marks(tracked.Witness.AttachedEffects, tracked) is var has && has != had)
+        if (was.IsSecondForm != now.IsSecondForm)
+            yield return now.IsSecondForm ? "changes to the second form" : "changes back";
+        if (was.IsInvincible != now.IsInvincible)
+            yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
+        if (Marks(tracked.Witness.PreviousAttachedEffects, tracked) is var had
+            && Marks(tracked.Witness.AttachedEffects, tracked) is var has && has != had)
             yield return has > had ? "is marked" : "loses a mark";
         if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
             yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} instead of {was.BaseStats.Shield.Value.ToDouble():0}";
@@ -59,7 +63,8 @@ static class StoryWriter
         if (tracked.HasJustRespawned) yield return "respawns";
     }
 
-    static int Marks(List<AttachedEffect> loans, TrackedHero tracked) => loans.Count(loan => loan.To == tracked.Entity && loan.IsMark);
+    static int Marks(List<AttachedEffect> loans, TrackedHero tracked) =>
+        loans.Count(loan => loan.To == tracked.Entity && loan.IsMark);
 
     static string Describe(IWire command) => command switch
     {
@@ -70,8 +75,10 @@ static class StoryWriter
         ShopCommand { EquipmentIndex: var place } => $"sells the equipment in slot {place + 1}",
         PracticeSettingCommand practice =>
             "changes practice settings: " + string.Join(' ',
-                typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true).Select(static field => field.Name)),
-        SurrenderCommand vote => vote.IsSurrender ? "asks to surrender" : vote.IsAgree ? "agrees to surrender" : "refuses to surrender",
+                typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true)
+                    .Select(static field => field.Name)),
+        SurrenderCommand vote => vote.IsSurrender ? "asks to surrender"
+            : vote.IsAgree ? "agrees to surrender" : "refuses to surrender",
         _ => $"sends a {command.GetType().Name}",
     };
 }

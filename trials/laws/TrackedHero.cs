@@ -5,10 +5,14 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>A hero as the laws see it: its state before and after the last tick, and the notes that the laws keep about it.</summary>
+/// <summary>
+/// A hero as the laws see it: its state before and after the last tick, and the notes that the laws keep about it.
+/// </summary>
 sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
 {
-    /// <summary>Index of the recovery ability, and the number of skills. Skills have the numbers of their buttons, from 1.</summary>
+    /// <summary>
+    /// Index of the recovery ability, and the number of skills. Skills have the numbers of their buttons, from 1.
+    /// </summary>
     public const int Heal = 0, Skills = 3;
 
     readonly Ability[] could = new Ability[Skills + 1], can = new Ability[Skills + 1];
@@ -18,7 +22,8 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     public MatchObserver Witness => witness;
     public Frame Frame => witness.Frame;
     public EntityRef Entity => entity;
-    public string Name { get; } = Path.GetFileName(witness.Frame.Assets.Find(witness.Frame.Get<View>(entity).Prototype)?.Name ?? "");
+    public string Name { get; } =
+        Path.GetFileName(witness.Frame.Assets.Find(witness.Frame.Get<View>(entity).Prototype)?.Name ?? "");
     public int Slot { get; private set; } = -1;
 
     public CharacterData Was, Now;
@@ -51,7 +56,10 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     /// <summary>Whether the maximum health hasn't changed.</summary>
     public bool IsAsLarge => Was.BaseStats.Health.MaxValue == Now.BaseStats.Health.MaxValue;
 
-    /// <summary>Whether this is the tutorial, in which the player can't die, and gets gold and a cooldown reset for completed lessons.</summary>
+    /// <summary>
+    /// Whether this is the tutorial, in which the player can't die, and gets gold and a cooldown reset for completed
+    /// lessons.
+    /// </summary>
     public bool IsTutorial => Frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 
     public bool IsAtBase => FpVec2.Distance(At, AIUtils.SpawnPoint(Frame, entity)) < WatchedHero.FountainRange;
@@ -63,11 +71,14 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     public bool IsHeld => Now.Airborne.IsEnabled
         || Now.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
 
-    /// <summary>Ticks for which nothing has held the hero, and it hasn't dashed or followed a target on its own.</summary>
+    /// <summary>
+    /// Ticks for which nothing has held the hero, and it hasn't dashed or followed a target on its own.
+    /// </summary>
     public int TicksFree { get; private set; }
 
     /// <summary>The player for whom the hero was created, if they still have the slot; null for a bot's hero.</summary>
-    public RuntimePlayer? Player => Frame.GetPlayerData(Slot) is { } player && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Cut(player.UserId))
+    public RuntimePlayer? Player => Frame.GetPlayerData(Slot) is { } player
+        && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Cut(player.UserId))
         ? player : null;
 
     public void Update()
@@ -78,34 +89,45 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
         (Was, Now) = (Now, Frame.Get<CharacterData>(entity));
         (WasAt, At) = (At, Frame.Get<Transform2D>(entity).Position);
         (WasScore, Score) = (Score, Frame.Get<Score>(entity));
-        (WasInput, Input, SentInput, Command) = (Input, Frame.GetPlayerInput(Slot), witness.GetSentInput(Slot), Frame.GetPlayerCommand(Slot));
+        WasInput = Input;
+        Input = Frame.GetPlayerInput(Slot);
+        SentInput = witness.GetSentInput(Slot);
+        Command = Frame.GetPlayerCommand(Slot);
         aims[Input.skillId] = Input.abilityDirection * Input.AbilityDistance;
         (WasWorth, Worth) = (Worth, Now.Coins + PriceOfAll());
         can.CopyTo(could, 0);
         can[Heal] = abilities.Recovery;
-        for (int button = 1; button <= Skills; button++) can[button] = *abilities.GetAbility(Frame, AbilityType.Attack + button);
+        for (int button = 1; button <= Skills; button++)
+            can[button] = *abilities.GetAbility(Frame, AbilityType.Attack + button);
         IsBusy = abilities.IsPlayAbilityAnim(Frame, entity);
-        TicksFree = StaysAlive && !IsHeld && !IsBusy && !abilities.IsDrift(Frame) && !abilities.IsPathFinding(Frame, entity) ? TicksFree + 1 : 0;
+        TicksFree = StaysAlive && !IsHeld && !IsBusy && !abilities.IsDrift(Frame)
+            && !abilities.IsPathFinding(Frame, entity) ? TicksFree + 1 : 0;
     }
 
     int PriceOfAll()
     {
         int sum = 0;
-        foreach (ref var item in Frame.Open(Frame.Get<Inventory>(entity).Items)) sum += InventorySystem.GetCommodityInfo(Frame, item.Index)?.Price ?? 0;
+        foreach (ref var item in Frame.Open(Frame.Get<Inventory>(entity).Items))
+            sum += InventorySystem.GetCommodityInfo(Frame, item.Index)?.Price ?? 0;
         return sum;
     }
 
     public bool HasEquipmentSkill(EquipSkillName skill)
     {
         foreach (ref var item in Frame.Open(Frame.Get<Inventory>(entity).Items))
-            if (InventorySystem.GetCommodityInfo(Frame, item.Index) is { } info && info.EquipSkills.Exists(s => s.EquipSkillName == skill)) return true;
+            if (InventorySystem.GetCommodityInfo(Frame, item.Index) is { } info
+                && info.EquipSkills.Exists(s => s.EquipSkillName == skill)) return true;
         return false;
     }
 
-    /// <summary>Whether the skill wouldn't find a target if it were used now. Targets at the very edge of its range don't count.</summary>
+    /// <summary>
+    /// Whether the skill wouldn't find a target if it were used now. Targets at the very edge of its range don't count.
+    /// </summary>
     public bool HasNoTarget(int button) => HasNoTarget(Frame, button);
 
-    /// <summary>Whether the skill wouldn't have found a target before a tick. Units that only appear in that tick come too late.</summary>
+    /// <summary>
+    /// Whether the skill wouldn't have found a target before a tick. Units that only appear in that tick come too late.
+    /// </summary>
     public bool HadNoTarget(int button, int tick) => HasNoTarget(witness.At(tick - 1), button);
 
     bool HasNoTarget(Frame frame, int button)
@@ -132,7 +154,9 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     public ref int GetCounter(int which = 0, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0) =>
         ref CollectionsMarshal.GetValueRefOrAddDefault(numbers, (file, line, which), out _);
 
-    /// <summary>Returns for how many ticks in a row a condition has been true. Each calling line has a count of its own.</summary>
+    /// <summary>
+    /// Returns for how many ticks in a row a condition has been true. Each calling line has a count of its own.
+    /// </summary>
     public int CountTicks(bool isSo, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0)
     {
         ref int ticks = ref GetCounter(0, file, line);
@@ -140,5 +164,6 @@ sealed unsafe class TrackedHero(MatchObserver witness, EntityRef entity)
     }
 
     /// <summary>Returns an object for notes that need more than a number, one of each type for each hero.</summary>
-    public T GetNotes<T>() where T : class, new() => (T)(notes.GetValueOrDefault(typeof(T)) ?? (notes[typeof(T)] = new T()));
+    public T GetNotes<T>() where T : class, new() =>
+        (T)(notes.GetValueOrDefault(typeof(T)) ?? (notes[typeof(T)] = new T()));
 }

@@ -11,10 +11,12 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
     readonly StraightRun run = new(setup, to);
     RollbackDrill? drill;
 
-    public static BotMatch Of(MatchPlan plan, Content content, TextWriter to) => new(plan.Setup(content), to, (input, tick) =>
+    public static BotMatch Of(MatchPlan plan, Content content, TextWriter to) =>
+        new(plan.Setup(content), to, (input, tick) =>
     {
         for (int slot = 0; slot < plan.Players; slot++)
-            input.Slots[slot] = new() { Record = tick == 1 ? plan.Records[slot] : null, Flags = plan.AreAbsent ? SlotTick.NotPresent : (byte)0 };
+            input.Slots[slot] = new() { Record = tick == 1 ? plan.Records[slot] : null,
+                Flags = plan.AreAbsent ? SlotTick.NotPresent : (byte)0 };
         return true;
     });
 

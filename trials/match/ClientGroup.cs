@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// All clients of a match in one process, each a player or a spectator. In every tick they must agree with a run without a network, which
-/// also prints what happens.
+/// All clients of a match in one process, each a player or a spectator. In every tick they must agree with a run
+/// without a network, which also prints what happens.
 /// </summary>
 /// <param name="ticks">maximum length of the match, if it doesn't reach <paramref name="end"/> before</param>
 sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to) : IDisposable
@@ -30,12 +30,16 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to)
     /// <summary>Whether all clients have finished the match, or one of them differs.</summary>
     public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= sums.Count);
 
-    /// <summary>Starts or restarts a client. It gets everything about the match over its link, from the settings and the first tick on.</summary>
+    /// <summary>
+    /// Starts or restarts a client. It gets everything about the match over its link, from the settings and the first
+    /// tick on.
+    /// </summary>
     public void Join(int client, Content content, IRelayLink link, int slot, IPlayer? player)
     {
         sessions[client]?.Dispose();
         players[client] = player;
-        var session = sessions[client] = new(link, content.NewMatch, player != null ? [slot] : []) { PollInput = _ => player!.NextInput() };
+        var session = sessions[client] = new(link, content.NewMatch,
+            player != null ? [slot] : []) { PollInput = _ => player!.NextInput() };
         int reached = 0;
         session.TickClosed += frame =>
         {
@@ -87,7 +91,8 @@ sealed class ClientGroup(int size, int ticks, GamePlayStatus end, TextWriter to)
             if (players[i] is { } player && session.LocalSlots is [var slot])
             {
                 if (player.NextCommand() is { } command) session.SendCommand(slot, command);
-                if (player.NextRecord(session.Verified) is { } changed) session.SendRecord(slot, CreateMessage(changed));
+                if (player.NextRecord(session.Verified) is { } changed)
+                    session.SendRecord(slot, CreateMessage(changed));
             }
             session.Update(seconds);
         }

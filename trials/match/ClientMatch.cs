@@ -33,15 +33,23 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
 
     void Join(ClientGroup crowd, int i)
     {
-        var link = new SimulatedLink(relay, Settings(), seed + i, road.Delay / 1000.0, road.Jitter / 1000.0, road.Loss / 100.0);
+        var link = new SimulatedLink(relay, Settings(), seed + i, road.Delay / 1000.0, road.Jitter / 1000.0,
+            road.Loss / 100.0);
         crowd.Join(i, content, link, i, i < players.Length ? players[i] : null);
     }
 
-    /// <summary>Returns the settings that a client suggests. All after the first have another language, match count and seed.</summary>
+    /// <summary>
+    /// Returns the settings that a client suggests. All after the first have another language, match count and seed.
+    /// </summary>
     byte[] Settings()
     {
         var own = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
-        if (joined++ > 0) (own.LanguagesCode, own.TotalField, own.Seed) = (languages[joined % languages.Length], own.TotalField + joined, own.Seed + joined);
+        if (joined++ > 0)
+        {
+            own.LanguagesCode = languages[joined % languages.Length];
+            own.TotalField = own.TotalField + joined;
+            own.Seed = own.Seed + joined;
+        }
         return own.ToByteArray();
     }
 }

@@ -19,7 +19,8 @@ sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params H
         var choice = choices[done++];
         return Record = Record with
         {
-            HeroIndex = choice.Hero, HeroName = config.BotName[choice.Hero], HeroPrototype = config.BotPrototypes[choice.Hero], Lock = choice.IsLocked,
+            HeroIndex = choice.Hero, HeroName = config.BotName[choice.Hero],
+            HeroPrototype = config.BotPrototypes[choice.Hero], Lock = choice.IsLocked,
         };
     }
 }
@@ -35,14 +36,19 @@ static class LobbyScript
         {
             "matching" => (MatchModeType.Matching, 6, 30, (HeroPick[][])[[new(4, 2)]]),
             "ladder" => (MatchModeType.LadderMatching, 6, 30,   // player 3 doesn't choose
-                [[new(3, 7, true)], [new(5, 8), new(8, 9, true)], [new(30, 10, true)], [], [new(32, 11, true)], [new(36, 12, true)]]),
-            "clone" => (MatchModeType.CreateRoom, 6, 10, [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)], [new(6, 6)]]),
+                [[new(3, 7, true)], [new(5, 8), new(8, 9, true)], [new(30, 10, true)], [], [new(32, 11, true)],
+                    [new(36, 12, true)]]),
+            "clone" => (MatchModeType.CreateRoom, 6, 10, [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)],
+                [new(6, 6)]]),
             "bots" => (MatchModeType.AIMatching, 6, 30, [[new(1, 2, true)]]),
             "tutorial" => (MatchModeType.NoviceGuidance, 2, 30, [[]]),
             _ => throw new UsageException($"there is no lobby {name}; choose one of matching, ladder, clone, bots, tutorial"),
         };
         var plan = MatchPlan.OfClients(content, seed, people.Length, seats, mode);
-        (plan.Config.LobbyTime, plan.Config.TotalField, plan.Config.IsClone) = (lobbyTime, 0, name == "clone");
-        return (plan, [.. people.Select((choices, slot) => new ScriptedPlayer(plan.Records[slot]!, plan.Config, choices))]);
+        plan.Config.LobbyTime = lobbyTime;
+        plan.Config.TotalField = 0;
+        plan.Config.IsClone = name == "clone";
+        return (plan,
+            [.. people.Select((choices, slot) => new ScriptedPlayer(plan.Records[slot]!, plan.Config, choices))]);
     }
 }

@@ -27,13 +27,15 @@ sealed class LobbyTimeline(Action<double, string> write)
             var (before, now) = (players[slot], frame.GetPlayerData(slot));
             players[slot] = now;
             if (now == null || now == before || phase >= GamePlayStatus.Game) continue;
-            if (global.isBanPick && now.IsBanPick && before is not { IsBanPick: true }) Line($"  it is the turn of {now.Nickname}");
+            if (global.isBanPick && now.IsBanPick && before is not { IsBanPick: true })
+                Line($"  it is the turn of {now.Nickname}");
             if (now.HeroIndex != (before?.HeroIndex ?? -1) || now.Lock != (before?.Lock ?? false))
                 Line($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "considers")} hero {now.HeroIndex}");
         }
         if (!isNew || phase != GamePlayStatus.Prepare) return;
         for (int team = 0; team < Globals.Teams; team++)
-            foreach (ref var bot in frame.Open(global.Bots(team))) Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
+            foreach (ref var bot in frame.Open(global.Bots(team)))
+                Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
 
         void Line(string text) => write((double)frame.Tick / MatchPlan.TickRate, text);
     }

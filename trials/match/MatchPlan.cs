@@ -19,12 +19,18 @@ sealed class MatchPlan
 
     public MatchSetup Setup(Content content) => content.NewMatch(Config);
 
-    /// <summary>Plans a match of bots, split evenly between the teams. If heroes are given, the bots play these.</summary>
+    /// <summary>
+    /// Plans a match of bots, split evenly between the teams. If heroes are given, the bots play these.
+    /// </summary>
     public static MatchPlan OfBots(Content content, int seed, int bots, MatchModeType mode, int level, int[]? heroes)
     {
         var config = content.NewConfig();
-        (config.Seed, config.MatchModeType, config.MatchLevel) = (seed, mode, level);
-        (config.TeamSize, config.PlayersCount, config.AiPlayerCount) = ((bots + 1) / 2, bots, bots);
+        config.Seed = seed;
+        config.MatchModeType = mode;
+        config.MatchLevel = level;
+        config.TeamSize = (bots + 1) / 2;
+        config.PlayersCount = bots;
+        config.AiPlayerCount = bots;
         config.IsFillAi = heroes == null;
         config.GameNetMode = GameNetMode.Local;
         config.TotalField = 3;
@@ -33,8 +39,10 @@ sealed class MatchPlan
         for (int i = 0; i < heroes?.Length; i++)
             plan.Records[i] = new()
             {
-                TeamID = i < (heroes.Length + 1) / 2 ? 0 : 1, HeroIndex = heroes[i], HeroPrototype = config.BotPrototypes[heroes[i]],
-                HeroName = config.BotName[heroes[i]], Nickname = config.BotName[heroes[i]], Lock = true, IsConfirmStartGame = true,
+                TeamID = i < (heroes.Length + 1) / 2 ? 0 : 1, HeroIndex = heroes[i],
+                HeroPrototype = config.BotPrototypes[heroes[i]],
+                HeroName = config.BotName[heroes[i]], Nickname = config.BotName[heroes[i]], Lock = true,
+                IsConfirmStartGame = true,
             };
         return plan;
     }
@@ -43,9 +51,13 @@ sealed class MatchPlan
     public static MatchPlan OfClients(Content content, int seed, int clients, int seats, MatchModeType mode)
     {
         var config = content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize) = (seed, mode, (seats + 1) / 2);
+        config.Seed = seed;
+        config.MatchModeType = mode;
+        config.TeamSize = (seats + 1) / 2;
         (config.PlayersCount, config.AiPlayerCount) = (seats, seats - clients);
-        (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 5);
+        config.IsFillAi = true;
+        config.TotalField = 3;
+        config.LobbyTime = 5;
         var plan = new MatchPlan { Config = config };
         for (int i = 0; i < clients; i++)
             plan.Records[i] = new()

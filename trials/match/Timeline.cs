@@ -48,7 +48,8 @@ sealed class Timeline
     string Name(EntityRef entity)
     {
         var frame = session.Verified;
-        if (!frame.Has<PlayerData>(entity)) return frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).Type.ToString() : "unknown";
+        if (!frame.Has<PlayerData>(entity)) return frame.Has<CharacterData>(entity)
+            ? frame.Get<CharacterData>(entity).Type.ToString() : "unknown";
         ref var player = ref frame.Get<PlayerData>(entity);
         string hero = frame.Assets.Find(player.Info)?.HeroName ?? "?";
         return $"{player.Nickname} ({hero})";

@@ -3,8 +3,8 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Delivers changes whose result the player doesn't wait for. They stay on this device until the server has them, even if the connection
-/// breaks, the scene closes or the client restarts, and each is applied only once.
+/// Delivers changes whose result the player doesn't wait for. They stay on this device until the server has them, even
+/// if the connection breaks, the scene closes or the client restarts, and each is applied only once.
 /// <code>
 /// Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
 /// </code>

@@ -25,8 +25,10 @@ public static class EventTypeName
     public const string ADD_COINS = "add_coins";
     public const string MUSIC_BATTLE_TOGGLE = "music_battle_toggle";
     public const string MUSIC_STOP = "music_stop";
-    public const string ANNOUNCE_VOICE = "announce_voice";                                    // one of EventAnnounceParam
-    public const string CALL_VOICE = "call_voice";                                            // a team mate's signal: a file in data/sounds/signals
+    public const string ANNOUNCE_VOICE =
+        "announce_voice";                                    // one of EventAnnounceParam
+    public const string CALL_VOICE =
+        "call_voice";                                            // a team mate's signal: a file in data/sounds/signals
     public const string SEND_MESSAGE = "send_message";                                        // InputMessageData
     public const string CHANGE_PORTRAIT_LOCK = "change_portrait_lock";                        // FloatData
     public const string CHANGE_AUTO_ATTACK_MODE = "change_auto_attack_mode";                  // FloatData

@@ -10,12 +10,16 @@ public sealed class GUISoundManager : Component
     public static GUISoundManager? Instance { get => own.Value; private set => own.Value = value; }
 
     // The names are fixed, because they are also the names of the sound files. "Enermy" is misspelt.
-    public FeedbackPlayer? CommonButtonClick, CardWoosh, OpenChestSound, HeroChoseClick, CountDown3sSound, ActivityEntranceSound, BackReturnSound,
-        CancelMatchingSound, CountDownSound, EnterConfirmationSound, EnterEquipmentSound, EnterGameRoomSound, EnterHeroRoomSound,
-        EnterMatchingStageSound, EnterTaskListSound, FinalAdjustmentSound, ModeSelectionSound, AcceptConfirmSound, KickedOutOfQueueSound,
+    public FeedbackPlayer? CommonButtonClick, CardWoosh, OpenChestSound, HeroChoseClick, CountDown3sSound,
+        ActivityEntranceSound, BackReturnSound,
+        CancelMatchingSound, CountDownSound, EnterConfirmationSound, EnterEquipmentSound, EnterGameRoomSound,
+            EnterHeroRoomSound,
+        EnterMatchingStageSound, EnterTaskListSound, FinalAdjustmentSound, ModeSelectionSound, AcceptConfirmSound,
+            KickedOutOfQueueSound,
         PreorderInStoreSound, EquipmentClickSound, PurchaseSound, PurchaseInStoreSound, ReceivingRewardSound, SaleSound,
         SwitchAndReturnSound, SwitchCategoryOp1Sound, SwitchCategoryOp2Sound, BadgeEntranceSound, EnermyHeroLockedSound,
-        PlayerHeroLockedSound, PurplebadgeEntranceSound, ShopButtonSound, StarDecreaseSound, StarIncreaseSound, CoinsCountedSound;
+        PlayerHeroLockedSound, PurplebadgeEntranceSound, ShopButtonSound, StarDecreaseSound, StarIncreaseSound,
+            CoinsCountedSound;
 
     double lastPlayed = -1;
 

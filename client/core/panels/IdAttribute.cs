@@ -9,7 +9,8 @@ namespace Velmora.Client.Core;
 [AttributeUsage(AttributeTargets.Field)]
 public sealed class IdAttribute(string? id = null) : Attribute
 {
-    const BindingFlags DeclaredFields = BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly;
+    const BindingFlags DeclaredFields =
+        BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly;
 
     static readonly MethodInfo findAll = typeof(Node).GetMethod(nameof(Node.FindAll))!;
 

@@ -13,6 +13,7 @@ public sealed class Listener(string name, UEventListener.EventListenerDelegate h
     void Handle(UEvent evt)
     {
         try { handler(evt); }
-        catch (Exception error) when (ErrorReporter.TryReport($"{handler.Method.DeclaringType?.Name}, {name}", error)) { }
+        catch (Exception error) when (ErrorReporter.TryReport($"{handler.Method.DeclaringType?.Name}, {name}",
+            error)) { }
     }
 }

@@ -18,7 +18,8 @@ public static class LoadingOverlay
     {
         // The scene has closed in the meantime.
         if (panel.Scene?.App is not { } app) return await answer;
-        var veil = new LoadingShade(isVeiled) { Size = Stage.DesignSize, DesignSize = Stage.DesignSize, Grow = Vector2.One };
+        var veil = new LoadingShade(isVeiled) { Size = Stage.DesignSize, DesignSize = Stage.DesignSize,
+            Grow = Vector2.One };
         app.Scheduler.After(veil, ShowDelay, () =>
         {
             if (panel.IsDestroyed || !isVeiled && panel.FindOrNull("waiting") != null) return;

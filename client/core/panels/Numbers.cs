@@ -7,7 +7,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class Numbers
 {
-    static readonly string[] texts = [.. Enumerable.Range(0, 1000).Select(i => i.ToString(CultureInfo.InvariantCulture))];
+    static readonly string[] texts = [.. Enumerable.Range(0, 1000)
+        .Select(i => i.ToString(CultureInfo.InvariantCulture))];
 
     /// <summary>Returns the text for a notification dot, which has room for two digits.</summary>
     public static string FormatForDot(int number) => number > 99 ? "99+" : Format(number);

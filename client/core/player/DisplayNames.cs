@@ -18,7 +18,7 @@ public sealed partial class UserManager
         var (word, code) = tiers.FirstOrDefault(t => name.Contains(t.Word));
         if (word == null) return name;
         string translated = MenuManager.Localization(isHomePage ? code : word);
-        bool needsSpace = !isHomePage && !name.EndsWith(word) && translated is [.., < 'Ā'];          // "Gold II", but "黄金II"
+        bool needsSpace = !isHomePage && !name.EndsWith(word) && translated is [.., < 'Ā'];     // "Gold II", but "黄金II"
         return name.Replace(word, needsSpace ? translated + " " : translated);
     }
 

@@ -8,7 +8,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class PendingPurchase
 {
-    const string Hero = "novice_gift_pack_select_herokey", Skin = "novice_gift_pack_select_skinkey", Account = "novice_gift_pack_select_account";
+    const string Hero = "novice_gift_pack_select_herokey", Skin = "novice_gift_pack_select_skinkey",
+        Account = "novice_gift_pack_select_account";
 
     static readonly PerGame<Preferences?> device = new();
 

@@ -14,7 +14,8 @@ public sealed partial class TapDataStorage
         new(Account.Class) { Changed = static _ => ShowBalances() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.OnRecordChanged() },
         new(HeirloomInventory.Class) { Choose = static pages => Instance.SetPages(pages) },
-        new(SeasonPass.Class) { Changed = static _ => Player.Season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared) },
+        new(SeasonPass.Class) { Changed = static _ => Player.Season.UpdateTo(DateTimeUtil.GetWorldTime(),
+            Random.Shared) },
         new(SignInRewards.Class) { IsGlobal = true },
         new(Prices.Class) { IsGlobal = true }
     ];

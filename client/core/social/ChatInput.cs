@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sends what a player has typed for others. The field is cleared once the text has been sent. Rejected text stays in the field, so that the
-/// player can change it or try again. All chat fields use this:
+/// Sends what a player has typed for others. The field is cleared once the text has been sent. Rejected text stays in
+/// the field, so that the player can change it or try again. All chat fields use this:
 /// <code>field.Submitted += _ => field.SendText(Send);</code>
 /// </summary>
 static class ChatInput

@@ -25,7 +25,8 @@ static unsafe partial class RuleNumbers
         ["bestLoser"] = static () => MatchScores.ConsolationShare * 100,
         ["recallSeconds"] = static () => RuntimeConfig.RecallTime.ToFloat(),
         ["healSeconds"] = static () => Hero<Abilities>()->Recovery.TimeControl.Cooldown.ToFloat(),
-        ["mostAttackSpeed"] = static () => Hero<CharacterData>()->BaseStats.AttackSpeedAddition.MaxValue.ToFloat() * 100,
+        ["mostAttackSpeed"] = static () =>
+            Hero<CharacterData>()->BaseStats.AttackSpeedAddition.MaxValue.ToFloat() * 100,
         ["mostCooldown"] = static () => RuntimeConfig.MaxCooldownReduction.ToFloat() * 100,
         ["renaming"] = static () => Rename.Cost,
         ["packCoins"] = static () => PurchaseDelivery.PackCoins,

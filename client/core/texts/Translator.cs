@@ -11,7 +11,8 @@ public static class Translator
 {
     sealed record Answer(string? Translation = null, string? Error = null);
 
-    static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(15), MaxResponseContentBufferSize = 1 << 20 };
+    static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(15),
+        MaxResponseContentBufferSize = 1 << 20 };
 
     /// <returns>null if there is no service or it failed</returns>
     public static async Task<string?> Translate(string text, string from, string to)

@@ -15,7 +15,8 @@ public sealed class NoviceGuidanceView : Component
     /// speaking.
     /// </summary>
     public static bool AllowsPopUps =>
-        Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame && !TutorialController.IsTutorialActive;
+        Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame
+            && !TutorialController.IsTutorialActive;
 
     /// <summary>Adds the hidden tutorial on top of a scene.</summary>
     public static NoviceGuidanceView AddTo(Scene scene)

@@ -60,4 +60,5 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
 /// <param name="isClickable">whether a tap on the widget presses it</param>
 /// <param name="isReplacingNextButton">whether a tap on the widget continues the tutorial</param>
 [method: JsonConstructor]
-public readonly record struct TutorialStep(string target_obj, string text, bool isClickable, bool isReplacingNextButton);
+public readonly record struct TutorialStep(string target_obj, string text, bool isClickable,
+    bool isReplacingNextButton);

@@ -10,13 +10,16 @@ public static class TutorialEvents
     public static event Action? OnTutorialLoaded { add => loaded.Value += value; remove => loaded.Value -= value; }
     public static event Action? OnTutorialReady { add => ready.Value += value; remove => ready.Value -= value; }
     public static event Action? OnTutorialNext { add => next.Value += value; remove => next.Value -= value; }
-    public static event Action? OnTutorialComplete { add => complete.Value += value; remove => complete.Value -= value; }
+    public static event Action? OnTutorialComplete { add => complete.Value += value; remove =>
+        complete.Value -= value; }
 
     /// <summary>The index of the step, and the number of steps.</summary>
-    [PartnerApi] public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove => progress.Value -= value; }
+    [PartnerApi] public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove =>
+        progress.Value -= value; }
 
     /// <summary>The ID of the target, and its centre relative to the middle of the screen.</summary>
-    [PartnerApi] public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove => focus.Value -= value; }
+    [PartnerApi] public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove =>
+        focus.Value -= value; }
 
     internal static void Loaded() => loaded.Value?.Invoke();
     internal static void Ready() => ready.Value?.Invoke();

@@ -79,8 +79,10 @@ public sealed class AnalogStick : UniversalButton
         if (!directionalPointer.Visible) return;
         float angle = MathF.Atan2(-direction.Y, direction.X);
         directionalPointer.Rotation = angle * 180 / MathF.PI;
-        directionalPointer.Position = aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f
-            - aimer.Size * directionalPointer.Anchor + (directionalPointer.Pivot - new Vector2(.5f)) * directionalPointer.Size;
+        directionalPointer.Position =
+            aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f
+            - aimer.Size * directionalPointer.Anchor
+            + (directionalPointer.Pivot - new Vector2(.5f)) * directionalPointer.Size;
     }
 
     public override void OnPointerUp(int id)

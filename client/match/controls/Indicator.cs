@@ -63,7 +63,12 @@ public sealed class Indicator : Component
 
     public void ShowArrowAndLightColorRange(float range)
     {
-        if (isCanShow) (lightColorRange, isArrowShown, arrowRange) = (range, true, range);
+        if (isCanShow)
+        {
+            lightColorRange = range;
+            isArrowShown = true;
+            arrowRange = range;
+        }
     }
 
     public void ShowUnlimitIndicator()

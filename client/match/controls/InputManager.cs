@@ -12,7 +12,10 @@ public sealed partial class InputManager : Component
     public const int Attack = 3, None = -1;
     const float WalkFrom = .02f, DragFrom = .1f;
 
-    /// <summary>Seconds between the attacks that a held button requests. It requests none while the hero keeps attacking by itself.</summary>
+    /// <summary>
+    /// Seconds between the attacks that a held button requests. It requests none while the hero keeps attacking by
+    /// itself.
+    /// </summary>
     const float StrikePause = .3f;
 
     static readonly SingletonComponent<InputManager> own = new();
@@ -23,7 +26,8 @@ public sealed partial class InputManager : Component
     sealed class Pressed
     {
         public Vector2 inputUV, skillPos;
-        public int skillId = None, levelUpSkillId = None, pressedSkillId = None, cancelSkillId = None, portraitLockId = None;
+        public int skillId = None, levelUpSkillId = None, pressedSkillId = None, cancelSkillId = None,
+            portraitLockId = None;
         public bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
 
         /// <summary>Only one attack or skill is possible per tick. Further presses wait for the next ones.</summary>
@@ -35,7 +39,9 @@ public sealed partial class InputManager : Component
     /// <summary>Direction in which the hero walks: x to the right, y up the screen.</summary>
     public static ref Vector2 inputUV => ref pressed.Value.inputUV;
 
-    /// <summary>Where a released skill was aimed, in ground units from the hero: x to the right, y up the screen.</summary>
+    /// <summary>
+    /// Where a released skill was aimed, in ground units from the hero: x to the right, y up the screen.
+    /// </summary>
     public static ref Vector2 skillPos => ref pressed.Value.skillPos;
 
     public static ref int skillId => ref pressed.Value.skillId;
@@ -65,14 +71,16 @@ public sealed partial class InputManager : Component
     static void Cast(int control, Vector2 aim = default)
     {
         if (skillId == None) (skillId, skillPos) = (control, aim);
-        else if (skillId != control && pressed.Value.Waiting.All(press => press.Control != control)) pressed.Value.Waiting.Enqueue((control, aim));
+        else if (skillId != control && pressed.Value.Waiting.All(press => press.Control != control))
+            pressed.Value.Waiting.Enqueue((control, aim));
     }
 
     // ---- the controls
 
     public AnalogStick inputMove = null!;
     public UniversalButton[] skillButtons = [], skillLevelUpButtons = [];
-    public UniversalButton attackButton = null!, towerBaseAttackButton = null!, minionAttackButton = null!, backToCityButton = null!, recoveryButton = null!;
+    public UniversalButton attackButton = null!, towerBaseAttackButton = null!, minionAttackButton = null!,
+        backToCityButton = null!, recoveryButton = null!;
     AnalogStick cornerMove = null!, cornerMove2 = null!;
     SkillCanceller canceller = null!;
     Widget[] portraits = [];
@@ -86,7 +94,9 @@ public sealed partial class InputManager : Component
     float dragFieldSensitivity = 1, strikeWait;
     EntityRef entity;
 
-    /// <summary>Whether stick and keys don't move the hero, because the tutorial teaches something else first.</summary>
+    /// <summary>
+    /// Whether stick and keys don't move the hero, because the tutorial teaches something else first.
+    /// </summary>
     public bool IgnoresMovement { get; set; }
 
     /// <summary>Whether only the first skill can be learned, which the tutorial teaches to use.</summary>
@@ -147,14 +157,18 @@ public sealed partial class InputManager : Component
         {
             stick.aimer = Node.Find("stickAimer");
             stick.pointer = stick.aimer.Find("pointer");
-            (stick.directionalPointer, stick.dpadInner, stick.dpadCosmetic) =
-                (Node.Find<Widget>("directionalPointer"), Node.Find("dpadInner"), Node.Find("DPadInner"));
+            stick.directionalPointer = Node.Find<Widget>("directionalPointer");
+            stick.dpadInner = Node.Find("dpadInner");
+            stick.dpadCosmetic = Node.Find("DPadInner");
         });
-        (cornerMove, cornerMove2) = (Control<AnalogStick>("cameraCornerMove", 0), Control<AnalogStick>("cameraCornerMove2", 0));
-        skillButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("Skill" + i, i, b => Aimed(b, "skillAimer" + i)))];
+        (cornerMove, cornerMove2) = (Control<AnalogStick>("cameraCornerMove", 0),
+            Control<AnalogStick>("cameraCornerMove2", 0));
+        skillButtons = [.. Enumerable.Range(0, 3)
+            .Select(i => Control<UniversalButton>("Skill" + i, i, b => Aimed(b, "skillAimer" + i)))];
         skillLevelUpButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("LevelUpSkill" + i, i))];
         (attackButton, towerBaseAttackButton, minionAttackButton) =
-            (Control<UniversalButton>("Atk0", Attack), Control<UniversalButton>("Atk1", Attack), Control<UniversalButton>("Atk2", Attack));
+            (Control<UniversalButton>("Atk0", Attack), Control<UniversalButton>("Atk1", Attack),
+                Control<UniversalButton>("Atk2", Attack));
         // Without a cancel area, a button never reports its activation.
         backToCityButton = Control<UniversalButton>("Optional0", 0, b => Aimed(b, "optionalAimer0"));
         recoveryButton = Control<UniversalButton>("Optional1", 0, b => Aimed(b, "optionalAimer1"));
@@ -162,7 +176,8 @@ public sealed partial class InputManager : Component
         portraits = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("Portrait" + i))];
         if (MatchSimulation.IsWatching)
         {
-            foreach (var button in (UniversalButton[])[.. skillButtons, .. skillLevelUpButtons, .. AttackButtons, backToCityButton, recoveryButton])
+            foreach (var button in (UniversalButton[])[.. skillButtons, .. skillLevelUpButtons, .. AttackButtons,
+                backToCityButton, recoveryButton])
                 button.Node.Visible = false;
             return;
         }

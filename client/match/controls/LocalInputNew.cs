@@ -21,7 +21,8 @@ public sealed class LocalInputNew : Component
         if (MatchSimulation.Session is { } session) session.PollInput = _ => Poll();
         Hear(EventTypeName.SEND_MESSAGE, SendMessage);
         Hear(EventTypeName.PURCHASE_EQUIPMENT, e =>
-            SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)Number(e), EquipmentIndex = -1 }));
+            SendCommand(new ShopCommand { PurchaseEquipment = true, CommodityIndex = (int)Number(e),
+                EquipmentIndex = -1 }));
         Hear(EventTypeName.SELL_EQUIPMENT, e =>
         {
             var sold = ((IntListData)e.eventParams!).values;
@@ -35,8 +36,10 @@ public sealed class LocalInputNew : Component
         Hear(EventTypeName.ADD_COINS, _ => Practice(new() { IsAddCoins = true }));
         Hear(EventTypeName.CHANGE_AUTO_ATTACK_MODE, e => { autoAttackMode = (int)Number(e); Settings(); });
         Hear(EventTypeName.CHANGE_ATTACK_FIXED, e => { attackLockFixed = (int)Number(e); Settings(); });
-        Hear(EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e)) SendCommand(new SurrenderCommand { IsSurrender = true }); });
-        Hear(EventTypeName.SURRENDER_VOTE, e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) }));
+        Hear(EventTypeName.SURRENDER_INITIATE, e => { if (Flag(e))
+            SendCommand(new SurrenderCommand { IsSurrender = true }); });
+        Hear(EventTypeName.SURRENDER_VOTE,
+            e => SendCommand(new SurrenderCommand { IsAgree = Flag(e), IsRefuse = !Flag(e) }));
 
         void Hear(string name, UEventListener.EventListenerDelegate hear) => Node.Attach(new Listener(name, hear));
     }
@@ -51,9 +54,11 @@ public sealed class LocalInputNew : Component
         var input = new Input
         {
             Direction = Encode(InputManager.inputUV * new Vector2(side, 1)),
-            curPressedSkillId = (byte)(InputManager.pressedSkillId + 1), cancelSkillId = (byte)(InputManager.cancelSkillId + 1),
+            curPressedSkillId = (byte)(InputManager.pressedSkillId + 1),
+            cancelSkillId = (byte)(InputManager.cancelSkillId + 1),
             skillId = (byte)(InputManager.skillId + 1), LockHeroId = (byte)(InputManager.portraitLockId + 1),
-            IsAttackMinion = InputManager.isAttackMinion ? (byte)1 : (byte)0, IsAttackTowerBase = InputManager.isAttackTowerBase ? (byte)1 : (byte)0,
+            IsAttackMinion = InputManager.isAttackMinion ? (byte)1 : (byte)0,
+            IsAttackTowerBase = InputManager.isAttackTowerBase ? (byte)1 : (byte)0,
         };
         if (InputManager.skillId != InputManager.None)
         {
@@ -75,9 +80,12 @@ public sealed class LocalInputNew : Component
         {
             SendCommand(new OptionSkillCommand
             {
-                BackToCity = InputManager.isBackToCity, Recovery = InputManager.isRecovery, LevelUpSkillId = InputManager.levelUpSkillId + 1,
+                BackToCity = InputManager.isBackToCity, Recovery = InputManager.isRecovery,
+                LevelUpSkillId = InputManager.levelUpSkillId + 1,
             });
-            (InputManager.isRecovery, InputManager.isBackToCity, InputManager.levelUpSkillId) = (false, false, InputManager.None);
+            InputManager.isRecovery = false;
+            InputManager.isBackToCity = false;
+            InputManager.levelUpSkillId = InputManager.None;
         }
         if (sendMessageCD > 0) sendMessageCD -= time;
     }
@@ -88,7 +96,8 @@ public sealed class LocalInputNew : Component
         var message = (InputMessageData)e.eventParams!;
         SendCommand(new InputMessageCommand
         {
-            IsEnabled = message.IsEnabled, Type = (InputMessageType)message.Type, TeamType = (InputMessageTeamType)message.TeamType,
+            IsEnabled = message.IsEnabled, Type = (InputMessageType)message.Type,
+            TeamType = (InputMessageTeamType)message.TeamType,
             Index = message.Index, Content = message.Content.ToString(),
         });
         sendMessageCD = MessagePause;
@@ -96,16 +105,20 @@ public sealed class LocalInputNew : Component
 
     void Practice(PracticeSettingCommand command)
     {
-        (command.IsInvincible, command.IsCooling, command.IsAiDisable) = (isInvincible, isCooling, isAiDisable);
+        command.IsInvincible = isInvincible;
+        command.IsCooling = isCooling;
+        command.IsAiDisable = isAiDisable;
         SendCommand(command);
     }
 
-    void Settings() => SendCommand(new SettingsCommand { AutoAttackMode = autoAttackMode, AttackLockFixed = attackLockFixed });
+    void Settings() =>
+        SendCommand(new SettingsCommand { AutoAttackMode = autoAttackMode, AttackLockFixed = attackLockFixed });
 
     /// <summary>Returns whether the command was sent. Check it before the player pays for something.</summary>
     public static bool SendCommand(IWire command)
     {
-        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
+            || !frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;
         if (Screen.Trace.IsOn) Screen.Trace.Record("command " + command.GetType().Name, command);
         MatchSimulation.Send(command);
         return true;

@@ -17,7 +17,8 @@ public sealed class MobileControllerSpecialEffects : Component
     {
         skills = [.. Enumerable.Range(0, 3).Select(i => new SkillButtonEffects(Node.Find("UiSkill" + i)))];
         skillLevelUpButtonEffects = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("UiLevelUpSkill" + i))];
-        atkEffectPool = [.. ((string[])["atkEffect", "towerEffect", "minionEffect"]).Select(id => new List<Widget> { Node.Find<Widget>(id) })];
+        atkEffectPool = [.. ((string[])["atkEffect", "towerEffect", "minionEffect"]).Select(id =>
+            new List<Widget> { Node.Find<Widget>(id) })];
         graphics = [Node.Find("MobileControllerFX"), .. atkEffectPool.Select(flashes => flashes[0].Parent!)];
         Node.Attach(new Listener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle));
     }
@@ -31,7 +32,8 @@ public sealed class MobileControllerSpecialEffects : Component
 
     public void SetHero(EntityRef hero)
     {
-        for (int i = 0; i < skills.Length; i++) skills[i].SetImage($"skill/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(hero))}_{i + 1}");
+        for (int i = 0; i < skills.Length; i++)
+            skills[i].SetImage($"skill/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(hero))}_{i + 1}");
     }
 
     public void AttackPressed() => Flash(0);
@@ -46,7 +48,8 @@ public sealed class MobileControllerSpecialEffects : Component
         {
             var first = flashes[0];
             free = first.Parent!.Add(
-                new Widget { Look = first.Look, Position = first.Position, Size = first.Size, Anchor = first.Anchor, Pivot = first.Pivot, Grow = first.Grow });
+                new Widget { Look = first.Look, Position = first.Position, Size = first.Size, Anchor = first.Anchor,
+                    Pivot = first.Pivot, Grow = first.Grow });
             flashes.Add(free);
         }
         SkillButtonEffects.Play(free);
@@ -60,7 +63,8 @@ public sealed class MobileControllerSpecialEffects : Component
         for (int i = 0; i < shown.Length; i++)
         {
             var button = skillLevelUpButtonEffects[i];
-            if (shown[i] && !button.Visible && EntityViews.Instance is { HasJumped: false }) HeroGainAnimation.FromHero(button);
+            if (shown[i] && !button.Visible && EntityViews.Instance is { HasJumped: false })
+                HeroGainAnimation.FromHero(button);
             button.Visible = shown[i];
         }
     }

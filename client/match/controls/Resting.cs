@@ -6,7 +6,8 @@ namespace Velmora.Client.Match;
 public sealed partial class InputManager
 {
     /// <summary>
-    /// Seconds of playing with the keyboard after which the sticks fade, their opacity then, and how quickly controls fade, per second.
+    /// Seconds of playing with the keyboard after which the sticks fade, their opacity then, and how quickly controls
+    /// fade, per second.
     /// </summary>
     const float KeysAlone = 5, Rested = .25f, Haste = 4;
     static readonly Key[] playing = [Key.Up, Key.Down, Key.Left, Key.Right, Key.Space, Key.Q, Key.W, Key.E];
@@ -18,23 +19,30 @@ public sealed partial class InputManager
 
     void Rest(float time, in CharacterData unit)
     {
-        if (sticks.Length == 0) sticks = [.. ((Node[])[inputMove.dpadCosmetic!, cornerMove.Node, cornerMove2.Node]).Select(static node => (node, node.Alpha))];
+        if (sticks.Length == 0) sticks = [.. ((Node[])[inputMove.dpadCosmetic!, cornerMove.Node,
+            cornerMove2.Node]).Select(static node => (node, node.Alpha))];
         if (inputMove.isFingerDown || cornerMove.isFingerDown || cornerMove2.isFingerDown) keysFor = 0;
         else if (keysFor > 0 || Array.Exists(playing, App.Keys.IsDown)) keysFor += time;
         foreach (var (stick, alpha) in sticks)
         {
-            bool rests = (keysFor > KeysAlone && !MatchComponents.HasLessons || unit.IsDead && stick == inputMove.dpadCosmetic)
+            bool rests = (keysFor > KeysAlone && !MatchComponents.HasLessons
+                || unit.IsDead && stick == inputMove.dpadCosmetic)
                 && !stick.Bounds.Contains(App.Stage.Mouse);
             stick.Alpha = rests ? Math.Max(alpha * Rested, stick.Alpha - time * Haste) : alpha;
         }
-        for (int i = 0; i < skillButtons.Length; i++) specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Bounds), time);
+        for (int i = 0; i < skillButtons.Length; i++)
+            specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Bounds), time);
         FadeOverHeroes(time);
         if (isIdle == unit.IsDead) return;
         isIdle = unit.IsDead;
-        foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton]) Tint((Widget)button.Node, isIdle ? idle : Color.White);
+        foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton])
+            Tint((Widget)button.Node, isIdle ? idle : Color.White);
     }
 
-    /// <summary>Widgets that only give information, and their opacity while a hero is behind them. Clock and score always stay readable.</summary>
+    /// <summary>
+    /// Widgets that only give information, and their opacity while a hero is behind them. Clock and score always stay
+    /// readable.
+    /// </summary>
     static readonly string[] informative =
     [
         "minimap", "miniHeroItems", "own", "messageButton", "statisticsBtn", "settingBtn", "shopBtn", "mask",
@@ -47,7 +55,8 @@ public sealed partial class InputManager
     void FadeOverHeroes(float time)
     {
         foreach (var screen in screens ??= [.. informative.SelectMany(Scene.Root.FindAll<Node>)])
-            if (screen.IsShown) screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Bounds) ? -time : time) * Haste, Through, 1);
+            if (screen.IsShown)
+                screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Bounds) ? -time : time) * Haste, Through, 1);
     }
 
     /// <summary>Returns whether a hero is behind the button, as in fights on the lower lane.</summary>
@@ -55,7 +64,8 @@ public sealed partial class InputManager
     {
         if (EntityViews.Instance is not { } views) return false;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && !hero.Figure.Intersect(button).IsEmpty)
+            if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero
+                && !hero.Figure.Intersect(button).IsEmpty)
                 return true;
         return false;
     }
@@ -63,6 +73,7 @@ public sealed partial class InputManager
     static void Tint(Widget button, Color colour)
     {
         button.Tint = colour;
-        foreach (var child in button.Children) if (child is Widget { Look: not "", Text: "" } picture) picture.Tint = colour;
+        foreach (var child in button.Children) if (child is Widget { Look: not "", Text: "" } picture)
+            picture.Tint = colour;
     }
 }

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Lets players look around by dragging the map itself, while their hero is dead or they watch a match.</summary>
+/// <summary>
+/// Lets players look around by dragging the map itself, while their hero is dead or they watch a match.
+/// </summary>
 public sealed partial class InputManager
 {
     AnalogStick? cameraScreenMove;
@@ -35,7 +37,8 @@ public sealed partial class InputManager
     void MoveScreen(TopDownCameraController camera)
     {
         var way = ScreenStick.direction * dragFieldSensitivity;
-        if (ScreenStick.isFingerDown) camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, true);
+        if (ScreenStick.isFingerDown)
+            camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, true);
         else camera.StopMoveCamera(true);
     }
 }

@@ -3,12 +3,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Shows the state of a skill button: its picture, cooldown, level, the skill's remaining duration, and flashes.</summary>
+/// <summary>
+/// Shows the state of a skill button: its picture, cooldown, level, the skill's remaining duration, and flashes.
+/// </summary>
 public sealed class SkillButtonEffects(Node node)
 {
     const float Flash = .45f;
 
-    readonly Node button = node.Find("button"), notLevelUpMask = node.Find("notLevelUpMask"), nonRelease = node.Find("nonRelease");
+    readonly Node button = node.Find("button"), notLevelUpMask = node.Find("notLevelUpMask"),
+        nonRelease = node.Find("nonRelease");
     readonly Widget image = node.Find<Widget>("image"), cdMask = node.Find<Widget>("cdMask"),
         ring = node.Find<Widget>("ring"), durationImage = node.Find<Widget>("durationImage");
     readonly Node activate = node.Find("activate"), ready = node.Find("ready"), lvlup = node.Find("lvlup");
@@ -18,7 +21,8 @@ public sealed class SkillButtonEffects(Node node)
     public void SetImage(string look) => image.Look = look;
     public void SetButtonScale(float scale) => button.Scale = scale;
     /// <summary>Makes the button translucent while a hero is behind it.</summary>
-    public void ShowThrough(bool isOverHero, float time) => button.Alpha = Math.Clamp(button.Alpha + (isOverHero ? -time : time) * 4, .4f, 1);
+    public void ShowThrough(bool isOverHero, float time) =>
+        button.Alpha = Math.Clamp(button.Alpha + (isOverHero ? -time : time) * 4, .4f, 1);
     public void SetNonRelease(bool shown) => nonRelease.Visible = shown;
 
     public void SetLevel(int level)
@@ -55,6 +59,7 @@ public sealed class SkillButtonEffects(Node node)
         var tweens = flash.Scene!.App.Tweens;
         tweens.Kill(flash);
         flash.Visible = true;
-        tweens.Run(flash, Flash, t => (flash.Alpha, flash.Scale, flash.Visible) = (1 - t, 1 + t * .25f, t < 1), Ease.Out);
+        tweens.Run(flash, Flash, t => (flash.Alpha, flash.Scale, flash.Visible) = (1 - t, 1 + t * .25f, t < 1),
+            Ease.Out);
     }
 }

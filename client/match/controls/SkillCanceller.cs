@@ -1,6 +1,8 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The area over which a held skill can be released without using it. It is visible only while a skill is held.</summary>
+/// <summary>
+/// The area over which a held skill can be released without using it. It is visible only while a skill is held.
+/// </summary>
 public sealed class SkillCanceller : Component
 {
     public readonly List<UniversalButton> associateBtns = [];
@@ -15,6 +17,7 @@ public sealed class SkillCanceller : Component
         Node.Visible = isAnyFingerDown;
         ((Widget)Node).Look = state == ButtonState.Pressed ? "disc_red" : "disc";
         foreach (var button in associateBtns)
-            if (button.aimer is Widget aimer) aimer.Look = state == ButtonState.Pressed ? "cancellerAimerSpace" : "aimerSpace";
+            if (button.aimer is Widget aimer) aimer.Look = state == ButtonState.Pressed
+                ? "cancellerAimerSpace" : "aimerSpace";
     }
 }

@@ -3,7 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Handles keys, stick and camera for every rendered frame, and updates aim, cooldowns and portraits.</summary>
+/// <summary>
+/// Handles keys, stick and camera for every rendered frame, and updates aim, cooldowns and portraits.
+/// </summary>
 public sealed partial class InputManager
 {
     static readonly Key[] skillKeys = [Key.Q, Key.W, Key.E], levelKeys = [Key.D1, Key.D2, Key.D3];
@@ -22,7 +24,8 @@ public sealed partial class InputManager
         inputUV = Walk();
         if (CustomLayout.isCustomLayout) return;
         MoveCamera();
-        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity)) return;
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
+            || !frame.Has<CharacterData>(entity)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         Rest(time, unit);
         RepeatAttack(frame, time);
@@ -47,23 +50,28 @@ public sealed partial class InputManager
                 specialEffects[i].ShowActivateEffect();
                 ShowMissedRange(i);
             }
-            if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
+            if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout)
+                OnSkillLevelUpReleased(i);
         }
         if (App.Keys.IsPressed(Key.R) && recoveryButton.GetActiveState()) isRecovery = true;
         if (App.Keys.IsPressed(Key.B)) isBackToCity = true;
     }
 
-    /// <summary>Repeats a held attack. The hero may have been moved away, stunned, or without an opponent in the meantime.</summary>
+    /// <summary>
+    /// Repeats a held attack. The hero may have been moved away, stunned, or without an opponent in the meantime.
+    /// </summary>
     void RepeatAttack(Frame frame, float time)
     {
         strikeWait -= time;
-        if (curPressedSkillId == Attack && strikeWait <= 0 && frame.Has<Abilities>(entity) && !frame.Get<Abilities>(entity).IsAutoAttack) Strike();
+        if (curPressedSkillId == Attack && strikeWait <= 0 && frame.Has<Abilities>(entity)
+            && !frame.Get<Abilities>(entity).IsAutoAttack) Strike();
     }
 
     Vector2 Walk()
     {
         if (IgnoresMovement) return Vector2.Zero;
-        if (inputMove.isFingerDown) return inputMove.direction.LengthSquared() > WalkFrom ? inputMove.direction : Vector2.Zero;
+        if (inputMove.isFingerDown) return inputMove.direction.LengthSquared() > WalkFrom
+            ? inputMove.direction : Vector2.Zero;
         Vector2 keys = new(Axis(Key.Right, Key.Left), Axis(Key.Up, Key.Down));
         return keys == Vector2.Zero ? keys : Vector2.Normalize(keys) * .9f;
     }
@@ -89,7 +97,9 @@ public sealed partial class InputManager
         camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, false);
     }
 
-    /// <summary>Disables the skills of a hero that is stunned or busy. A skill that is held is dropped with its aim.</summary>
+    /// <summary>
+    /// Disables the skills of a hero that is stunned or busy. A skill that is held is dropped with its aim.
+    /// </summary>
     unsafe bool Lock(Frame frame, in CharacterData unit)
     {
         bool isControlled = unit.PlayerState
@@ -144,7 +154,8 @@ public sealed partial class InputManager
         bool canLearn = unit.HasSkillPoint;
         bool canLearnOthers = canLearn && !LearnsOnlyFirstSkill;
         ReadOnlySpan<bool> shown =
-            [canLearn && levels.Skill1Level < most1, canLearnOthers && levels.Skill2Level < most2, canLearnOthers && levels.Skill3Level < most3];
+            [canLearn && levels.Skill1Level < most1, canLearnOthers && levels.Skill2Level < most2,
+                canLearnOthers && levels.Skill3Level < most3];
         for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
         specialEffects.ShowSkillLevelUpButtonEffects(shown);
     }
@@ -154,7 +165,8 @@ public sealed partial class InputManager
         ref readonly var abilities = ref frame.Get<Abilities>(entity);
         for (int i = 0; i < 3; i++)
         {
-            int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : unit.InputInfo.Skill3Level;
+            int level = i == 0 ? unit.InputInfo.Skill1Level
+                : i == 1 ? unit.InputInfo.Skill2Level : unit.InputInfo.Skill3Level;
             var ability = level > 0 ? abilities.GetAbility(frame, AbilityType.Skill_1 + i) : null;
             if (ability == null && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
             Fp left = ability != null ? ability->TimeControl.Time : 0;
@@ -162,11 +174,13 @@ public sealed partial class InputManager
             specialEffects[i].UpdateCooldown(left, left > 0 ? WholeCooldown(*ability, unit) : 0, unit.IsDead);
             Fp whole = 0, lasts = ability != null ? Lasts(*ability, out whole) : 0;
             specialEffects[i].ShowDuration(lasts, whole);
-            if (UpdateButton(skillButtons[i], left, ability != null && !isControlled)) specialEffects[i].ShowReadyEffect();
+            if (UpdateButton(skillButtons[i], left, ability != null && !isControlled))
+                specialEffects[i].ShowReadyEffect();
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
         UpdateButton(recoveryButton, heal, true);
-        (recoveryButtonMask.Visible, recoveryButtonMask.Fill) = (heal > 0, Math.Min(1, Fp.SafeDiv(heal, abilities.Recovery.TimeControl.Cooldown).ToFloat()));
+        recoveryButtonMask.Visible = heal > 0;
+        recoveryButtonMask.Fill = Math.Min(1, Fp.SafeDiv(heal, abilities.Recovery.TimeControl.Cooldown).ToFloat());
     }
 
     /// <summary>Returns the seconds for which a skill still changes the hero, or 0.</summary>
@@ -211,9 +225,11 @@ public sealed partial class InputManager
             var portrait = portraits[i];
             bool wasVisible = portrait.Visible;
             portrait.Visible = isShowPortraitLock && !unit.IsDead && i < GameManager.EnemyHeroes.Count
-                && frame.Open(abilities.TargetInView).Contains(GameManager.EnemyHeroes[i]) && frame.Has<CharacterData>(GameManager.EnemyHeroes[i]);
+                && frame.Open(abilities.TargetInView).Contains(GameManager.EnemyHeroes[i])
+                && frame.Has<CharacterData>(GameManager.EnemyHeroes[i]);
             if (!portrait.Visible) continue;
-            if (!wasVisible) portrait.Find<Widget>("portraitImgs").Look = "face/" + HeroLooks.FolderOf(GameManager.EnemyHeroes[i]);
+            if (!wasVisible) portrait.Find<Widget>("portraitImgs").Look = "face/"
+                + HeroLooks.FolderOf(GameManager.EnemyHeroes[i]);
             ref readonly var health = ref frame.Get<CharacterData>(GameManager.EnemyHeroes[i]).BaseStats.Health;
             float share = Fp.SafeDiv(health.Value, health.MaxValue).ToFloat();
             bool isLocked = abilities.LockTarget == GameManager.EnemyHeroes[i];

@@ -2,7 +2,9 @@ namespace Velmora.Client.Match;
 
 public enum ButtonState { Active, Inactive, Pressed }
 
-/// <summary>A button of the match. It can be aimed by dragging, and cancelled by releasing it over the cancel area.</summary>
+/// <summary>
+/// A button of the match. It can be aimed by dragging, and cancelled by releasing it over the cancel area.
+/// </summary>
 public class UniversalButton : Component
 {
     protected const int NoFinger = -99;
@@ -39,19 +41,23 @@ public class UniversalButton : Component
         {
             case TouchPhase.Down: OnPointerDown(touch.Id, touch.Position); break;
             case TouchPhase.Move: OnDrag(touch.Id, touch.Position); break;
-            case TouchPhase.Cancel when touch.Id == fingerId: Cancel(); break;       // the finger wasn't lifted, so nothing is cast
+            // The finger wasn't lifted, so nothing is cast.
+            case TouchPhase.Cancel when touch.Id == fingerId: Cancel(); break;
             default: OnPointerUp(touch.Id); break;
         }
     }
 
-    /// <summary>Ignores presses while the button is held or inactive, so that a second finger can't take it over.</summary>
+    /// <summary>
+    /// Ignores presses while the button is held or inactive, so that a second finger can't take it over.
+    /// </summary>
     public virtual void OnPointerDown(int id, Vector2 at)
     {
         if (state != ButtonState.Active) return;
         (isFingerDown, fingerId) = (true, id);
         initialFingerPosition = fingerPosition = at;
         ShowAimer(isAimable);
-        if (pointer != null && aimer != null) pointer.Position = (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
+        if (pointer != null && aimer != null) pointer.Position =
+            (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
         UpdateSkillCancellerState();
         state = ButtonState.Pressed;
         UpdateColor();
@@ -89,7 +95,9 @@ public class UniversalButton : Component
 
     void LetGo()
     {
-        (isFingerDown, fingerId, isManualAimOverride) = (false, NoFinger, false);
+        isFingerDown = false;
+        fingerId = NoFinger;
+        isManualAimOverride = false;
         ShowAimer(false);
     }
 
@@ -106,7 +114,8 @@ public class UniversalButton : Component
     {
         if (offset.Length() > max) offset *= max / offset.Length();
         if (pointer != null)
-            pointer.Position = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
+            pointer.Position = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor
+                + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
         direction = new Vector2(offset.X, -offset.Y) / radius;
     }
 
@@ -115,7 +124,10 @@ public class UniversalButton : Component
         if (aimer != null) aimer.Visible = shown;
     }
 
-    /// <summary>Enables or disables the button. If it is disabled while it is held, it is released without casting or cancelling anything.</summary>
+    /// <summary>
+    /// Enables or disables the button. If it is disabled while it is held, it is released without casting or cancelling
+    /// anything.
+    /// </summary>
     public void SetActiveState(bool active)
     {
         isActive = active;
@@ -137,7 +149,8 @@ public class UniversalButton : Component
 
     public void SetText(string text)
     {
-        if ((Node.FindOrNull("text") ?? Node.FindOrNull("recoveryTxt")) is Widget label && label.Text != text) label.Text = text;
+        if ((Node.FindOrNull("text") ?? Node.FindOrNull("recoveryTxt")) is Widget label && label.Text != text)
+            label.Text = text;
     }
 
     void UpdateSkillCancellerState()

@@ -73,7 +73,8 @@ public sealed class AbilityInfo : Component
     void ShowSkill()
     {
         var me = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(me) || HeroLooks.InfoOf(me) is not { } hero) return;
+        if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(me)
+            || HeroLooks.InfoOf(me) is not { } hero) return;
         ref readonly var unit = ref frame.Get<CharacterData>(me);
         var skill = hero.Skills[abilityIndex];
         int level = SkillTexts.LevelOf(unit, abilityIndex);

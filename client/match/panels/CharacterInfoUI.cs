@@ -5,7 +5,8 @@ namespace Velmora.Client.Match;
 
 /// <summary>The page of the scoreboard about a single hero, with its figure, attributes and skills.</summary>
 public sealed class CharacterInfoUI()
-    : Panel("heropanel", "heroContent", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+    : Panel("heropanel", "heroContent", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     static readonly string[] stats = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度"];
 
@@ -50,7 +51,8 @@ public sealed class CharacterInfoUI()
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
         ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
         // Whole numbers, as on the page with everybody's attributes.
-        return Set(0, (int)now.Health.MaxValue) | Set(1, -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue))
+        return Set(0, (int)now.Health.MaxValue) | Set(1,
+            -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue))
             | Set(2, (int)now.PhysicalResistance.ModifiedViewValue) | Set(3, (int)now.MagicResistance.ModifiedViewValue)
             | Set(4, (int)Math.Round((now.Speed.ModifiedValue * 100).ToDouble()));
     }

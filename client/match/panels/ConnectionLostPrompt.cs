@@ -1,8 +1,9 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Asks players whether they want to go home while the match has no connection. It asks after a while, and as soon as they look for a way out. The
-/// question disappears when the connection is back. The server settles any penalty for leaving when it learns of it.
+/// Asks players whether they want to go home while the match has no connection. It asks after a while, and as soon as
+/// they look for a way out. The question disappears when the connection is back. The server settles any penalty for
+/// leaving when it learns of it.
 /// </summary>
 public sealed class ConnectionLostPrompt : Component
 {

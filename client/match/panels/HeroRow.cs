@@ -3,7 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A hero's row in the scoreboard, with its player, level and respawn time, and a switch that mutes the player.</summary>
+/// <summary>
+/// A hero's row in the scoreboard, with its player, level and respawn time, and a switch that mutes the player.
+/// </summary>
 public abstract unsafe class HeroRow
 {
     readonly Node deathMask;
@@ -17,7 +19,8 @@ public abstract unsafe class HeroRow
         Widgets = widgets;
         deathMask = widgets.Find("deathMask");
         (deathCD, level) = (Number("deathCD"), Number("level"));
-        estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"), on: "mute", off: "speak");
+        estoppelToggle = new(widgets.Find<Widget>("estoppelToggle"), widgets.Find<Widget>("voice"), on: "mute",
+            off: "speak");
         estoppelToggle.Changed += Silence;
     }
 
@@ -37,7 +40,7 @@ public abstract unsafe class HeroRow
     /// <param name="localTeamID">the viewer's team</param>
     protected void Show(Frame frame, int localTeamID, in CharacterProxy hero)
     {
-        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);                // spectators go from hero to hero
+        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);               // spectators go from hero to hero
         if (entityRef != hero.Entity || isOwn != isFollowed) Init(frame, localTeamID, hero, isFollowed);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);
@@ -56,6 +59,7 @@ public abstract unsafe class HeroRow
         var icon = Widgets.Find<Widget>("heroIcon");
         (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isMate);
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
-        Widgets.Find<Widget>("playerName").Text = $"<color={ColourOf(isOwn, isMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
+        Widgets.Find<Widget>("playerName").Text =
+            $"<color={ColourOf(isOwn, isMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
     }
 }

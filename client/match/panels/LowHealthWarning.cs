@@ -6,10 +6,14 @@ namespace Velmora.Client.Match;
 /// <summary>Reddens the edge of the screen while the local hero has little health left, or loses it fast.</summary>
 public sealed class LowHealthWarning : Component
 {
-    /// <summary>Share of full health below which the warning appears, and the recent loss from which it appears, too.</summary>
+    /// <summary>
+    /// Share of full health below which the warning appears, and the recent loss from which it appears, too.
+    /// </summary>
     const float Low = .2f, Loss = .25f;
 
-    /// <summary>Rates per second: how quickly losses are forgotten, the edge changes its strength, and it pulses.</summary>
+    /// <summary>
+    /// Rates per second: how quickly losses are forgotten, the edge changes its strength, and it pulses.
+    /// </summary>
     const float Forget = .7f, FadeRate = 9, Beat = 7;
 
     Node edge = null!;
@@ -22,8 +26,10 @@ public sealed class LowHealthWarning : Component
         var hero = GameManager.GetLocalPlayer();
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(hero)) return;
         ref readonly var unit = ref frame.Get<CharacterData>(hero);
-        float left = unit.IsDead ? 0 : Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue).ToFloat();
-        lost = EntityViews.Instance is { HasJumped: true } ? 0 : lost * MathF.Exp(-time * Forget) + Math.Max(0, before - left);
+        float left = unit.IsDead ? 0 : Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue)
+            .ToFloat();
+        lost = EntityViews.Instance is { HasJumped: true } ? 0
+            : lost * MathF.Exp(-time * Forget) + Math.Max(0, before - left);
         before = left;
         float danger = unit.IsDead || frame.Global.Status != GamePlayStatus.Game ? 0
             : left < Low ? 1 - left / Low * .4f : Math.Clamp((lost - Loss) / Loss, 0, 1) * .8f;

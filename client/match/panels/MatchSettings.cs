@@ -4,8 +4,9 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The settings during a match. They leave the battlefield in sight, and lead to the layout editor, a surrender vote, or out of the match. The
-/// tutorial offers to skip it instead of a vote. Without a connection, players can go home instead.
+/// The settings during a match. They leave the battlefield in sight, and lead to the layout editor, a surrender vote,
+/// or out of the match. The tutorial offers to skip it instead of a vote. Without a connection, players can go home
+/// instead.
 /// </summary>
 public sealed class MatchSettings() : SettingView("matchsettings")
 {
@@ -23,12 +24,15 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         {
             if (MatchComponents.HasLessons)
             {
-                Ask("跳过教学", "要跳过教学吗？想学的时候，去“创建房间”里再来", "跳过", static () => LocalInputNew.SendCommand(new NoviceGuidanceCommand()), "继续战斗");
+                Ask("跳过教学", "要跳过教学吗？想学的时候，去“创建房间”里再来", "跳过",
+                    static () => LocalInputNew.SendCommand(new NoviceGuidanceCommand()), "继续战斗");
                 return;
             }
-            if (Node.GetComponent<SurrenderView>() is not { isCd: false } vote || MatchSimulation.Verified is not { } frame) return;
+            if (Node.GetComponent<SurrenderView>() is not { isCd: false } vote
+                || MatchSimulation.Verified is not { } frame) return;
             int team = GameManager.GetLocalEntityTeamID();
-            if (frame.Global.Vote(team).IsSurrender) return;                // the vote is on the screen already, behind these settings
+            // The vote is on the screen already, behind these settings.
+            if (frame.Global.Vote(team).IsSurrender) return;
             if (frame.Global.Voters(team) == 1) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
             else Ask("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
             PopUpUI.GetOrCreate(Scene).HighlightCancel();

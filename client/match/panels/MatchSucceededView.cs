@@ -3,16 +3,21 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Asks the players of a new match whether they are ready. It shows who has confirmed, and how much time is left for the others.</summary>
+/// <summary>
+/// Asks the players of a new match whether they are ready. It shows who has confirmed, and how much time is left for
+/// the others.
+/// </summary>
 public sealed class MatchSucceededView()
-    : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(), closes: static sounds => sounds.PlayEnterGameRoomSound())
+    : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(),
+        closes: static sounds => sounds.PlayEnterGameRoomSound())
 {
     const int LastSeconds = 12;
     const string Stranger = "avatar/cat";
     const float Asleep = .47f;
 
     [Id] readonly ScrollList players = null!;
-    [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!, refuseBtn = null!;
+    [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!,
+        refuseBtn = null!;
     ReadyCheck? check;
     int shownTime = -1, shownReady = -1;
     float tempTime;
@@ -21,12 +26,14 @@ public sealed class MatchSucceededView()
     /// <summary>Opens the panel if the match asks its players. Matches against bots alone don't.</summary>
     public static void OpenFor(GameScene scene)
     {
-        if (MenuManager.Instance is { IsReturning: true }) scene.App.Scheduler.After(scene.Root, MatchEntry.CatchUpTime, Ask);
+        if (MenuManager.Instance is { IsReturning: true })
+            scene.App.Scheduler.After(scene.Root, MatchEntry.CatchUpTime, Ask);
         else Ask();
 
         void Ask()
         {
-            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame && !MatchSimulation.IsWatching)
+            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame
+                && !MatchSimulation.IsWatching)
                 GetOrCreate<MatchSucceededView>(scene).Open();
         }
     }
@@ -83,7 +90,7 @@ public sealed class MatchSucceededView()
         }
         if (check.HasRefused && Cloud.Connectivity.IsMatchStalled)
         {
-            GameManager.Leave(App);                             // the match counts the player as absent when the time is up
+            GameManager.Leave(App);                         // the match counts the player as absent when the time is up
             return;
         }
         if (isAsking && !check.IsOn)
@@ -92,8 +99,10 @@ public sealed class MatchSucceededView()
             return;
         }
         ShowButton();
-        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Connectivity.IsMatchStalled;           // outdated without a connection
-        if (check.Ready != shownReady) readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
+        // Outdated without a connection.
+        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Connectivity.IsMatchStalled;
+        if (check.Ready != shownReady)
+            readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
         int left = Math.Max(0, (int)check.Left);
         if (left != shownTime) timeTxt.Text = Numbers.Format(shownTime = left);
         if (left >= LastSeconds || (tempTime += time) < 1) return;

@@ -6,7 +6,8 @@ namespace Velmora.Client.Match;
 
 /// <summary>A message of the kill feed that waits to be shown.</summary>
 /// <param name="TeamID">the killer's team</param>
-public readonly record struct KillMessageData(string Message, int TeamID, string LeftPortrait, string RightPortrait, EntityRef Owner, EntityRef Target)
+public readonly record struct KillMessageData(string Message, int TeamID, string LeftPortrait, string RightPortrait,
+    EntityRef Owner, EntityRef Target)
 {
     /// <summary>Whether the viewer's team made the kill. Spectators may have switched teams since then.</summary>
     public bool SameTeam => TeamID == ForOfWar.Instance?.teamID;
@@ -20,8 +21,10 @@ public sealed unsafe class MessagesGUI : Component
 
     static readonly string[] streaks =
     [
-        EventAnnounceParam.KILLING_SPREE, EventAnnounceParam.DOMINATING, EventAnnounceParam.MEGA_KILL, EventAnnounceParam.UNSTOPPABLE,
-        EventAnnounceParam.WICKED_SICK, EventAnnounceParam.MONSTER_KILL, EventAnnounceParam.GODLIKE, EventAnnounceParam.LEGENDARY,
+        EventAnnounceParam.KILLING_SPREE, EventAnnounceParam.DOMINATING, EventAnnounceParam.MEGA_KILL,
+        EventAnnounceParam.UNSTOPPABLE,
+        EventAnnounceParam.WICKED_SICK, EventAnnounceParam.MONSTER_KILL, EventAnnounceParam.GODLIKE,
+        EventAnnounceParam.LEGENDARY,
     ];
 
     /// <summary>Returns the text of an announcement, or null if it has none.</summary>
@@ -51,8 +54,10 @@ public sealed unsafe class MessagesGUI : Component
     protected override void OnCreate()
     {
         KillMessage = Node.Find("KillMessage");
-        (KillingContainer, MessageText) = (KillMessage.Find<Widget>("KillingContainer"), KillMessage.Find<Widget>("MessageText"));
-        (LeftPortrait, RightPortrait) = (KillMessage.Find<Widget>("LeftPortrait"), KillMessage.Find<Widget>("RightPortrait"));
+        KillingContainer = KillMessage.Find<Widget>("KillingContainer");
+        MessageText = KillMessage.Find<Widget>("MessageText");
+        LeftPortrait = KillMessage.Find<Widget>("LeftPortrait");
+        RightPortrait = KillMessage.Find<Widget>("RightPortrait");
         MatchSimulation.Session!.Events.Subscribe<EventKillMessage>(this, e => ProcessKillMessage(e));
     }
 
@@ -90,7 +95,8 @@ public sealed unsafe class MessagesGUI : Component
     {
         bool isOwn = shown.SameTeam;
         KillingContainer.Look = isOwn ? "KillingContainerSprite" : "KilledContainerSprite";
-        (LeftPortrait.Look, RightPortrait.Look) = (Painted(shown.LeftPortrait, isOwn), Painted(shown.RightPortrait, !isOwn));
+        (LeftPortrait.Look, RightPortrait.Look) = (Painted(shown.LeftPortrait, isOwn),
+            Painted(shown.RightPortrait, !isOwn));
 
         static string Painted(string portrait, bool isOwn) => portrait == Tower && !isOwn ? "tower_foe" : portrait;
     }
@@ -102,8 +108,10 @@ public sealed unsafe class MessagesGUI : Component
         MessageText.Text = MenuManager.Localization(words ?? message.Message);
         float size = words != null ? 1 : .7f;
         KillMessage.Visible = true;
-        App.Tweens.Run(KillMessage, InTime, t => (KillMessage.Alpha, KillMessage.Scale) = (Math.Min(t, 1), size * (1.5f - .5f * t)), Ease.OutBack);
-        App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, wait: InTime + StayTime, then: () => KillMessage.Visible = false);
+        App.Tweens.Run(KillMessage, InTime,
+            t => (KillMessage.Alpha, KillMessage.Scale) = (Math.Min(t, 1), size * (1.5f - .5f * t)), Ease.OutBack);
+        App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, wait: InTime + StayTime,
+            then: () => KillMessage.Visible = false);
     }
 
     void Say(string line)
@@ -155,7 +163,9 @@ public sealed unsafe class MessagesGUI : Component
     {
         ref readonly var unit = ref frame.Get<CharacterData>(victim);
         bool isOwn = unit.TeamID == GameManager.GetLocalEntityTeamID();
-        if (unit.Type == UnitType.Hero) Say(isOwn ? EventAnnounceParam.AN_ALLY_SLAIN : EventAnnounceParam.AN_ENEMY_SLAIN);
-        else if (unit.Type == UnitType.Tower) Say(isOwn ? EventAnnounceParam.TOWER_DESTROYED : EventAnnounceParam.DESTROY_TOWER);
+        if (unit.Type == UnitType.Hero)
+            Say(isOwn ? EventAnnounceParam.AN_ALLY_SLAIN : EventAnnounceParam.AN_ENEMY_SLAIN);
+        else if (unit.Type == UnitType.Tower)
+            Say(isOwn ? EventAnnounceParam.TOWER_DESTROYED : EventAnnounceParam.DESTROY_TOWER);
     }
 }

@@ -3,7 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>One of the six portraits at the top, with the hero's level, respawn time and, if the viewer may know them, health and skill.</summary>
+/// <summary>
+/// One of the six portraits at the top, with the hero's level, respawn time and, if the viewer may know them, health
+/// and skill.
+/// </summary>
 public sealed unsafe class MiniHeroItem
 {
     const float Low = .333f;
@@ -21,8 +24,12 @@ public sealed unsafe class MiniHeroItem
         this.widgets = widgets;
         (deathMask, HealthNode) = (widgets.Find("deathMask"), widgets.Find("HealthNode"));
         (SkillReadyNode, Raise) = (widgets.Find("SkillReadyNode"), widgets.Find("Raise"));
-        (heroIcon, HealthBar, SkillReadyImage) = (widgets.Find<Widget>("heroIcon"), widgets.Find<Widget>("HealthBar"), widgets.Find<Widget>("SkillReadyImage"));
-        (deathCD, level, RaiseCount) = (new(widgets.Find<Widget>("deathCD")), new(widgets.Find<Widget>("level")), new(widgets.Find<Widget>("RaiseCount")));
+        heroIcon = widgets.Find<Widget>("heroIcon");
+        HealthBar = widgets.Find<Widget>("HealthBar");
+        SkillReadyImage = widgets.Find<Widget>("SkillReadyImage");
+        deathCD = new(widgets.Find<Widget>("deathCD"));
+        level = new(widgets.Find<Widget>("level"));
+        RaiseCount = new(widgets.Find<Widget>("RaiseCount"));
         // Nobody has this place yet.
         foreach (var part in (Node[])[heroIcon, HealthNode, SkillReadyNode, deathMask]) part.Visible = false;
         deathCD.Clear();
@@ -63,9 +70,11 @@ public sealed unsafe class MiniHeroItem
         ref readonly var unit = ref *hero.CharacterData;
         ref readonly var health = ref unit.BaseStats.Health;
         HealthNode.Visible = !unit.IsDead;
-        HealthBar.Fill = Math.Clamp(Fp.SafeDiv(health.ModifiedValue, health.MaxValue + health.Modifier).ToFloat(), 0, 1);
+        HealthBar.Fill = Math.Clamp(Fp.SafeDiv(health.ModifiedValue, health.MaxValue + health.Modifier).ToFloat(), 0,
+            1);
         HealthBar.Tint = HealthBar.Fill <= Low ? LowHealthColor : NormalHealthColor;
         var third = hero.Abilities->GetAbility(frame, AbilityType.Skill_3);
-        SkillReadyImage.Tint = unit.InputInfo.Skill3Level > 0 && third != null && third->TimeControl.Time <= 0 ? SkillReadyGreen : SkillReadyGrey;
+        SkillReadyImage.Tint = unit.InputInfo.Skill3Level > 0 && third != null && third->TimeControl.Time <= 0
+            ? SkillReadyGreen : SkillReadyGrey;
     }
 }

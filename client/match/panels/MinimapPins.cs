@@ -3,9 +3,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The large map. Players press a place and pull up to call for an attack there, or down to call for help.</summary>
+/// <summary>
+/// The large map. Players press a place and pull up to call for an attack there, or down to call for help.
+/// </summary>
 public sealed class MinimapPins()
-    : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+    : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int ActiveThreshold = 20;
 
@@ -23,7 +26,8 @@ public sealed class MinimapPins()
     {
         // The map's pivot is a point of the garden, but its dots are placed from its middle.
         var middle = new Vector2(.5f) - map.Pivot;
-        var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), Position = map.Position + map.Size * middle, Size = map.Size });
+        var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f),
+            Position = map.Position + map.Size * middle, Size = map.Size });
         dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle, Marks = bigMap });
         foreach (var sample in bigMap.Children.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
@@ -47,7 +51,9 @@ public sealed class MinimapPins()
     {
         (pressed, choice) = (at, 0);
         var room = OptionsPanel.Parent!;
-        (OptionsPanel.Anchor, OptionsPanel.Pivot, OptionsPanel.Position) = (Vector2.Zero, new(.5f), (at - room.Bounds.Position) / room.TotalScale);
+        OptionsPanel.Anchor = Vector2.Zero;
+        OptionsPanel.Pivot = new(.5f);
+        OptionsPanel.Position = (at - room.Bounds.Position) / room.TotalScale;
         OptionsPanel.Visible = true;
         AttackLabel.Visible = DefendLabel.Visible = false;
     }
@@ -64,7 +70,8 @@ public sealed class MinimapPins()
         if (!isLifted || choice == 0) return;
         var at = ToGarden(pressed);
         MatchSimulation.Send(new PinnedMessage
-            { Position = new((Fp)(double)at.X, (Fp)(double)at.Y), Type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack });
+            { Position = new((Fp)(double)at.X, (Fp)(double)at.Y), Type = choice < 0
+                ? PinedMessageType.Defend : PinedMessageType.Attack });
         Close();
     }
 

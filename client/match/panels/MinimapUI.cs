@@ -13,7 +13,8 @@ public sealed class MinimapUI : Component
     const float PinTime = 5;
 
     /// <summary>The column that the first one becomes when the map is mirrored.</summary>
-    static readonly int mirroredColumn = (int)(2 * (GameData.Map.Middle - GameData.Map.FirstCell.X.ToFloat()) / GameData.Map.Cell.ToFloat()) - 1;
+    static readonly int mirroredColumn =
+        (int)(2 * (GameData.Map.Middle - GameData.Map.FirstCell.X.ToFloat()) / GameData.Map.Cell.ToFloat()) - 1;
 
     readonly string screen, dot;
     readonly List<Widget> heroDots = [];
@@ -48,7 +49,8 @@ public sealed class MinimapUI : Component
     /// <summary>Converts a point of the garden into a position on the map, relative to its middle.</summary>
     public Vector2 ToMap(FpVec2 at)
     {
-        var point = new Vector2(at.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - at.Y.ToFloat()) * Sheet.Scale + Offset;
+        var point = new Vector2(at.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - at.Y.ToFloat()) * Sheet.Scale
+            + Offset;
         return IsMirrored ? point with { X = -point.X } : point;
     }
 
@@ -70,7 +72,8 @@ public sealed class MinimapUI : Component
             for (int column = 0; column < mask.Columns; column++)
             {
                 int shown = isMirrored ? mirroredColumn - column : column;
-                if (shown < mask.Columns && fog.IsVisibleForLocals(row * mask.Columns + column)) mask[shown, mask.Rows - 1 - row] = true;
+                if (shown < mask.Columns && fog.IsVisibleForLocals(row * mask.Columns + column))
+                    mask[shown, mask.Rows - 1 - row] = true;
             }
     }
 
@@ -109,7 +112,8 @@ public sealed class MinimapUI : Component
 
     void OnPin(in EventPin e)
     {
-        if (e.TeamID != ForOfWar.Instance?.teamID || e.Type is not (PinedMessageType.Attack or PinedMessageType.Defend)) return;
+        if (e.TeamID != ForOfWar.Instance?.teamID || e.Type is not (PinedMessageType.Attack or PinedMessageType.Defend))
+            return;
         ShowPin(e.Type == PinedMessageType.Attack ? "attackPin" : "defendPin", e.Position);
     }
 

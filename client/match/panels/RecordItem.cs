@@ -4,7 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// A row of the scoreboard with a hero's results and equipment. Each field of <see cref="Score"/> is shown if the table has a widget of that name.
+/// A row of the scoreboard with a hero's results and equipment. Each field of <see cref="Score"/> is shown if the table
+/// has a widget of that name.
 /// </summary>
 public sealed unsafe class RecordItem : HeroRow
 {
@@ -15,7 +16,8 @@ public sealed unsafe class RecordItem : HeroRow
 
     public RecordItem(Node widgets) : base(widgets)
     {
-        counts = [.. Shape.Of<Score>().Members.Where(count => widgets.FindOrNull(count.Name) != null).Select(count => (count, Number(count.Name)))];
+        counts = [.. Shape.Of<Score>().Members.Where(count => widgets.FindOrNull(count.Name) != null)
+            .Select(count => (count, Number(count.Name)))];
         coin = Number("coin");
         equipmentIcon = widgets.FindAll<Widget>("equipmentIcon");
     }

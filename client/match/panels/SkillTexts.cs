@@ -5,21 +5,26 @@ namespace Velmora.Client.Match;
 /// <summary>Texts about skills, with the numbers that currently apply to a hero.</summary>
 static class SkillTexts
 {
-    /// <summary>Returns the description of a skill. The number in it is gold, because it grows with the level.</summary>
+    /// <summary>
+    /// Returns the description of a skill. The number in it is gold, because it grows with the level.
+    /// </summary>
     /// <param name="level">level that the hero has learned, 0 for none</param>
     public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
     {
         int number = skill.NumberFor(stats, level);
-        return MenuManager.Localization(skill.Name + "描述").Replace("{0}", number == 0 ? "" : $"<color=#FFE27A>{number}</color>");
+        return MenuManager.Localization(skill.Name + "描述").Replace("{0}",
+            number == 0 ? "" : $"<color=#FFE27A>{number}</color>");
     }
 
     /// <summary>Returns the name of a skill, and the level to which its number applies.</summary>
     public static string Name(SkillInfo skill, int level) =>
-        MenuManager.Localization(skill.Name) + (level > 0 ? $" <size=24><color=#CFC6E8>{Numbers.Level(level)}</color></size>" : "");
+        MenuManager.Localization(skill.Name)
+            + (level > 0 ? $" <size=24><color=#CFC6E8>{Numbers.Level(level)}</color></size>" : "");
 
     /// <summary>Returns the attributes with which a hero begins a match. Texts outside matches use them.</summary>
     public static unsafe CharacterStats AtStart(HeroInfo hero) =>
-        GameData.Content.Assets.Find(hero.Prototype) is { } prototype ? prototype.Find<CharacterData>()->BaseStats : default;
+        GameData.Content.Assets.Find(hero.Prototype) is { } prototype ? prototype.Find<CharacterData>()->BaseStats
+            : default;
 
     public static int LevelOf(in CharacterData unit, int skill) => skill switch
     {

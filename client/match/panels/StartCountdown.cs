@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The countdown before play begins. It shows where the team starts, with a picture of the local player's hero.</summary>
+/// <summary>
+/// The countdown before play begins. It shows where the team starts, with a picture of the local player's hero.
+/// </summary>
 public sealed class StartCountdown(World world) : Component
 {
     Node panel = null!;
@@ -16,7 +18,8 @@ public sealed class StartCountdown(World world) : Component
     {
         panel = Node.Find("prepare");
         seconds = panel.Find<Widget>("prepareCD");
-        if (MatchSimulation.ModeType == MatchModeType.Solo) panel.Find<Widget>("goalTxt").Text = Node.Find<Widget>("soloTxt").Text;
+        if (MatchSimulation.ModeType == MatchModeType.Solo)
+            panel.Find<Widget>("goalTxt").Text = Node.Find<Widget>("soloTxt").Text;
     }
 
     protected override void OnUpdate(float time)
@@ -36,7 +39,9 @@ public sealed class StartCountdown(World world) : Component
         if (left == 1) cat?.Player!.Play("cheers", loops: true);
     }
 
-    /// <summary>Shows a picture of the hero where it will start. The match only creates heroes when play begins.</summary>
+    /// <summary>
+    /// Shows a picture of the hero where it will start. The match only creates heroes when play begins.
+    /// </summary>
     void ShowHeroPreview(Frame frame, int slot, RuntimePlayer player)
     {
         if (HeroLooks.FindDrawing(player.HeroPrototype.Id) is not { } look) return;
@@ -45,7 +50,8 @@ public sealed class StartCountdown(World world) : Component
             if (frame.GetPlayerData(other) is { } mate && mate.TeamID == player.TeamID) seat++;
         var place = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
         var view = cat = world.Add(new EntityView(EntityRef.None, null)
-            { Player = new(App.PuppetFiles.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0 });
+            { Player = new(App.PuppetFiles.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()),
+                FaceRight = player.TeamID == 0 });
         App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
     }
 
@@ -58,7 +64,8 @@ public sealed class StartCountdown(World world) : Component
 
     void LookAtStart(Frame frame)
     {
-        if (MatchSimulation.Session!.LocalSlots is not [var own, ..] || frame.GetPlayerData(own) is not { TeamID: var team } player) return;
+        if (MatchSimulation.Session!.LocalSlots is not [var own, ..]
+            || frame.GetPlayerData(own) is not { TeamID: var team } player) return;
         if (cat == null && panel.Visible) ShowHeroPreview(frame, own, player);
         world.IsMirrored = team == 1;
         ForOfWar.Instance!.teamID = team;

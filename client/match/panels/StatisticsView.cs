@@ -3,9 +3,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The scoreboard, with pages for results, attributes and the local hero, and the six portraits at the top.</summary>
+/// <summary>
+/// The scoreboard, with pages for results, attributes and the local hero, and the six portraits at the top.
+/// </summary>
 public sealed unsafe class StatisticsView()
-    : Panel("scoreboard", "statisticsView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+    : Panel("scoreboard", "statisticsView", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3, HeroPage = 2;
 
@@ -25,7 +28,9 @@ public sealed unsafe class StatisticsView()
     (int Blue, int Red) shownCoins = (-1, -1);
     int localTeamID = -1, shownPot = -1;
 
-    /// <summary>Index of the first portrait that the viewer's team uses. Small teams are placed next to the score in the middle.</summary>
+    /// <summary>
+    /// Index of the first portrait that the viewer's team uses. Small teams are placed next to the score in the middle.
+    /// </summary>
     int firstOwn;
 
     protected override void OnCreate()
@@ -66,10 +71,13 @@ public sealed unsafe class StatisticsView()
         App.Prerenderer.PreparePanel(heroContent.Widgets);
     }
 
-    /// <summary>Replaces the list by a page on which each team has a column, even if one is shorter than the other.</summary>
+    /// <summary>
+    /// Replaces the list by a page on which each team has a column, even if one is shorter than the other.
+    /// </summary>
     static Node PageOf(ScrollList rows)
     {
-        var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, Position = rows.Position, Size = rows.Size, Visible = rows.Visible });
+        var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, Position = rows.Position,
+            Size = rows.Size, Visible = rows.Visible });
         rows.Destroy();
         return page;
     }
@@ -77,13 +85,16 @@ public sealed unsafe class StatisticsView()
     Node Put(string part, Node page, Vector2 place)
     {
         var row = page.Add(App.Screens.Part("scoreboard", part));
-        (row.Anchor, row.Pivot, row.Position) = (Vector2.Zero, Vector2.Zero, place);
+        row.Anchor = Vector2.Zero;
+        row.Pivot = Vector2.Zero;
+        row.Position = place;
         return row;
     }
 
     Tabs Pages(Node panel, int first)
     {
-        var tabs = new Tabs([panel.Find<Widget>("record"), panel.Find<Widget>("attribute"), panel.Find<Widget>("hero")], first);
+        var tabs = new Tabs([panel.Find<Widget>("record"), panel.Find<Widget>("attribute"), panel.Find<Widget>("hero")],
+            first);
         tabs.Changed += value =>
         {
             tabs.Choose(first, silent: true);
@@ -137,7 +148,8 @@ public sealed unsafe class StatisticsView()
             attributeItems[i].SetInfo(frame, localTeamID, hero);
         }
         var coins = (GetTotalCoin(localTeamID), GetTotalCoin(localTeamID == 0 ? 1 : 0));
-        if (coins != shownCoins) (shownCoins, totalCoinBlue.Text, totalCoinRed.Text) = (coins, Thousands(coins.Item1), Thousands(coins.Item2));
+        if (coins != shownCoins) (shownCoins, totalCoinBlue.Text, totalCoinRed.Text) =
+            (coins, Thousands(coins.Item1), Thousands(coins.Item2));
         if (pool.Visible) ShowPot(frame);
         ref var scores = ref frame.Global.TeamScores;
         totalKillBlue.Show(scores[localTeamID == 0 ? 0 : 1].HeroKills);
@@ -151,7 +163,8 @@ public sealed unsafe class StatisticsView()
         int sum = 0;
         if (MatchSimulation.Verified is { } frame)
             foreach (var hero in GameManager.Heroes)
-                if (frame.Find<CharacterData>(hero) is var unit && unit != null && unit->TeamID == team) sum += (int)unit->TotalCoins;
+                if (frame.Find<CharacterData>(hero) is var unit && unit != null && unit->TeamID == team)
+                    sum += (int)unit->TotalCoins;
         return sum;
     }
 
@@ -159,7 +172,8 @@ public sealed unsafe class StatisticsView()
     {
         int pot = 0;
         foreach (var hero in GameManager.Heroes)
-            if (frame.Find<PlayerData>(hero) is var player && player != null) pot += HeroResult.HouseStake + (int)player->RaiseCount;
+            if (frame.Find<PlayerData>(hero) is var player && player != null)
+                pot += HeroResult.HouseStake + (int)player->RaiseCount;
         if (pot != shownPot) totalPrizePool.Text = Numbers.Format(shownPot = pot);
     }
 

@@ -18,7 +18,8 @@ public sealed unsafe class TeamUI : Component
         [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
 
     readonly StringBuilder own = new(64, 1024), others = new(64, 1024);
-    NumberLabel ScoreUITeamA = null!, ScoreUITeamB = null!, PlayerKillScore = null!, PlayerDeathScore = null!, PlayerAssistScore = null!, PingText = null!;
+    NumberLabel ScoreUITeamA = null!, ScoreUITeamB = null!, PlayerKillScore = null!, PlayerDeathScore = null!,
+        PlayerAssistScore = null!, PingText = null!;
     Widget TimeUI = null!, FpsText = null!, WifiIcon = null!, FinalScoreTeam0 = null!, FinalScoreTeam1 = null!;
     Node FinalScorePanel = null!;
     float framesAccumulated, framesDrawnInTheInterval;
@@ -30,12 +31,16 @@ public sealed unsafe class TeamUI : Component
     {
         NumberLabel Number(string id, string unit = "") => new(Node.Find<Widget>(id), unit);
         (ScoreUITeamA, ScoreUITeamB) = (Number("ScoreUITeamA"), Number("ScoreUITeamB"));
-        (PlayerKillScore, PlayerDeathScore, PlayerAssistScore) = (Number("PlayerKillScore"), Number("PlayerDeathScore"), Number("PlayerAssistScore"));
+        (PlayerKillScore, PlayerDeathScore, PlayerAssistScore) = (Number("PlayerKillScore"), Number("PlayerDeathScore"),
+            Number("PlayerAssistScore"));
         PingText = Number("PingText", "ms");
-        (TimeUI, FpsText, WifiIcon) = (Node.Find<Widget>("TimeUI"), Node.Find<Widget>("FpsText"), Node.Find<Widget>("WifiIcon"));
+        TimeUI = Node.Find<Widget>("TimeUI");
+        FpsText = Node.Find<Widget>("FpsText");
+        WifiIcon = Node.Find<Widget>("WifiIcon");
         FinalScorePanel = Node.Find("FinalScorePanel");
         Node.Find<Widget>("clockBtn").Clicked += () => FinalScorePanel.Visible = !FinalScorePanel.Visible;
-        (FinalScoreTeam0, FinalScoreTeam1) = (Node.Find<Widget>("FinalScoreTeam0"), Node.Find<Widget>("FinalScoreTeam1"));
+        FinalScoreTeam0 = Node.Find<Widget>("FinalScoreTeam0");
+        FinalScoreTeam1 = Node.Find<Widget>("FinalScoreTeam1");
     }
 
     protected override void OnUpdate(float time)
@@ -87,7 +92,8 @@ public sealed unsafe class TeamUI : Component
     {
         if (isAway) PingText.Clear();
         else PingText.Show(ping);
-        var state = isAway ? WifiState.Red : ping < YellowFrom ? WifiState.Green : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
+        var state = isAway ? WifiState.Red : ping < YellowFrom ? WifiState.Green
+            : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
         if (state == wifiState) return;
         wifiState = state;
         (WifiIcon.Look, var colour) = signals[(int)state];
@@ -106,14 +112,17 @@ public sealed unsafe class TeamUI : Component
             GetScore(frame.Get<Score>(hero), text);
         }
         if (own.Length + others.Length == 0) return;
-        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString().TrimEnd(), others.ToString().TrimEnd());  // an empty line would take up space
+        // An empty line would take up space.
+        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString().TrimEnd(), others.ToString().TrimEnd());
     }
 
-    static void AppendNickLevel(string name, in CharacterData unit, StringBuilder text) => text.Append(name).Append(" (").Append(unit.Level + 1).Append(')');
+    static void AppendNickLevel(string name, in CharacterData unit, StringBuilder text) =>
+        text.Append(name).Append(" (").Append(unit.Level + 1).Append(')');
 
     static void GetScore(in Score score, StringBuilder text)
     {
-        text.Append(" - ").Append(score.HeroKills).Append('/').Append(score.Deaths).Append('/').Append(score.HeroAssists);
+        text.Append(" - ").Append(score.HeroKills).Append('/').Append(score.Deaths).Append('/')
+            .Append(score.HeroAssists);
         text.Append(" - farm: ").Append(score.MinionKills).Append(" - NPCs: ").Append(score.NPCKills).Append(" - D: ");
         score.TotalDamage.FormatFP(text);
         text.Append(" H: ");

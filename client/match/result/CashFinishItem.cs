@@ -1,6 +1,8 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A player's row among the results of a ladder match, with the stake, the gain and the change of the ladder score.</summary>
+/// <summary>
+/// A player's row among the results of a ladder match, with the stake, the gain and the change of the ladder score.
+/// </summary>
 static class CashFinishItem
 {
     const float BonusHeight = 14;
@@ -15,11 +17,13 @@ static class CashFinishItem
         row.Find("ownerBg").Visible = hero == scores.LocalHero;
         row.Find<Widget>("side").Look = FinishRow.SideOf(hero.Team == scores.LocalHero?.Team);
         row.Find<Widget>("portraitImg").Look = "bust/" + HeroLooks.FindDrawing(hero.Worn);
-        row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.LocalHero, hero.Team == scores.LocalHero?.Team);
+        row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.LocalHero,
+            hero.Team == scores.LocalHero?.Team);
         var medal = row.Find<Widget>("mvp");
         (medal.Visible, medal.Look) = (isBest, hasWon ? "best" : "best_lost");
         int climbs = scores.IsScoreImpunity(hero) ? 0 : scores.GetLadderChange(hero);
-        row.Find<Widget>("ladderPointsTxt").Text = $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
+        row.Find<Widget>("ladderPointsTxt").Text =
+            $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
         row.Find<Widget>("investmentTxt").Text = Numbers.Format(hero.Stake);
         int gains = scores.GetTickets(hero);
         var cash = row.Find<Widget>("addCashTxt");
@@ -33,8 +37,10 @@ static class CashFinishItem
     static string Signed(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
-    /// Returns the score that the player reported to the room. Players who have left it are shown with the score that everybody starts with.
+    /// Returns the score that the player reported to the room. Players who have left it are shown with the score that
+    /// everybody starts with.
     /// </summary>
     static int GetLadderScore(string userId) =>
-        MenuManager.Room?.FindPlayer(userId)?.Properties.Get(PlayerProperties.LadderScore, TapLeaderboard.FirstScore) ?? TapLeaderboard.FirstScore;
+        MenuManager.Room?.FindPlayer(userId)?.Properties.Get(PlayerProperties.LadderScore, TapLeaderboard.FirstScore)
+            ?? TapLeaderboard.FirstScore;
 }

@@ -3,7 +3,9 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the player gets for the match, in a row below the heroes. Rewards that the match doesn't give are left out.</summary>
+/// <summary>
+/// What the player gets for the match, in a row below the heroes. Rewards that the match doesn't give are left out.
+/// </summary>
 public sealed class CoinAndExpView
 {
     const float Gap = 14, Edge = 40, OneAfterTheOther = .12f, Popping = .25f, Counting = .6f;
@@ -45,7 +47,9 @@ public sealed class CoinAndExpView
         panel.Size.X = width + 2 * Edge;
         foreach (var line in lines)
         {
-            (line.Anchor, line.Pivot, line.Position.X) = (new(.5f, line.Anchor.Y), new(.5f, line.Pivot.Y), at + line.Size.X / 2);
+            line.Anchor = new(.5f, line.Anchor.Y);
+            line.Pivot = new(.5f, line.Pivot.Y);
+            line.Position.X = at + line.Size.X / 2;
             at += line.Size.X + Gap;
         }
     }
@@ -61,7 +65,8 @@ public sealed class CoinAndExpView
         line.Visible = amount != null;
         if (amount is not { } given) return;
         lines.Add(line);
-        line.Find<Widget>(label).Text = (given > 0 || given == 0 && !plainZero ? "+" : "") + given.ToString(CultureInfo.InvariantCulture);
+        line.Find<Widget>(label).Text = (given > 0 || given == 0 && !plainZero ? "+" : "")
+            + given.ToString(CultureInfo.InvariantCulture);
     }
 
     public void Show(App app)
@@ -71,7 +76,8 @@ public sealed class CoinAndExpView
         {
             var line = lines[i];
             line.Alpha = 0;
-            app.Tweens.Run(line, Popping, t => (line.Alpha, line.Scale) = (Math.Min(t, 1), .5f + .5f * t), Ease.OutBack, wait: OneAfterTheOther * (i + 1));
+            app.Tweens.Run(line, Popping, t => (line.Alpha, line.Scale) = (Math.Min(t, 1), .5f + .5f * t), Ease.OutBack,
+                wait: OneAfterTheOther * (i + 1));
         }
         if (end.Rewards.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
     }
@@ -80,6 +86,7 @@ public sealed class CoinAndExpView
     void Count(App app, Widget coins)
     {
         GUISoundManager.Instance?.PlayCoinsCountedSound();
-        app.Tweens.Run(coins, Counting, t => coins.Text = "+" + ((int)MathF.Round((end.Rewards.Coin ?? 0) * t)).ToString(CultureInfo.InvariantCulture));
+        app.Tweens.Run(coins, Counting, t => coins.Text =
+            "+" + ((int)MathF.Round((end.Rewards.Coin ?? 0) * t)).ToString(CultureInfo.InvariantCulture));
     }
 }

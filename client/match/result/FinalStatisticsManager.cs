@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Another end screen, with a banner and both teams with their heroes, as far as its node has widgets for them. The space
-/// key shows it at any time. No match uses it, because there the key attacks.
+/// Another end screen, with a banner and both teams with their heroes, as far as its node has widgets for them. The
+/// space key shows it at any time. No match uses it, because there the key attacks.
 /// </summary>
 [PartnerApi]
 public sealed class FinalStatisticsManager : Component
@@ -20,9 +20,11 @@ public sealed class FinalStatisticsManager : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        foreach (var part in banners.Select(Node.Find).Concat(StarsA).Concat(StarsB).Append(BG).Append(Teams)) part.Visible = false;
+        foreach (var part in banners.Select(Node.Find).Concat(StarsA).Concat(StarsB).Append(BG).Append(Teams))
+            part.Visible = false;
         MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e =>
-            Show((GameManager.GetLocalEntityTeamID() == e.VictoriousTeam ? "Team{0}Victory" : "Team{0}Defeat").Replace("{0}",
+            Show((GameManager.GetLocalEntityTeamID() == e.VictoriousTeam ? "Team{0}Victory"
+                : "Team{0}Defeat").Replace("{0}",
                 e.VictoriousTeam == 0 ? "A" : "B")));
     }
 
@@ -53,7 +55,8 @@ public sealed class FinalStatisticsManager : Component
                 ? PlayerText.ToSingleLine(player.Nickname ?? "") : "Bot";
             Cell("kills").Text = Numbers.Format(score.HeroKills);
             Cell("assists").Text = Numbers.Format(score.HeroAssists);
-            if (Teams.FindOrNull($"hero{side}{place}") is Widget still) PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(hero)));
+            if (Teams.FindOrNull($"hero{side}{place}") is Widget still)
+                PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(hero)));
             if (score.HeroKills > 0) star = (team == 0 ? StarsA : StarsB)[place];
 
             Widget Cell(string what) => Teams.Find<Widget>($"{what}{side}{place}");

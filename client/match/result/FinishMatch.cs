@@ -19,7 +19,8 @@ public sealed partial class FinishView
     public override void Open()
     {
         if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame) base.Open();
-        else Show(new MatchEnd(MatchScores.Of(frame, winTeam: -1, GameManager.GetLocalPlayer()), isWatching: true, App.Preferences));
+        else Show(new MatchEnd(MatchScores.Of(frame, winTeam: -1, GameManager.GetLocalPlayer()), isWatching: true,
+            App.Preferences));
     }
 
     public void Show(MatchEnd end)
@@ -50,12 +51,14 @@ public sealed partial class FinishView
     }
 
     /// <summary>
-    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted, because most players take it.
+    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted, because most
+    /// players take it.
     /// </summary>
     void Arrange(params Widget[] shown)
     {
         const float step = 400;
-        foreach (var button in (Widget[])[backLobbyBtn, backRoomBtn, continueBtn]) button.Visible = shown.Contains(button);
+        foreach (var button in (Widget[])[backLobbyBtn, backRoomBtn, continueBtn])
+            button.Visible = shown.Contains(button);
         for (int i = 0; i < shown.Length; i++) shown[i].Position.X = step * (i - (shown.Length - 1) / 2f);
         (shown[^1].Look, shown[^1].Style) = (continueBtn.Look, continueBtn.Style);
     }
@@ -65,15 +68,18 @@ public sealed partial class FinishView
         var scores = end.Scores;
         int own = scores.LocalHero?.Team ?? 0;
         var lines = scores.Heroes.ToLookup(hero => hero.Team == own,
-            hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.LocalHero, hero.Team == own, hero.Team == scores.WinTeam)
+            hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.LocalHero, hero.Team == own,
+                hero.Team == scores.WinTeam)
         {
             Look = HeroLooks.FindDrawing(hero.Worn) ?? "",
-            IsStranger = !end.IsWatching && hero != scores.LocalHero && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId),
+            IsStranger = !end.IsWatching && hero != scores.LocalHero && hero.UserId != LobbySystem.BotUserId
+                && !IsFriend(hero.UserId),
             IsReportable = hero != scores.LocalHero,
             Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null
         });
         // Replays don't store when the match was played.
-        string begun = MatchSimulation.Mode == RunMode.Replay ? "" : end.StartTime.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
+        string begun = MatchSimulation.Mode == RunMode.Replay ? ""
+            : end.StartTime.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
         return new(scores.IsWin, Numbers.Format(scores.Kills[own]), Numbers.Format(scores.Kills[1 - own]), begun,
             DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
     }
@@ -88,12 +94,14 @@ public sealed partial class FinishView
         continueBtn.Attach(new KeyShortcut());
         Arrange(continueBtn);
         cashview.Visible = true;
-        foreach (var other in (Node[])[finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch]) other.Visible = false;
+        foreach (var other in (Node[])[finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn,
+            addFriendSwitch]) other.Visible = false;
         int own = scores.LocalHero?.Team ?? 0;
         for (int side = 0; side < 2; side++)
         {
             var team = scores.Team(side == 0 ? own : 1 - own).ToArray();
-            for (int i = 0; i < Side; i++) CashFinishItem.Show(cashview.Children[side * Side + i], scores, i < team.Length ? team[i] : null);
+            for (int i = 0; i < Side; i++) CashFinishItem.Show(cashview.Children[side * Side + i], scores,
+                i < team.Length ? team[i] : null);
         }
         base.Open();
     }

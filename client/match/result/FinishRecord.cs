@@ -4,7 +4,8 @@ using Velmora.Client.History;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The results of an earlier match, read from its database row. Another player's client wrote that row, so whatever can't be read is left out.
+/// The results of an earlier match, read from its database row. Another player's client wrote that row, so whatever
+/// can't be read is left out.
 /// </summary>
 public sealed partial class FinishView
 {
@@ -26,21 +27,28 @@ public sealed partial class FinishView
         string[] kills = match.totalScore.Split('/');
         ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, winner == 0))],
             b = [.. teamB.Select(player => LineOf(player, isTeamB, winner == 1))];
-        string mode = MatchRows.GetGameMode(own.type), time = DateTimeUtil.Local(finished.UpdatedAt).ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
-        var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1), $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
+        string mode = MatchRows.GetGameMode(own.type);
+        string time = DateTimeUtil.Local(finished.UpdatedAt).ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
+        var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1),
+            $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
         if (!isRecord) Settle();
         isForeign = userId != UserManager.Instance.ObjectId;
-        dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];       // old rows only have the data of the first page
+        // Old rows only have the data of the first page.
+        dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
         Turn(isData: false);
         Turn(FinishAction.None);
-        Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a } : sheet);
+        Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a }
+            : sheet);
         return true;
 
         string Kills(int team) =>
-            int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count) ? Numbers.Format(count) : "0";
-        ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner) => new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
+            int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count)
+                ? Numbers.Format(count) : "0";
+        ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner) =>
+            new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
         {
-            IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId && !IsFriend(player.userId)
+            IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId
+                && !IsFriend(player.userId)
         };
     }
 

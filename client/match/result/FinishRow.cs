@@ -52,12 +52,16 @@ public abstract class FinishRow
     }
 
     /// <summary>Returns the hero's drawing; empty if this version doesn't know the hero.</summary>
-    internal static string LookOf(ResultLine line) => line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
+    internal static string LookOf(ResultLine line) =>
+        line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
 
-    internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={HeroRow.ColourOf(isOwn, isMate)}>{PlayerText.ToSingleLine(name)}</color>";
+    internal static string NameOf(string name, bool isOwn, bool isMate) =>
+        $"<color={HeroRow.ColourOf(isOwn, isMate)}>{PlayerText.ToSingleLine(name)}</color>";
     internal static string SideOf(bool isMate) => isMate ? Blue : Red;
 
-    /// <summary>Shows the buttons for an action in place of the medal, the score and the tickets. None brings those back.</summary>
+    /// <summary>
+    /// Shows the buttons for an action in place of the medal, the score and the tickets. None brings those back.
+    /// </summary>
     public void Show(FinishAction action)
     {
         this.action = action;
@@ -76,7 +80,8 @@ public sealed class FinishItem : FinishRow
 {
     const int Places = 6, Longest = 12;
 
-    static readonly IReadOnlySet<string> known = GameData.ShopEquipment.Select(static ware => Numbers.Format(ware.Index)).ToHashSet();
+    static readonly IReadOnlySet<string> known =
+        GameData.ShopEquipment.Select(static ware => Numbers.Format(ware.Index)).ToHashSet();
 
     readonly Widget kda;
     readonly ScrollList equipImgs;
@@ -86,7 +91,8 @@ public sealed class FinishItem : FinishRow
     {
         (kda, equipImgs) = (widgets.Find<Widget>("kda"), widgets.Find<ScrollList>("equipImgs"));
         equipImgs.Count = Places;
-        equipImgs.Bind = (slot, i) => slot.Find<Widget>("item").Look = i < carried.Length && known.Contains(carried[i]) ? "item/" + carried[i] : "";
+        equipImgs.Bind = (slot, i) => slot.Find<Widget>("item").Look = i < carried.Length && known.Contains(carried[i])
+            ? "item/" + carried[i] : "";
     }
 
     public override void SetInfo(ResultLine? line)
@@ -99,21 +105,23 @@ public sealed class FinishItem : FinishRow
 }
 
 /// <summary>
-/// A row with a player's numbers and their share of the team's total. It shows every field of <see cref="PlayerInfo"/> that has a share, such as coin
-/// and coinPercentVal, in the bar with the field's name.
+/// A row with a player's numbers and their share of the team's total. It shows every field of <see cref="PlayerInfo"/>
+/// that has a share, such as coin and coinPercentVal, in the bar with the field's name.
 /// </summary>
 public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon", "playerName")
 {
     const string Share = "PercentVal";
 
     static readonly (FieldInfo Amount, FieldInfo Share)[] numbers = [.. typeof(PlayerInfo).GetFields()
-        .Where(static field => field.Name.EndsWith(Share)).Select(static share => (typeof(PlayerInfo).GetField(share.Name[..^Share.Length])!, share))];
+        .Where(static field => field.Name.EndsWith(Share))
+            .Select(static share => (typeof(PlayerInfo).GetField(share.Name[..^Share.Length])!, share))];
 
     public override void SetInfo(ResultLine? line)
     {
         base.SetInfo(line);
         if (line?.Player is not { } player) return;
-        foreach (var (amount, share) in numbers) Bar(amount.Name, (int)amount.GetValue(player)!, (float)share.GetValue(player)!);
+        foreach (var (amount, share) in numbers)
+            Bar(amount.Name, (int)amount.GetValue(player)!, (float)share.GetValue(player)!);
     }
 
     void Bar(string id, int amount, float share)

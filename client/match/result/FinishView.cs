@@ -3,10 +3,11 @@ using Velmora.Client.Social;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The results of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them for a match that has just ended, and for
-/// earlier ones. The caller sets what the buttons below do.
+/// The results of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them for a match that
+/// has just ended, and for earlier ones. The caller sets what the buttons below do.
 /// </summary>
-public sealed partial class FinishView() : Panel("result", "FinishView", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
+public sealed partial class FinishView() : Panel("result", "FinishView", opens: static _ => { },
+    closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3;
 
@@ -16,7 +17,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     [Id("overview")] readonly Node finishContent = null!;
     [Id("dataview")] readonly Node finishDataContent = null!;
     [Id] readonly Widget overviewBtn = null!, dataviewBtn = null!, accusationBtnBtn = null!, addFriendSwitch = null!;
-    [Id] readonly Widget win = null!, lost = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!, totalKillRed = null!;
+    [Id] readonly Widget win = null!, lost = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!,
+        totalKillRed = null!;
     [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
     [Id] readonly Node star = null!, evening = null!, dusk = null!;
     [Id] readonly Widget starCat = null!, starName = null!;
@@ -64,7 +66,8 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     }
 
     /// <summary>Hides the button if there is nobody to add as a friend.</summary>
-    void ShowFriendSwitch() => addFriendSwitch.Visible = Array.Exists(rows, static row => row.Line is { IsStranger: true });
+    void ShowFriendSwitch() => addFriendSwitch.Visible = Array.Exists(rows,
+        static row => row.Line is { IsStranger: true });
 
     void ShowHead(ResultSheet sheet)
     {
@@ -101,10 +104,12 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void ShowCard(ResultLine line)
     {
         if (isForeign || line.Player.userId is "" or Sim.LobbySystem.BotUserId) return;
-        GetOrCreate<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), level: isRecord ? null : 0);
+        GetOrCreate<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line),
+            level: isRecord ? null : 0);
     }
 
-    Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown).Widgets.Bounds.Middle;
+    Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown)
+        .Widgets.Bounds.Middle;
 
     void AddFriend(ResultLine line)
     {
@@ -125,5 +130,6 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
 
     /// <summary>Returns whether the player can't be asked, because it is the local one, a friend or a bot.</summary>
     public static bool IsFriend(string userId) =>
-        userId == UserManager.Instance.ObjectId || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);
+        userId == UserManager.Instance.ObjectId
+            || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);
 }

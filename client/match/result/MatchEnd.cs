@@ -18,7 +18,9 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     /// <summary>The rewards to show: first those that this device expects, then those from the server.</summary>
     public MatchOutcome Rewards { get; private set; } = new();
 
-    /// <summary>Whether the match has no result, for example because the server was updated during it. It then changes nothing.</summary>
+    /// <summary>
+    /// Whether the match has no result, for example because the server was updated during it. It then changes nothing.
+    /// </summary>
     public bool CountsForNobody { get; private set; }
 
     /// <summary>Raised when the server's rewards differ from the expected ones.</summary>
@@ -67,16 +69,20 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills,
             [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],
         [.. scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
-            .Select(static hero => new MatchParticipant(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))])
+            .Select(static hero => new MatchParticipant(hero.UserId, WasReady: true, SawEnd: true,
+                CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))])
             { Towers = scores.Towers };
 
-    /// <summary>Finds the player's team in the lobby or, if the lobby doesn't know it, in the record of the search.</summary>
+    /// <summary>
+    /// Finds the player's team in the lobby or, if the lobby doesn't know it, in the record of the search.
+    /// </summary>
     async Task FindWay()
     {
         ReturnPlan = MenuManager.Instance?.GetReturnPlan([], searchesAgain: false);
         if (ReturnPlan != null || await Store.GetMatchingForm() is not { } search) return;
         if (search.teamingRoomName is { Length: > 0 } room)
-            ReturnPlan = new(Mode, room, search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries), [], SearchesAgain: false);
+            ReturnPlan = new(Mode, room, search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries),
+                [], SearchesAgain: false);
     }
 
     void CompleteLesson()
@@ -84,7 +90,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         preferences.SetInt(LoginManager.GuidanceDone, 1);
         preferences.SetText(LoginManager.Taught, UserManager.Instance.ObjectId);
-        if (UserManager.Instance.Account.isCompletedNoviceGuidance) return;              // the reward is only given once
+        if (UserManager.Instance.Account.isCompletedNoviceGuidance) return;             // the reward is only given once
         Rewards = new(RewardCalculator.TutorialReward.Coin, RewardCalculator.TutorialReward.Xp);
         _ = Store.Execute(new CompleteTutorial());
     }

@@ -13,7 +13,10 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     const int FlashFrames = 2;
     const float White = .8f;
 
-    /// <summary>Seconds from the last hit until the ball of yarn bursts, and the first and last pause between the hits in that time.</summary>
+    /// <summary>
+    /// Seconds from the last hit until the ball of yarn bursts, and the first and last pause between the hits in that
+    /// time.
+    /// </summary>
     const float Standing = 3, FirstPause = .5f, LastPause = .1f;
 
     /// <summary>The frame of the palace's last clip in which its roof comes down.</summary>
@@ -23,7 +26,8 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     const float Shake = 6, ShakeTime = .3f;
 
     /// <summary>
-    /// The area in which hits appear, the height of the ball of yarn, and the radius of the dust, in ground units from the palace's foot.
+    /// The area in which hits appear, the height of the ball of yarn, and the radius of the dust, in ground units from
+    /// the palace's foot.
     /// </summary>
     static readonly Vector2 walls = new(2.6f, 5.2f);
     const float Top = 4.6f, Dust = 5.5f;
@@ -40,16 +44,19 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     public static void Show(World world, int loser)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } view && view.Team == loser) world.Attach(new PalaceFall(view));
+            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } view && view.Team == loser)
+                world.Attach(new PalaceFall(view));
     }
 
     protected override void OnCreate()
     {
         flash = Scene.Root.Add(new Widget
-            { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.DesignSize, Alpha = White });
+            { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
+                Size = Stage.DesignSize, Alpha = White });
         shaken = ShakeTime;
         Gather();
-        FogOfWarClient.Dismiss(unit => unit.Post == null && (unit.Type == UnitType.Minion || !unit.Figure.Intersect(palace.Figure).IsEmpty));
+        FogOfWarClient.Dismiss(unit => unit.Post == null
+            && (unit.Type == UnitType.Minion || !unit.Figure.Intersect(palace.Figure).IsEmpty));
     }
 
     /// <summary>Where the winners cheer: beside the palace, towards the middle of the map.</summary>
@@ -60,7 +67,8 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         int winners = 0;
         var inwards = new Vector2(palace.Ground.X > (GameData.Map.Left + GameData.Map.Right) / 2 ? -1 : 1, 1);
         for (int i = 0; i < EntityViews.Instance!.Count && winners < posts.Length; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && hero.Team != palace.Team)
+            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false,
+                BodyAlpha: > 0 } hero && hero.Team != palace.Team)
                 hero.Post = palace.Ground + posts[winners++] * inwards;
     }
 
@@ -120,5 +128,6 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
 
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
 
-    void Puff(string effect, Vector2 at, float size) => Views.ShowPuff(effect, palace.Ground - new Vector2(0, .3f), at, size);
+    void Puff(string effect, Vector2 at, float size) =>
+        Views.ShowPuff(effect, palace.Ground - new Vector2(0, .3f), at, size);
 }

@@ -4,16 +4,19 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The change of rank after a ranked match: the old badge, a star that appears or disappears, or the new badge. The server has stored the result
-/// already, so closing the client can't undo it. Durations are those of clips with 30 frames a second.
+/// The change of rank after a ranked match: the old badge, a star that appears or disappears, or the new badge. The
+/// server has stored the result already, so closing the client can't undo it. Durations are those of clips with 30
+/// frames a second.
 /// </summary>
 /// <param name="settled">null if the player's rank is unknown</param>
 public sealed class QualifyingFinishView(RankChange? settled, Action next)
     : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
-    const float Entrance = .6f, Settled = 33 / 30f, StarMoves = 1.36f, Fall = .1f, FallHeight = 1200, BadgeBreaks = 22 / 30f, NewStars = 2.2f;
+    const float Entrance = .6f, Settled = 33 / 30f, StarMoves = 1.36f, Fall = .1f, FallHeight = 1200,
+        BadgeBreaks = 22 / 30f, NewStars = 2.2f;
 
-    [Id] readonly Widget skipBtn = null!, continueBtn = null!, contentTxt = null!, addIntegralTxt = null!, maxIntegralTxt = null!, protectIntegralTxt = null!;
+    [Id] readonly Widget skipBtn = null!, continueBtn = null!, contentTxt = null!, addIntegralTxt = null!,
+        maxIntegralTxt = null!, protectIntegralTxt = null!;
     [Id("QualifyingFinishView")] readonly Node stage = null!;
     [Id] readonly Node firstStarTxt = null!;
     RankBadge picture = null!;
@@ -73,7 +76,8 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     {
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         picture.ShowBadge(level);
-        App.Tweens.Run(picture.Badge, Entrance, t => (picture.Badge.Scale, picture.Badge.Alpha) = (.3f + .7f * t, Math.Min(1, t * 2)), Ease.OutBack);
+        App.Tweens.Run(picture.Badge, Entrance,
+            t => (picture.Badge.Scale, picture.Badge.Alpha) = (.3f + .7f * t, Math.Min(1, t * 2)), Ease.OutBack);
         After(Settled, Settle);
     }
 
@@ -103,7 +107,8 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         picture.HideStars();
         App.Tweens.Run(badge, Fall, t => badge.Position.Y = badgeHeight - FallHeight * (1 - t), Ease.Linear, then: () =>
         {
-            App.Tweens.Run(badge, BadgeBreaks, t => (badge.Scale, badge.Alpha) = (1 + .25f * MathF.Sin(t * 9) * t, 1 - Math.Max(0, t * 4 - 3)), Ease.Linear);
+            App.Tweens.Run(badge, BadgeBreaks, t => (badge.Scale, badge.Alpha) =
+                (1 + .25f * MathF.Sin(t * 9) * t, 1 - Math.Max(0, t * 4 - 3)), Ease.Linear);
             After(BadgeBreaks, () => Enter(change.After.Level));
             After(NewStars, () =>
             {
@@ -125,7 +130,9 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
     {
         App.Scheduler.Cancel(stage);
         App.Tweens.Kill(picture.Badge);
-        (picture.Badge.Position.Y, picture.Badge.Scale, picture.Badge.Alpha) = (badgeHeight, 1, 1);
+        picture.Badge.Position.Y = badgeHeight;
+        picture.Badge.Scale = 1;
+        picture.Badge.Alpha = 1;
         picture.ShowBadge(change.After.Level);
         picture.ShowStars(change.After.Level, change.After.Stars, Qualifying.TierOf(change.After.Level)?.maxStars ?? 0);
         picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);

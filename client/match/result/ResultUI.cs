@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The end of a match: the fall of the palace, the winner and the rewards, the results, and the way back to the menu. It only shows them; <see
-/// cref="MatchEnd"/> settles what changes for the player.
+/// The end of a match: the fall of the palace, the winner and the rewards, the results, and the way back to the menu.
+/// It only shows them; <see cref="MatchEnd"/> settles what changes for the player.
 /// </summary>
 public sealed class ResultUI(GameScene match) : Component
 {
@@ -20,7 +20,8 @@ public sealed class ResultUI(GameScene match) : Component
     /// After the last hit, the light shows who has won. It stays weak until the palace is down, so that
     /// it hides nothing. Then the cats appear, one after the other.
     /// </summary>
-    const float FirstLight = .22f, LightTime = 1.2f, DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f, CatTime = .3f;
+    const float FirstLight = .22f, LightTime = 1.2f, DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f,
+        CatTime = .3f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
@@ -34,7 +35,8 @@ public sealed class ResultUI(GameScene match) : Component
     /// <summary>The colours that fade into the main menu, after a victory and after a defeat.</summary>
     const string Morning = "#FFE3B4", Night = "#20143E";
 
-    protected override void OnCreate() => MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
+    protected override void OnCreate() =>
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
@@ -55,7 +57,8 @@ public sealed class ResultUI(GameScene match) : Component
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
         App.Scheduler.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, Show);
         // If settling the match fails, the player can still go on.
-        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching,
+        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()),
+            MatchSimulation.IsWatching,
             App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
         ErrorReporter.RunGuarded(end, end.Settle);
     }
@@ -70,7 +73,8 @@ public sealed class ResultUI(GameScene match) : Component
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
         if (IsPalaceLeft)
         {
-            foreach (var beside in title.Find("heroes").Children.Append(logo).Append(title.FindOrNull("rays"))) if (beside != null) beside.Position.X *= -1;
+            foreach (var beside in title.Find("heroes").Children.Append(logo).Append(title.FindOrNull("rays")))
+                if (beside != null) beside.Position.X *= -1;
             if (light is Widget { Look: Glory } glory) glory.Look = GloryLeft;
         }
         PutHeroes(title.Find("heroes"));
@@ -80,7 +84,8 @@ public sealed class ResultUI(GameScene match) : Component
         button.Clicked += ShowFinishView;
         button.Attach(new KeyShortcut());
         button.Visible = false;
-        App.Scheduler.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
+        App.Scheduler.After(title, hasWon ? .8f : 1.2f,
+            () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
         if (hasWon) App.Scheduler.After(title, Fanfare, () => title.Attach(new Ambience("match/Cheer")));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
         App.Tweens.Run(light, DuskTime, t => light.Alpha = FirstLight + (1 - FirstLight) * t, wait: DuskFrom);
@@ -92,7 +97,8 @@ public sealed class ResultUI(GameScene match) : Component
         }
         App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, then: () =>
         {
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT),
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE,
+                hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT),
                 this);
         });
         App.Scheduler.After(title, CatsFrom, () =>
@@ -116,21 +122,27 @@ public sealed class ResultUI(GameScene match) : Component
         }
     }
 
-    /// <summary>Shows the viewer's team, with the local hero in the middle. The table contains the clip for each place.</summary>
+    /// <summary>
+    /// Shows the viewer's team, with the local hero in the middle. The table contains the clip for each place.
+    /// </summary>
     void PutHeroes(Node places)
     {
         var own = GameManager.GetLocalPlayer();
-        var team = GameManager.Heroes.Where(hero => hero != own && !GameManager.EnemyHeroes.Contains(hero)).Prepend(own).ToArray();
+        var team = GameManager.Heroes.Where(hero => hero != own && !GameManager.EnemyHeroes.Contains(hero)).Prepend(own)
+            .ToArray();
         for (int i = 0; places.FindOrNull("hero" + i) is Widget still; i++)
             if (i >= team.Length) still.Destroy();
-            else PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
+            else PuppetNode.Replace(still, App.PuppetFiles.Get("puppets/" + HeroLooks.FolderOf(team[i])))
+                .Player.Play(still.Look.Split(':')[1], loops: true);
         ShowFaces(places);
         // The stage appears first, then the local hero, then its team mates.
         var comers = places.Children.OrderBy(static child => child.Name).ToArray();
         for (int i = 0; i < comers.Length; i++) App.Tweens.Enter(comers[i], CatTime, wait: CatsFrom + NextCat * i);
     }
 
-    /// <summary>Moves team mates in front of the local hero if their faces would otherwise be hidden more than its own.</summary>
+    /// <summary>
+    /// Moves team mates in front of the local hero if their faces would otherwise be hidden more than its own.
+    /// </summary>
     internal static void ShowFaces(Node places)
     {
         if (places.FindOrNull("hero0") is not PuppetNode own) return;
@@ -138,13 +150,16 @@ public sealed class ResultUI(GameScene match) : Component
             if (friend != own && Hidden(friend, own) > Hidden(own, friend)) friend.ToFront();
     }
 
-    /// <summary>Returns how much of a cat's face another cat would hide if it were drawn in front, in canvas units.</summary>
+    /// <summary>
+    /// Returns how much of a cat's face another cat would hide if it were drawn in front, in canvas units.
+    /// </summary>
     internal static float Hidden(PuppetNode cat, PuppetNode other) =>
         Cover(cat, "face").Intersect(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
 
     static Box Cover(PuppetNode cat, string parts = "")
     {
-        var (box, scale) = (cat.Player.Puppet.GetBounds(cat.Player.Sequence, parts: parts), cat.Size.Y / PuppetNode.Tall);
+        var box = cat.Player.Puppet.GetBounds(cat.Player.Sequence, parts: parts);
+        var scale = cat.Size.Y / PuppetNode.Tall;
         var feet = cat.Position + cat.Size * (new Vector2(.5f, 1) - cat.Pivot);
         return new(feet + box.Position * scale, box.Size * scale);
     }
@@ -152,7 +167,8 @@ public sealed class ResultUI(GameScene match) : Component
     // ---- the results
 
     /// <summary>
-    /// Shows the next page: the badge after ranked matches, the stakes after ladder matches that count, and then everybody's results.
+    /// Shows the next page: the badge after ranked matches, the stakes after ladder matches that count, and then
+    /// everybody's results.
     /// </summary>
     public void ShowFinishView()
     {
@@ -168,16 +184,21 @@ public sealed class ResultUI(GameScene match) : Component
         ranks?.Close();
         var view = Panel.GetOrCreate<FinishView>(match);
         view.Leave = BackMainMenu;
-        if (isFirst && end is { Scores.Mode: MatchModeType.LadderMatching, CountsForNobody: false }) view.ShowStakes(end, ShowFinishView);
+        if (isFirst && end is { Scores.Mode: MatchModeType.LadderMatching, CountsForNobody: false })
+            view.ShowStakes(end, ShowFinishView);
         else view.Show(end!);
     }
 
-    /// <summary>Fades the title while the next page appears. Its button disappears at once, or a second tap would skip that page.</summary>
+    /// <summary>
+    /// Fades the title while the next page appears. Its button disappears at once, or a second tap would skip that
+    /// page.
+    /// </summary>
     void FadeTitle()
     {
         title.Find("backButton").Visible = false;
         App.Tweens.Kill(light);
-        App.Tweens.Run(title, FadeTime, t => title.Alpha = light.Alpha = 1 - t, then: () => title.Visible = light.Visible = false);
+        App.Tweens.Run(title, FadeTime, t => title.Alpha = light.Alpha = 1 - t,
+            then: () => title.Visible = light.Visible = false);
     }
 
     /// <summary>Returns to the main menu, or to the friends with whom the player came.</summary>
@@ -186,6 +207,7 @@ public sealed class ResultUI(GameScene match) : Component
         if (isLeaving) return;
         isLeaving = true;
         SceneTransition.FadeOver(match, hasWon ? Morning : Night,
-            () => GameManager.Leave(App, isBackTeamRoom ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null));
+            () => GameManager.Leave(App,
+                isBackTeamRoom ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null));
     }
 }

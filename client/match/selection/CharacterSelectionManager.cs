@@ -15,7 +15,10 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     const float ClockHeight = 44;
     const string LastTouch = "最后调整";
 
-    /// <summary>A free area for messages, from the middle of the lower edge. They would hide heirlooms or the golden button elsewhere.</summary>
+    /// <summary>
+    /// A free area for messages, from the middle of the lower edge. They would hide heirlooms or the golden button
+    /// elsewhere.
+    /// </summary>
     static readonly (Vector2 At, float Zoom) free = (new(143, -104), .72f);
 
     [Id] readonly Widget TimeLeft = null!, HintTitle = null!;
@@ -33,13 +36,18 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     int Slot => session.LocalSlots[0];
 
-    /// <summary>Returns whether the player chooses a hero. Spectators don't, nor do players in the tutorial or with a hero from the start.</summary>
+    /// <summary>
+    /// Returns whether the player chooses a hero. Spectators don't, nor do players in the tutorial or with a hero from
+    /// the start.
+    /// </summary>
     public static bool IsIn(Frame frame) =>
-        !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1 && frame.Config.MatchModeType != MatchModeType.NoviceGuidance;
+        !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1
+            && frame.Config.MatchModeType != MatchModeType.NoviceGuidance;
 
     public static void AddTo(GameScene scene)
     {
-        if (MatchSimulation.Verified is { } frame && IsIn(frame)) AddTo(scene, new CharacterSelectionManager(), scene.Root.Add(new Node()));
+        if (MatchSimulation.Verified is { } frame && IsIn(frame))
+            AddTo(scene, new CharacterSelectionManager(), scene.Root.Add(new Node()));
         SpectatedHeroSelection.AddTo(scene);
     }
 
@@ -47,10 +55,15 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         session = MatchSimulation.Session!;
         garden = App.Screens.Part("picker", "garden");
-        Scene.Root.Insert(Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count() + 1, garden);
+        Scene.Root.Insert(Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count() + 1,
+            garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
-        if (Lobby is { } lobby) (lobby.ChoseHeroEvent, lobby.CharacterSelectionChat) = (ChoseHero, OnCharacterSelectionChat);
+        if (Lobby is { } lobby)
+        {
+            lobby.ChoseHeroEvent = ChoseHero;
+            lobby.CharacterSelectionChat = OnCharacterSelectionChat;
+        }
         FindHeroes(session.Verified.Config.MatchModeType);
         FindSeats();
         FindLooks();
@@ -73,7 +86,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
                 if (!hasBegun && CatchesUp(frame)) break;
                 if (!hasBegun) Begin(frame);
                 GetHeroSelectionIndexs(frame);
-                if (global is { Status: GamePlayStatus.Lobby, isBanPick: false } && !frame.Config.IsClone && global.GameTime >= frame.Config.LobbyTime - 1)
+                if (global is { Status: GamePlayStatus.Lobby, isBanPick: false } && !frame.Config.IsClone
+                    && global.GameTime >= frame.Config.LobbyTime - 1)
                     HelpSelectionHero();
                 UpdateTime(frame, time);
                 ShowLine();
@@ -86,7 +100,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         }
     }
 
-    /// <summary>Returns whether the match is catching up after a reconnection. The player has chosen long ago.</summary>
+    /// <summary>
+    /// Returns whether the match is catching up after a reconnection. The player has chosen long ago.
+    /// </summary>
     bool CatchesUp(Frame frame)
     {
         int before = seen;
@@ -108,7 +124,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         MessagesUI.AddTo(Scene).Move(free);
         Arrange(frame.Global.isBanPick);
-        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;          // where the clock was
+        if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;      // where the clock was
         // A player who comes back has the hero from before.
         if (frame.GetPlayerData(Slot) is { HeroIndex: >= 0 and var hero }) ChoseHero(hero, isLock: true);
     }
@@ -118,15 +134,18 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         ref var global = ref frame.Global;
         tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have the same place
         bool isLast = global.Status == GamePlayStatus.Prepare;
-        TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;          // outdated without a connection
-        if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄") && hint == LastTouch)
+        TimeLeft.Visible = HintTitle.Visible = !Cloud.Connectivity.IsMatchStalled;      // outdated without a connection
+        if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄")
+            && hint == LastTouch)
             GUISoundManager.Instance?.PlayFinalAdjustmentSound();
-        int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime)) : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
+        int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime))
+            : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
         if (left != seconds)
         {
             seconds = left;
             Scene.Root.Add(TimeLeft);                               // above everything, so that no question hides the remaining time
-            if (left == LastTouches && !isLast) HideOffer();        // or the hero would be drawn at random while the player decides on a purchase
+            if (left == LastTouches && !isLast)
+                HideOffer();        // or the hero would be drawn at random while the player decides on a purchase
             if (isLast) ShowNames(frame);
             TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");
             if (left <= LastTouches) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);

@@ -12,7 +12,8 @@ sealed class CharacterSelectionPlayer
 
     [Id] readonly Node heroSelectFrame = null!, ownerHeroSelectFrame = null!, selected = null!, ownerSelected = null!,
         unSelectedAvatar = null!, unSelectedAvatarHighlight = null!, Lock = null!;
-    [Id] readonly Widget HeroPortrait = null!, nameText = null!, heroNameText = null!, banPlckTimeTxt = null!, chatMessagesPopup = null!;
+    [Id] readonly Widget HeroPortrait = null!, nameText = null!, heroNameText = null!, banPlckTimeTxt = null!,
+        chatMessagesPopup = null!;
 
     readonly Node seat;
     readonly NumberLabel seconds;
@@ -45,7 +46,8 @@ sealed class CharacterSelectionPlayer
     {
         if (ReferenceEquals(who, player)) return;
         if (player?.UserId != who.UserId || player?.Nickname != who.Nickname)
-            SetName(who.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder) : RichText.Escape(who.Nickname ?? ""), isOwner);
+            SetName(who.Nickname ?? "", ladder > 0 ? MenuManager.Localization("天梯玩家") + Numbers.Format(ladder)
+                : RichText.Escape(who.Nickname ?? ""), isOwner);
         player = who;
         SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);
         UpdateBanPick(isOwner, inTurns && who.IsBanPick, (int)who.BanPickTime);
@@ -53,7 +55,8 @@ sealed class CharacterSelectionPlayer
 
     public void SetBotInfo(in RuntimePlayerData who)
     {
-        if (player == null && seat.Visible && bot.Hero == who.HeroIndex && bot.IsLocked == who.Lock && bot.Name.Equals(who.Nickname)) return;
+        if (player == null && seat.Visible && bot.Hero == who.HeroIndex && bot.IsLocked == who.Lock
+            && bot.Name.Equals(who.Nickname)) return;
         (player, bot) = (null, (who.HeroIndex, who.Lock, who.Nickname));
         SetName("", RichText.Escape(who.Nickname.ToString()), isOwner: false);
         SetHero(who.HeroIndex, who.HeroPrototype, who.Lock);

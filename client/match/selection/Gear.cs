@@ -12,7 +12,8 @@ public sealed partial class CharacterSelectionManager
     void FindGear()
     {
         inheritPageObj.Visible = false;
-        var pages = AddWindow("InheritPageSelection", new InheritPageSelection(() => records.GetHeirloomSet(HeroName), ChangeHeroInheritPage,
+        var pages = AddWindow("InheritPageSelection", new InheritPageSelection(() => records.GetHeirloomSet(HeroName),
+            ChangeHeroInheritPage,
             UpdateInheritPageInfo));
         inheritPageObj.Clicked += pages.SetActive;
     }
@@ -25,9 +26,11 @@ public sealed partial class CharacterSelectionManager
 
     void UpdateInheritPageInfo()
     {
-        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;  // without heirlooms, all sets are empty
+        // Without heirlooms, all sets are empty.
+        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;
         if (!inheritPageObj.Visible) return;
         var page = Player.Gear.inheritPageInfos[records.GetHeirloomSet(HeroName)];
-        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), HeirloomSets.NameOf(page));
+        (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page),
+            HeirloomSets.NameOf(page));
     }
 }

@@ -6,7 +6,9 @@ namespace Velmora.Client.Match;
 /// <summary>A hero to choose from, and whether the player may use it in this match.</summary>
 sealed class HeroSelectButton
 {
-    /// <param name="own">the player's data in the match, which lists the available heroes as soon as it has begun</param>
+    /// <param name="own">
+    /// the player's data in the match, which lists the available heroes as soon as it has begun
+    /// </param>
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
         (Info, this.own) = (info, own);
@@ -21,7 +23,8 @@ sealed class HeroSelectButton
     readonly bool limitedExemption;
     bool isOwned, isNew;
 
-    public bool isUnLock => isNew || (own()?.UnLockHero is { Length: > 0 } told ? told.Contains(Info.Index) : isOwned || limitedExemption);
+    public bool isUnLock =>
+        isNew || (own()?.UnLockHero is { Length: > 0 } told ? told.Contains(Info.Index) : isOwned || limitedExemption);
 
     public void OnUnLock() => isOwned = isNew = true;
 

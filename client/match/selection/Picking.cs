@@ -12,7 +12,8 @@ public sealed partial class CharacterSelectionManager
     const int ChatLength = 40;
 
     static readonly (string Term, HeroType Role)[] roles =
-        [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
+        [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage),
+            ("射手", HeroType.Shooter)];
 
     [Id] readonly ScrollList toggles = null!, HeroesContainer = null!;
     [Id] readonly Widget LockInButton = null!, InputField = null!, tryTxt = null!;
@@ -32,7 +33,8 @@ public sealed partial class CharacterSelectionManager
     void FindHeroes(MatchModeType mode)
     {
         heroes = [.. GameData.Heroes.Select(
-            hero => new HeroSelectButton(hero, mode, () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null))];
+            hero => new HeroSelectButton(hero, mode,
+                () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null))];
         isClone = session.Verified.Config.IsClone;
         toggles.Bind = (row, i) =>
         {
@@ -42,10 +44,12 @@ public sealed partial class CharacterSelectionManager
         };
         toggles.OnTap(Filter);
         toggles.Count = roles.Length;
-        HeroesContainer.Bind = (row, i) => shown[i].Show(row, shown[i].Info.Index == CurrentHeroIndex, MayTake(shown[i].Info.Index));
+        HeroesContainer.Bind = (row, i) => shown[i].Show(row, shown[i].Info.Index == CurrentHeroIndex,
+            MayTake(shown[i].Info.Index));
         HeroesContainer.OnTap(i => OnClicked(shown[i]));
         Filter(0);
-        mayTry = UserManager.Instance.Prices.roomHeroExemption && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
+        mayTry = UserManager.Instance.Prices.roomHeroExemption
+            && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
         (LockInButton.Visible, lockIn) = (false, LockInButton.Text);
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
@@ -74,13 +78,15 @@ public sealed partial class CharacterSelectionManager
         else if (!isLock && !MayTake(hero.Info.Index)) ShowHeroIsTaken(hero.Info.Index);
         if (isLock || records.Of(Slot) is { Lock: true }) return;
         if (hero.isUnLock && MayTake(hero.Info.Index)) OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
-        else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;         // it locks the chosen hero, not the one that the player looks at
+        // It locks the chosen hero, not the one that the player looks at.
+        else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;
     }
 
     void ShowHeroIsTaken(int hero)
     {
         if (playersTeamA.Concat(playersTeamB).FirstOrDefault(seat => seat.HeroIndex == hero) is { } seat)
-            MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("{0}已选了这只猫"), seat.ShownName), "", MessageLevel.None);
+            MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("{0}已选了这只猫"), seat.ShownName),
+                "", MessageLevel.None);
     }
 
     public void OnHeroSelection(int hero, bool isLock, bool playSound)
@@ -89,10 +95,13 @@ public sealed partial class CharacterSelectionManager
         ChoseHero(hero, isLock);
     }
 
-    /// <summary>Shows the hero as the player's, and tells the match. Does nothing if the match has locked another one.</summary>
+    /// <summary>
+    /// Shows the hero as the player's, and tells the match. Does nothing if the match has locked another one.
+    /// </summary>
     public void ChoseHero(int hero, bool isLock)
     {
-        if (hero < 0 || hero >= heroes.Length || records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
+        if (hero < 0 || hero >= heroes.Length || records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held }
+            && held != hero) return;
         isSelectionHero = true;
         Select(hero);
         records.Choose(hero, isLock, triedSkin);
@@ -120,17 +129,26 @@ public sealed partial class CharacterSelectionManager
         if (isLock) return;
         isLock = true;
         GUISoundManager.Instance?.PlayPlayerHeroLockedSound();
-        (LockInButton.Visible, LockInButton.Enabled, LockInButton.Text) = (true, false, MenuManager.Localization("已锁定"));
+        LockInButton.Visible = true;
+        LockInButton.Enabled = false;
+        LockInButton.Text = MenuManager.Localization("已锁定");
     }
 
-    /// <summary>Shows the hero that the match knows, and not the one that was chosen here: a team mate was faster. The player may choose again.</summary>
+    /// <summary>
+    /// Shows the hero that the match knows, and not the one that was chosen here: a team mate was faster. The player
+    /// may choose again.
+    /// </summary>
     /// <param name="hero">-1: none</param>
     void TakeBack(int hero)
     {
         if (CurrentHeroIndex >= 0) ShowHeroIsTaken(CurrentHeroIndex);
         heroOnStage = -1;
-        (Content.Visible, locked.Visible, CharacterInfoUI.Visible) = (true, false, !isBanPickMatch);          // the list of heroes again
-        (isSelectionHero, isLock, LockInButton.Enabled, LockInButton.Text) = (hero >= 0, false, true, lockIn);
+        // The list of heroes again.
+        (Content.Visible, locked.Visible, CharacterInfoUI.Visible) = (true, false, !isBanPickMatch);
+        isSelectionHero = hero >= 0;
+        isLock = false;
+        LockInButton.Enabled = true;
+        LockInButton.Text = lockIn;
         if (hero >= 0)
         {
             Select(hero);
@@ -144,17 +162,21 @@ public sealed partial class CharacterSelectionManager
     void ShowLine()
     {
         if (!isLock) return;
-        string state = MenuManager.Localization(Cloud.Connectivity.IsOffline && session.IsSendingRecord ? "正在发送" : "已锁定");
+        string state = MenuManager.Localization(Cloud.Connectivity.IsOffline && session.IsSendingRecord
+            ? "正在发送" : "已锁定");
         if (LockInButton.Text != state) LockInButton.Text = state;
     }
 
-    /// <summary>Chooses a random hero for a player who hasn't chosen: one that they own and no team mate has. Done only once.</summary>
+    /// <summary>
+    /// Chooses a random hero for a player who hasn't chosen: one that they own and no team mate has. Done only once.
+    /// </summary>
     void HelpSelectionHero()
     {
         if (isSelectionHero) return;
         isSelectionHero = true;
         var free = heroes.Where(hero => hero.isUnLock && !isTaken[hero.Info.Index] && hero.Info.IsDrawn).ToArray();
-        if (free.Length > 0) OnHeroSelection(free[Random.Shared.Next(free.Length)].Info.Index, isLock: true, playSound: false);
+        if (free.Length > 0) OnHeroSelection(free[Random.Shared.Next(free.Length)].Info.Index, isLock: true,
+            playSound: false);
     }
 
     // ---- chat with the team

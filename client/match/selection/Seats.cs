@@ -10,7 +10,8 @@ public sealed partial class CharacterSelectionManager
 
     [Id] readonly Node EnemyHeroSelection = null!;
 
-    readonly CharacterSelectionPlayer[] playersTeamA = new CharacterSelectionPlayer[3], playersTeamB = new CharacterSelectionPlayer[3];
+    readonly CharacterSelectionPlayer[] playersTeamA = new CharacterSelectionPlayer[3],
+        playersTeamB = new CharacterSelectionPlayer[3];
 
     /// <summary>Heroes that other players have, by index.</summary>
     bool[] isTaken = [], wasTaken = [];
@@ -24,7 +25,8 @@ public sealed partial class CharacterSelectionManager
     {
         (isTaken, wasTaken) = (new bool[heroes.Length], new bool[heroes.Length]);
         for (int i = 0; i < playersTeamA.Length; i++)
-            (playersTeamA[i], playersTeamB[i]) = (new(Widgets.Find("playersTeamA" + i)), new(Widgets.Find("playersTeamB" + i)));
+            (playersTeamA[i], playersTeamB[i]) = (new(Widgets.Find("playersTeamA" + i)),
+                new(Widgets.Find("playersTeamB" + i)));
     }
 
     void Arrange(bool inTurns)
@@ -70,7 +72,8 @@ public sealed partial class CharacterSelectionManager
             playersTeamA[ours++].SetBotInfo(bot);
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
-        if (!session.IsSendingRecord && frame.GetPlayerData(Slot) is { } held && !IsDecided(frame, held) && (isLock || CurrentHeroIndex != held.HeroIndex))
+        if (!session.IsSendingRecord && frame.GetPlayerData(Slot) is { } held && !IsDecided(frame, held)
+            && (isLock || CurrentHeroIndex != held.HeroIndex))
             TakeBack(held.HeroIndex);
     }
 
@@ -82,7 +85,9 @@ public sealed partial class CharacterSelectionManager
         if (hero >= 0 && hero < isTaken.Length) isTaken[hero] = true;
     }
 
-    /// <summary>Takes over what the match says of the player: their turn, and their hero, as soon as it has heard the choice.</summary>
+    /// <summary>
+    /// Takes over what the match says of the player: their turn, and their hero, as soon as it has heard the choice.
+    /// </summary>
     void Follow(Frame frame, RuntimePlayer own)
     {
         isBanPick = own.IsBanPick;

@@ -9,7 +9,8 @@ sealed class SpectatedHeroSelection : Component
 
     public static void AddTo(GameScene scene)
     {
-        if (MatchSimulation.Mode == RunMode.Spectating && MatchSimulation.Verified is { Config.LobbyTime: var time } && time >= 1)
+        if (MatchSimulation.Mode == RunMode.Spectating && MatchSimulation.Verified is { Config.LobbyTime: var time }
+            && time >= 1)
             scene.Root.Add(scene.App.Screens.Build("choosing")).Attach(new SpectatedHeroSelection());
     }
 
@@ -22,6 +23,7 @@ sealed class SpectatedHeroSelection : Component
     protected override void OnUpdate(float time)
     {
         if (MatchSimulation.Verified is not { } frame || frame.Global.Status >= GamePlayStatus.Game) Node.Destroy();
-        else clock.Text = frame.Global.Status == GamePlayStatus.Lobby ? $"{Math.Max(0, (int)(frame.Config.LobbyTime - frame.Global.GameTime))}" : "";
+        else clock.Text = frame.Global.Status == GamePlayStatus.Lobby
+            ? $"{Math.Max(0, (int)(frame.Config.LobbyTime - frame.Global.GameTime))}" : "";
     }
 }

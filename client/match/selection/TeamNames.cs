@@ -15,7 +15,8 @@ public sealed partial class CharacterSelectionManager
         string[] names = ["", ""];
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot) is { TeamID: 0 or 1 } player)
-                names[player.TeamID] += FinishRow.NameOf(player.Nickname ?? "", slot == Slot, player.TeamID == LocalTeam) + "\n";
+                names[player.TeamID] += FinishRow.NameOf(player.Nickname ?? "", slot == Slot,
+                    player.TeamID == LocalTeam) + "\n";
         (Team0Text.Text, Team1Text.Text) = (names[0], names[1]);
         FinalScorePanel.Visible = !isBanPickMatch && !names.Contains("");
     }

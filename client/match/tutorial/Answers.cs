@@ -12,7 +12,10 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Ticks without damage after which a fight is over.</summary>
     const int FightEndTicks = 120;
 
-    /// <summary>Maximum seconds for which a fight delays the next lesson. Players who have just learned to attack may never stop.</summary>
+    /// <summary>
+    /// Maximum seconds for which a fight delays the next lesson. Players who have just learned to attack may never
+    /// stop.
+    /// </summary>
     const float MaxDelay = 5;
 
     /// <summary>Seconds after a fight or an announcement before a lesson may darken the screen.</summary>
@@ -23,7 +26,10 @@ public sealed partial class NoviceGuidanceGameView
 
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
-    /// <summary>How far the player must move a stick for a swipe, 0 to 1. It also counts where the map ends and the camera can't move.</summary>
+    /// <summary>
+    /// How far the player must move a stick for a swipe, 0 to 1. It also counts where the map ends and the camera can't
+    /// move.
+    /// </summary>
     const float Swipe = .05f;
 
     /// <summary>Share of full health below which the tutorial points out the healing button.</summary>
@@ -35,7 +41,8 @@ public sealed partial class NoviceGuidanceGameView
     double savedUntil, busyUntil;
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
-    bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip, maySkip;
+    bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip,
+        maySkip;
 
     protected override void OnUpdate(float time)
     {
@@ -43,11 +50,13 @@ public sealed partial class NoviceGuidanceGameView
         controls.IgnoresMovement = softMask.Visible && step is Buy or Learn;
         controls.LearnsOnlyFirstSkill = !Progress.LearningSkill;
         ReadKeys();
-        if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime) GoOn(Farm, 0);
+        if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime)
+            GoOn(Farm, 0);
         // Attacks should hit the minions that the lesson is about, not the creature that sleeps beside them.
         if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
-        (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered, maySkip && !isCovered);
+        (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered,
+            maySkip && !isCovered);
         lifeline.Visible = TutorialController.IsTutorialActive && !isCovered;
         if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
         {
@@ -63,7 +72,8 @@ public sealed partial class NoviceGuidanceGameView
             if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
             ref readonly var health = ref me.BaseStats.Health;
             lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
-            arrow.Visible = !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
+            arrow.Visible = !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible)
+                && (step >= FellTower || !isInMiddle);
         }
         WatchCamera();
         if (statisticsView.IsShown != isScoreShown)
@@ -86,17 +96,22 @@ public sealed partial class NoviceGuidanceGameView
     bool IsBusy => step >= Attack && App.Time < busyUntil;
 
     /// <summary>
-    /// Whether the current lesson has to wait: general ones until the hero is safe, those about attacking until no tower reaches it.
+    /// Whether the current lesson has to wait: general ones until the hero is safe, those about attacking until no
+    /// tower reaches it.
     /// </summary>
     bool MustWait =>
-        (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower) && App.Time < stepTime + MaxDelay;
+        (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower)
+            && App.Time < stepTime + MaxDelay;
 
     /// <summary>Whether an opponent is near and the skill to practise is ready.</summary>
     bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());
 
     bool IsSaved => App.Time < savedUntil;
 
-    /// <summary>Heroes don't die in the tutorial. Players whose hero was spared are told so, or they would think that towers are harmless.</summary>
+    /// <summary>
+    /// Heroes don't die in the tutorial. Players whose hero was spared are told so, or they would think that towers are
+    /// harmless.
+    /// </summary>
     void OnChangesHealth(in EventChangesHealth e)
     {
         if (e.Target != localEntity || !e.IsImmunity) return;
@@ -112,7 +127,10 @@ public sealed partial class NoviceGuidanceGameView
         return new(at.X.ToFloat(), at.Y.ToFloat());
     }
 
-    /// <summary>Returns whether a living opponent is near: either towers and palaces, or all other units. Neutral creatures don't count.</summary>
+    /// <summary>
+    /// Returns whether a living opponent is near: either towers and palaces, or all other units. Neutral creatures
+    /// don't count.
+    /// </summary>
     static bool IsFoeNear(Frame frame, Vector2 place, bool buildings)
     {
         foreach (var unit in frame.With<Transform2D, CharacterData>())
@@ -130,14 +148,19 @@ public sealed partial class NoviceGuidanceGameView
         foreach (var unit in frame.With<TowerData, CharacterData>())
         {
             ref readonly var tower = ref frame.Get<CharacterData>(unit);
-            if (tower.TeamID != 1 || tower.IsDead || frame.Find<Abilities>(unit) is var abilities && abilities == null) continue;
+            if (tower.TeamID != 1 || tower.IsDead || frame.Find<Abilities>(unit) is var abilities && abilities == null)
+                continue;
             var attack = frame.Get<Abilities>(unit).GetAbility(frame, AbilityType.Attack);
-            if (attack != null && Vector2.Distance(PlaceOf(frame, unit), place) < attack->Data.AutoAbility.Range.ToFloat()) return true;
+            if (attack != null && Vector2.Distance(PlaceOf(frame, unit),
+                place) < attack->Data.AutoAbility.Range.ToFloat()) return true;
         }
         return false;
     }
 
-    /// <summary>Stops a hero that is in the middle before the minions. Farther on stands a tower, and the player can't fight yet.</summary>
+    /// <summary>
+    /// Stops a hero that is in the middle before the minions. Farther on stands a tower, and the player can't fight
+    /// yet.
+    /// </summary>
     void WatchMiddle(Vector2 place)
     {
         bool wasInMiddle = isInMiddle;
@@ -187,7 +210,8 @@ public sealed partial class NoviceGuidanceGameView
         moveCameraPos = place;
         bool isAsked = step7Mask.IsOpen || isBeside && step == LookAround;
         float swiped = Math.Max(step7Mask.Swiped, eye.direction.Length());
-        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong && !(isAsked && swiped >= Swipe)) return;
+        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong
+            && !(isAsked && swiped >= Swipe)) return;
         isNoviceGuidanceMoveCamera = true;
         if (isAsked) GoOn(Score, 3);
     }

@@ -21,7 +21,8 @@ static class GestureHints
     {
         var paw = hand.Find<Widget>("paw");
         var (home, path) = (paw.Position, paw.Flip ? way with { X = -way.X } : way);
-        Repeat(hand, SwipeTime, t => (paw.Position, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)), Math.Clamp((1 - t) * 5, 0, 1)));
+        Repeat(hand, SwipeTime, t => (paw.Position, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)),
+            Math.Clamp((1 - t) * 5, 0, 1)));
     }
 
     /// <summary>Moves an arrow forward and back again.</summary>
@@ -31,5 +32,6 @@ static class GestureHints
         Repeat(arrow, SwipeTime, t => arrow.Position = home + new Vector2(Reach * MathF.Sin(t * MathF.PI), 0));
     }
 
-    static void Repeat(Node hand, float seconds, Action<float> step) => hand.Attach(new Animator()).Add("show", seconds, step, loops: true).Play("show");
+    static void Repeat(Node hand, float seconds, Action<float> step) =>
+        hand.Attach(new Animator()).Add("show", seconds, step, loops: true).Play("show");
 }

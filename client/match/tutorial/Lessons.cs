@@ -5,9 +5,13 @@ namespace Velmora.Client.Match;
 /// <summary>Decides which lesson comes when.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
-    const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8, FellTower = 9, FellPalace = 10;
+    const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8,
+        FellTower = 9, FellPalace = 10;
 
-    /// <summary>Milestones outside the sequence of lessons: a tower is near, a tower aims at the hero. Their scripts have the same numbers.</summary>
+    /// <summary>
+    /// Milestones outside the sequence of lessons: a tower is near, a tower aims at the hero. Their scripts have the
+    /// same numbers.
+    /// </summary>
     const int TowerNear = 11, TowerAims = 12, CloseScore = 13, Nothing = -1;
 
     const string ToBattle = "向战场(箭头)方向移动", Waiting = "小兵马上就到，在这里等一等", Attacking = "攻击敌方单位",
@@ -27,7 +31,8 @@ public sealed partial class NoviceGuidanceGameView
     }
 
     /// <summary>
-    /// Whether a lesson is shown and not answered yet, and whether it is only a line at the top and a paw, because the player is busy.
+    /// Whether a lesson is shown and not answered yet, and whether it is only a line at the top and a paw, because the
+    /// player is busy.
     /// </summary>
     bool isTutorial, isBeside;
     bool isNoviceGuidanceMoveCamera, isNoviceGuidanceViewMatchInfo;
@@ -116,7 +121,9 @@ public sealed partial class NoviceGuidanceGameView
         if (step == FellTower) ShowTip(Tower);
     }
 
-    /// <summary>Called when the lesson has been answered. The next one follows at once, or after a milestone of the match.</summary>
+    /// <summary>
+    /// Called when the lesson has been answered. The next one follows at once, or after a milestone of the match.
+    /// </summary>
     void OnTutorialNext()
     {
         if (!Node.IsShown) return;
@@ -138,7 +145,9 @@ public sealed partial class NoviceGuidanceGameView
         else if (step is Attack or Cast) ShowTip(step == Attack ? Attacking : Earning);
     }
 
-    /// <summary>Whether the player has already done what the lesson would ask for, by chance or out of curiosity.</summary>
+    /// <summary>
+    /// Whether the player has already done what the lesson would ask for, by chance or out of curiosity.
+    /// </summary>
     bool HasDone => step switch
     {
         Buy => Progress.PurchaseEquipment,
@@ -147,7 +156,9 @@ public sealed partial class NoviceGuidanceGameView
         _ => IsTutorialNext(),
     };
 
-    /// <summary>Whether minions have already died nearby, but the player still has to learn how to attack them.</summary>
+    /// <summary>
+    /// Whether minions have already died nearby, but the player still has to learn how to attack them.
+    /// </summary>
     bool HasMissed => step == Attack && !Progress.Attack || step == Cast && !Progress.ReleaseSkill;
 
     bool IsTutorialNext() => step switch

@@ -4,12 +4,15 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The tutorial, a player's first match. Its eleven lessons lead from the first purchase to the fall of the palace. Each shows what to do and waits
-/// until it is done, which the match mostly reports as a milestone.
+/// The tutorial, a player's first match. Its eleven lessons lead from the first purchase to the fall of the palace.
+/// Each shows what to do and waits until it is done, which the match mostly reports as a milestone.
 /// </summary>
 public sealed partial class NoviceGuidanceGameView : Component
 {
-    /// <summary>How far a pointing paw moves, in canvas units. The teacher keeps clear of that area, so it needn't step aside each time.</summary>
+    /// <summary>
+    /// How far a pointing paw moves, in canvas units. The teacher keeps clear of that area, so it needn't step aside
+    /// each time.
+    /// </summary>
     const float Sway = 20;
 
     Widget tipsTxt = null!;
@@ -40,8 +43,12 @@ public sealed partial class NoviceGuidanceGameView : Component
     {
         controls = InputManager.Instance!;
         var screen = Node.Parent!;
-        (arrow, tipsObj, tipsTxt) = (Node.Find("arrow"), Node.Find("tipsObj"), Node.Find<Widget>("tipsTxt"));
-        (handClick, handMoveRight, handMoveLeft) = (Node.Find("handClick"), Node.Find("handMoveRight"), Node.Find("handMoveLeft"));
+        arrow = Node.Find("arrow");
+        tipsObj = Node.Find("tipsObj");
+        tipsTxt = Node.Find<Widget>("tipsTxt");
+        handClick = Node.Find("handClick");
+        handMoveRight = Node.Find("handMoveRight");
+        handMoveLeft = Node.Find("handMoveLeft");
         foreach (var hand in Node.FindAll<Widget>("tap")) GestureHints.Tap(hand);
         foreach (var hand in Node.FindAll<Node>("swipe")) GestureHints.Swipe(hand);
         GestureHints.Drift(arrow);
@@ -52,7 +59,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(eye));
         herald = Scene.Root.Find("KillMessage");
         lifeline = screen.Find("hiddenBtn").AddBehind(
-            new TutorialEmergencyButtons(controls.recoveryButton.Node, controls.backToCityButton.Node, Scene.Root.Find("settingBtn")));
+            new TutorialEmergencyButtons(controls.recoveryButton.Node, controls.backToCityButton.Node,
+                Scene.Root.Find("settingBtn")));
         statisticsView = Scene.Root.GetComponentInChildren<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
@@ -69,7 +77,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         MatchSimulation.Session!.Events.Subscribe<EventNoviceGuidanceStep>(this, e => OnNoviceGuidanceStep(e));
         MatchSimulation.Session.Events.Subscribe<EventChangesHealth>(this, e => OnChangesHealth(e));
         TutorialEvents.OnTutorialNext += OnTutorialNext;
-        Teacher.AreasToKeepVisible = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj)
+        Teacher.AreasToKeepVisible = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe"))
+            .Append(skipTutorialObj)
             .Where(static hint => hint.IsShown)
             .Select(static hint => hint.Bounds.Shrink(-Sway, -Sway, -Sway, -Sway)).Append(FindHero());
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
@@ -95,7 +104,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         const float beside = 2.4f, below = .5f;
         if (GameManager.GetEntityTransform(localEntity) is not { } hero) return default;
         var (world, feet) = (hero.World, hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground));
-        return new(feet.X - beside * world.Unit, feet.Y - hero.Top, beside * 2 * world.Unit, hero.Top + below * world.Unit);
+        return new(feet.X - beside * world.Unit, feet.Y - hero.Top, beside * 2 * world.Unit,
+            hero.Top + below * world.Unit);
     }
 
     void DisableBots(bool disabled) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.AI_DISABLE_TOGGLE, new BoolData(disabled)), this);

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Match;
 
-/// <summary>While the tutorial explains a stick, a swipe anywhere on the screen moves it. Players don't have to hit it yet.</summary>
+/// <summary>
+/// While the tutorial explains a stick, a swipe anywhere on the screen moves it. Players don't have to hit it yet.
+/// </summary>
 sealed class SwipeMask(AnalogStick stick) : Component
 {
     bool isOpen;

@@ -10,7 +10,8 @@ sealed class TutorialEmergencyButtons(Node heart, Node home, Node settings) : No
 {
     public bool IsNeeded;
 
-    public override Node? HitTest(Vector2 at) => Visible ? heart.HitTest(at) ?? home.HitTest(at) ?? settings.HitTest(at) : null;
+    public override Node? HitTest(Vector2 at) =>
+        Visible ? heart.HitTest(at) ?? home.HitTest(at) ?? settings.HitTest(at) : null;
 
     protected override void Draw(Painter painter)
     {

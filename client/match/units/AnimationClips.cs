@@ -43,14 +43,18 @@ public sealed unsafe partial class AnimationSystem
         // These interrupt any other clip: towers, for one, always fall while they shoot.
         bool cuts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !cuts) return true;
-        if (isPlayPreAnim ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime) return true;
+        if (isPlayPreAnim ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime)
+            return true;
         if (clip.Sequence == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
-        return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3" && time <= Shortest;
+        return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3"
+            && time <= Shortest;
     }
 
     bool IsOnLastFrame => (int)Clip.Frame >= Clip.FrameCount - 1;
 
-    /// <summary>Returns the seconds that an ability takes for its clip. Speed 0 stands for that of the drawing.</summary>
+    /// <summary>
+    /// Returns the seconds that an ability takes for its clip. Speed 0 stands for that of the drawing.
+    /// </summary>
     Fp GetAnimationTime(string name, out Fp startFrame, out Fp speed)
     {
         (startFrame, speed) = (0, 0);
@@ -73,12 +77,15 @@ public sealed unsafe partial class AnimationSystem
         return ability->AnimationPlayTime;
     }
 
-    /// <summary>Returns the frame at which walking continues after a skill that was used on the move; −1 after any other clip.</summary>
+    /// <summary>
+    /// Returns the frame at which walking continues after a skill that was used on the move; −1 after any other clip.
+    /// </summary>
     int GetCurrentFrame()
     {
         const string walking = "skill_1_walk";
         string name = Clip.Sequence;
-        return !name.StartsWith(walking, StringComparison.Ordinal) ? -1 : name.Length == walking.Length ? 1 : name[^1] - '0' + 1;
+        return !name.StartsWith(walking, StringComparison.Ordinal) ? -1
+            : name.Length == walking.Length ? 1 : name[^1] - '0' + 1;
     }
 
     public void ShowHeroImage()

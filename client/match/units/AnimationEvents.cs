@@ -7,7 +7,9 @@ namespace Velmora.Client.Match;
 /// <summary>How a unit's drawing reacts to events.</summary>
 public sealed unsafe partial class AnimationSystem
 {
-    /// <summary>Angles in degrees from the direction that a hero faces. An attack aimed between them has a clip of its own.</summary>
+    /// <summary>
+    /// Angles in degrees from the direction that a hero faces. An attack aimed between them has a clip of its own.
+    /// </summary>
     static readonly Fp steepFrom = Fp.FromRaw(2949121), steepTo = Fp.FromRaw(8847359);
 
     /// <summary>
@@ -29,8 +31,10 @@ public sealed unsafe partial class AnimationSystem
             if (me.isMortal) me.SetDead(e.IsDead, e.Type);               // the match removes it in the next tick
         });
         events.Route<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
-        events.Route<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
-        events.Route<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
+        events.Route<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner,
+            (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
+        events.Route<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner,
+            (me, e) => me.OnPlayCompositeAnimation(e));
         events.ToAll<AnimationSystem, EventGameEnded>((me, e) => me.OnGameEnded(e.VictoriousTeam));
     }
 
@@ -41,7 +45,8 @@ public sealed unsafe partial class AnimationSystem
         App.Tweens.Kill(this);
         (View.Rotation, View.Stretch) = (0, Vector2.One);                 // undoes a reaction that hasn't ended
         if (type == StrikeEffectType.Vibration)
-            App.Tweens.Run(this, .5f, t => View.Stretch = Vector2.Lerp(new(1.25f, .75f), Vector2.One, t), Ease.OutElastic);
+            App.Tweens.Run(this, .5f, t => View.Stretch = Vector2.Lerp(new(1.25f, .75f), Vector2.One, t),
+                Ease.OutElastic);
         else
             App.Tweens.Run(this, 1.2f, t => View.Rotation = Swing(t * 3 % 1) * 10 * MathF.PI / 180, Ease.Linear);
     }
@@ -105,12 +110,16 @@ public sealed unsafe partial class AnimationSystem
     string ClipOf(AbilityType type, bool isSecond, FpVec2 aim) => type switch
     {
         AbilityType.Attack => isSecond && IsContains("skill_3_loop_attack") ? "skill_3_loop_attack"
-            : IsContains("attack") && IsContains("attack_2") ? PickRandomClip("attack_2", "attack") : Steep("attack", "60", "-60", aim),
+            : IsContains("attack") && IsContains("attack_2") ? PickRandomClip("attack_2", "attack")
+                : Steep("attack", "60", "-60", aim),
         AbilityType.Skill_2 => IsContains("skill_2") ? Steep("skill_2", "_60", "_-60", aim) : "Skill_2",
         AbilityType.Skill_3 => FirstOf("skill_3", "Skill_3"),
-        AbilityType.Attack_Strengthen => isSecond && IsContains("skill_3_loop_attack") ? "skill_3_loop_attack" : FirstOf("attack_strengthen", "attack"),
-        AbilityType.Skill_1_Strengthen => isSecond && IsContains("skill_3_loop_skill_1") ? "skill_3_loop_skill_1" : "skill_1_attack",
-        AbilityType.Skill_2_Strengthen => isSecond && IsContains("skill_3_loop_skill_2") ? "skill_3_loop_skill_2" : "skill_2_attack",
+        AbilityType.Attack_Strengthen => isSecond && IsContains("skill_3_loop_attack")
+            ? "skill_3_loop_attack" : FirstOf("attack_strengthen", "attack"),
+        AbilityType.Skill_1_Strengthen => isSecond && IsContains("skill_3_loop_skill_1")
+            ? "skill_3_loop_skill_1" : "skill_1_attack",
+        AbilityType.Skill_2_Strengthen => isSecond && IsContains("skill_3_loop_skill_2")
+            ? "skill_3_loop_skill_2" : "skill_2_attack",
         _ => "skill_3_attack",
     };
 
@@ -130,13 +139,15 @@ public sealed unsafe partial class AnimationSystem
         if (IsContains("skill_1_run")) abilityDuration = e.AbilityDuration;
         if (!IsContains("skill_1")) PlayAnim("Skill_1", e.AnimationTime, false);
         else if (!IsContains("skill_1_walk"))
-            PlayAnim(IsContains("skill_1_variation") ? PickRandomClip("skill_1_variation", "skill_1") : "skill_1", e.AnimationTime, false);
+            PlayAnim(IsContains("skill_1_variation") ? PickRandomClip("skill_1_variation", "skill_1") : "skill_1",
+                e.AnimationTime, false);
         else if (!ReadSpeed(CharacterProxy.Resolve(frame, View.Entity))) PlayAnim("skill_1", e.AnimationTime, false);
         else
         {
             // Each step of the walk has a cast that continues it.
             int next = (int)Clip.Frame + 1;
-            string name = Clip.Sequence == "walk" && next < Clip.FrameCount - 1 ? "skill_1_walk_" + next : "skill_1_walk";
+            string name = Clip.Sequence == "walk" && next < Clip.FrameCount - 1
+                ? "skill_1_walk_" + next : "skill_1_walk";
             PlayAnim(name, e.AnimationTime, false);
             if (Clip.Sequence == name) Clip.Rate = moveAnimSpeed.ToFloat();
         }
@@ -159,7 +170,8 @@ public sealed unsafe partial class AnimationSystem
         if (View.Frame == null) return;
         string skill = e.Type switch
         {
-            AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => "skill_1", AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => "skill_2",
+            AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => "skill_1",
+            AbilityType.Skill_2 or AbilityType.Skill_2_Strengthen => "skill_2",
             AbilityType.Skill_3 or AbilityType.Skill_3_Strengthen => "skill_3", _ => "",
         };
         float height = e.HealthBarHeight.ToFloat();
@@ -187,7 +199,8 @@ public sealed unsafe partial class AnimationSystem
     // ---- death
 
     /// <summary>
-    /// Reads from the frame whether the unit is dead. There are no events after the end of the match, nor for players who weren't there.
+    /// Reads from the frame whether the unit is dead. There are no events after the end of the match, nor for players
+    /// who weren't there.
     /// </summary>
     void ReadDeath()
     {
@@ -240,7 +253,9 @@ public sealed unsafe partial class AnimationSystem
         }
     }
 
-    /// <summary>While the local hero is dead, its player can look around and sees the seconds until it respawns.</summary>
+    /// <summary>
+    /// While the local hero is dead, its player can look around and sees the seconds until it respawns.
+    /// </summary>
     void ShowWaiting(bool dead)
     {
         bool isWatching = MatchSimulation.IsWatching;
@@ -260,7 +275,8 @@ public sealed unsafe partial class AnimationSystem
         if (!View.Has<CharacterData>()) return;
         // All units have stopped. The heroes react to the result.
         ref readonly var unit = ref View.Get<CharacterData>();
-        if (unit is { Type: UnitType.Hero, IsDead: false }) Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);
+        if (unit is { Type: UnitType.Hero, IsDead: false })
+            Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);
     }
 
     void OnScreenView(UEvent e) => isScreenView = e.eventParams is BoolData { value: true };

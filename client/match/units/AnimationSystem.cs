@@ -70,7 +70,8 @@ public sealed unsafe partial class AnimationSystem : Component
     protected override void OnUpdate(float time)
     {
         frameTime = (Fp)(double)time;
-        if (IsLocal && View.Has<Abilities>()) View.World.Target = View.Get<CharacterData>().IsDead ? EntityRef.None : View.Get<Abilities>().ShotTarget;
+        if (IsLocal && View.Has<Abilities>()) View.World.Target = View.Get<CharacterData>().IsDead
+            ? EntityRef.None : View.Get<Abilities>().ShotTarget;
         ReadDeath();
         OnAirborne();
         if (animationTime > -frameTime) animationTime -= frameTime;
@@ -81,10 +82,13 @@ public sealed unsafe partial class AnimationSystem : Component
         }
         if (abilityDuration > 0) abilityDuration -= frameTime;
         UpdateBaseDestruction();
-        if (View.Frame is { } frame && frame.Has<KCC>(View.Entity)) Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
-        else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);           // towers and creatures don't walk
+        if (View.Frame is { } frame && frame.Has<KCC>(View.Entity))
+            Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
+        // Towers and creatures don't walk.
+        else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);
         Clip.Update(time);
-        if (isMortal && isDead && Clip.IsEnded || isGone && (!isDead || EntityViews.Instance!.HasJumped)) FadeAway(time);
+        if (isMortal && isDead && Clip.IsEnded || isGone && (!isDead || EntityViews.Instance!.HasJumped))
+            FadeAway(time);
     }
 
     /// <summary>Fades out a minion or creature, which never respawns.</summary>
@@ -121,7 +125,9 @@ public sealed unsafe partial class AnimationSystem : Component
         else if (frame.Global.Status != GamePlayStatus.Finished) Move(isMoving);
     }
 
-    /// <summary>Returns how far a hero has come in changing its form; none if it was stunned before it could begin.</summary>
+    /// <summary>
+    /// Returns how far a hero has come in changing its form; none if it was stunned before it could begin.
+    /// </summary>
     static CompositeAnimationState PartOf(Frame frame, in CharacterProxy unit)
     {
         var ability = unit.Abilities == null ? null : unit.Abilities->GetAbility(frame, AbilityType.Skill_3);
@@ -163,7 +169,8 @@ public sealed unsafe partial class AnimationSystem : Component
 
     void UpdateCompositeAnimation(Frame frame, bool isMoving)
     {
-        if (frame.Global.Status != GamePlayStatus.Finished) PlayAnim(isMoving ? "skill_3_loop_move" : "skill_3_loop_idle", 0, true);
+        if (frame.Global.Status != GamePlayStatus.Finished)
+            PlayAnim(isMoving ? "skill_3_loop_move" : "skill_3_loop_idle", 0, true);
     }
 
     bool IsSecondFormHero => IsContains("skill_3_loop_move");
@@ -186,7 +193,12 @@ public sealed unsafe partial class AnimationSystem : Component
 
     void TakeOff(in AirborneData air)
     {
-        if (!isAirborne) (airborneGravity, airbornePower, airborneTime) = (air.AirborneGravity, air.AirbornePower, air.AirborneTime);
+        if (!isAirborne)
+        {
+            airborneGravity = air.AirborneGravity;
+            airbornePower = air.AirbornePower;
+            airborneTime = air.AirborneTime;
+        }
         isAirborne = true;
     }
 

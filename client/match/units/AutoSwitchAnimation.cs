@@ -1,6 +1,8 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Plays an effect's opening clip, its loop for as long as needed, and its closing clip. The view can then be reused.</summary>
+/// <summary>
+/// Plays an effect's opening clip, its loop for as long as needed, and its closing clip. The view can then be reused.
+/// </summary>
 public sealed class AutoSwitchAnimation : Component
 {
     PooledEntityView View => (PooledEntityView)Node;

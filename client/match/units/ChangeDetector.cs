@@ -1,8 +1,8 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Detects changes of a value that is read for every rendered frame, so that a sound, a message or an animation can follow. It ignores changes that
-/// the player missed, and those that only come from following another hero.
+/// Detects changes of a value that is read for every rendered frame, so that a sound, a message or an animation can
+/// follow. It ignores changes that the player missed, and those that only come from following another hero.
 /// </summary>
 public struct ChangeDetector<T> where T : struct, IEquatable<T>
 {

@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Predicts in which sizes the effect of a skill object will be drawn, so that its pictures can be prepared.</summary>
+/// <summary>
+/// Predicts in which sizes the effect of a skill object will be drawn, so that its pictures can be prepared.
+/// </summary>
 static unsafe class EffectSizes
 {
     /// <summary>A picture still looks good when it is enlarged by this factor.</summary>
@@ -34,7 +36,8 @@ static unsafe class EffectSizes
         var item = prototype.Find<ItemData>();
         if (growing == null || item == null) return 0;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
-            if (behavior.Field == BehaviorData.TIMEDDESTROY) return (growing->GrowthRate * behavior.TimedDestroy.Timeout).ToFloat();
+            if (behavior.Field == BehaviorData.TIMEDDESTROY)
+                return (growing->GrowthRate * behavior.TimedDestroy.Timeout).ToFloat();
         return 0;
     }
 }

@@ -8,7 +8,8 @@ public sealed class GolemGrowView : PolledStateView<Fp>
 {
     const float animScale = 1, BendFrom = 2.6f, BendBase = 2.2f;
 
-    public static bool IsFor(EntityView view) => view.Has<PassiveAbility>() && view.Get<PassiveAbility>().Passive.Field == PassiveAbilityData.GROW;
+    public static bool IsFor(EntityView view) =>
+        view.Has<PassiveAbility>() && view.Get<PassiveAbility>().Passive.Field == PassiveAbilityData.GROW;
 
     /// <summary>Returns how much the hero has grown, relative to its normal size.</summary>
     protected override Fp? Read() =>
@@ -17,7 +18,7 @@ public sealed class GolemGrowView : PolledStateView<Fp>
     protected override void Show(Fp growth, bool changes)
     {
         float scale = animScale + growth.ToFloat();
-        if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;          // above BendFrom, growth counts half
+        if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;         // above BendFrom, growth counts half
         View.LookScale = EntityView.HeroScale * scale;
     }
 }

@@ -4,12 +4,14 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Shows hits on a unit: it flashes, reddens, reels and grimaces, the more the harder the hit. Heroes with little health left look sad.
+/// Shows hits on a unit: it flashes, reddens, reels and grimaces, the more the harder the hit. Heroes with little
+/// health left look sad.
 /// </summary>
 public sealed class HitReaction : Component
 {
     /// <summary>
-    /// Seconds to recover from the hardest hit, the share of full health that such a hit costs, and the least strength that is shown.
+    /// Seconds to recover from the hardest hit, the share of full health that such a hit costs, and the least strength
+    /// that is shown.
     /// </summary>
     const float Time = .4f, Hardest = .1f, Least = .35f;
 
@@ -17,7 +19,8 @@ public sealed class HitReaction : Component
     public const float Serious = .25f;
 
     /// <summary>
-    /// Duration of a flash, and seconds between two flashes. Without the pause, a unit under many attacks would be white all the time.
+    /// Duration of a flash, and seconds between two flashes. Without the pause, a unit under many attacks would be
+    /// white all the time.
     /// </summary>
     const float FlashTime = .08f, FlashPause = .35f;
 
@@ -25,7 +28,8 @@ public sealed class HitReaction : Component
 
     EntityView View => (EntityView)Node;
 
-    internal static void Subscribe(UnitEvents events) => events.Route<HitReaction, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<HitReaction, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
 
     void OnChangesHealth(in EventChangesHealth e)
     {
@@ -33,7 +37,8 @@ public sealed class HitReaction : Component
         float share = -Fp.SafeDiv(e.Amount, View.Get<CharacterData>().BaseStats.Health.MaxValue).ToFloat();
         force = Math.Max(force, Math.Clamp(share / Hardest, Least, 1));
         if (lit >= FlashPause && (e.Flags & EffectFlags.Continuous) == 0) lit = 0;
-        if (EntityViews.Instance?.Find(e.Owner) is { } striker && striker != View) side = striker.Ground.X > View.Ground.X ? -1 : 1;
+        if (EntityViews.Instance?.Find(e.Owner) is { } striker && striker != View)
+            side = striker.Ground.X > View.Ground.X ? -1 : 1;
     }
 
     protected override void OnUpdate(float time)
@@ -45,5 +50,6 @@ public sealed class HitReaction : Component
         force = Math.Max(0, force - time / Time);
     }
 
-    bool IsWeak => View.Get<CharacterData>() is { Type: UnitType.Hero } unit && unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * (Fp)Serious;
+    bool IsWeak => View.Get<CharacterData>() is { Type: UnitType.Hero } unit
+        && unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * (Fp)Serious;
 }

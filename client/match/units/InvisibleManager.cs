@@ -2,7 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Makes invisible heroes translucent for their team and hides them from opponents. Heroes in a bush are translucent, too.</summary>
+/// <summary>
+/// Makes invisible heroes translucent for their team and hides them from opponents. Heroes in a bush are translucent,
+/// too.
+/// </summary>
 public sealed class InvisibleManager : Component
 {
     const float Pale = .5f, OwnPale = .75f;

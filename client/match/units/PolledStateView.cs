@@ -1,8 +1,9 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Shows a lasting state of an entity, such as its size. It reads the state for every rendered frame, so missed, late or mispredicted events can't
-/// leave it wrong. For momentary events, such as hits and sounds, use <see cref="UnitEvents"/>.
+/// Shows a lasting state of an entity, such as its size. It reads the state for every rendered frame, so missed, late
+/// or mispredicted events can't leave it wrong. For momentary events, such as hits and sounds, use <see
+/// cref="UnitEvents"/>.
 /// </summary>
 public abstract class PolledStateView<T> : Component where T : struct, IEquatable<T>
 {
@@ -15,7 +16,9 @@ public abstract class PolledStateView<T> : Component where T : struct, IEquatabl
     /// <summary>Returns the current state; null if the entity has none.</summary>
     protected abstract T? Read();
 
-    /// <param name="changes">Whether the state has just changed on screen. Otherwise show it without animating the change.</param>
+    /// <param name="changes">
+    /// Whether the state has just changed on screen. Otherwise show it without animating the change.
+    /// </param>
     protected abstract void Show(T now, bool changes);
 
     protected override void OnUpdate(float time)

@@ -3,7 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Shows a unit's state, such as stars when it is stunned and ropes when it can't move, and a flash for every hit.</summary>
+/// <summary>
+/// Shows a unit's state, such as stars when it is stunned and ropes when it can't move, and a flash for every hit.
+/// </summary>
 public sealed class StateEffects : Component
 {
     const string frost = "shuangtang";
@@ -25,7 +27,9 @@ public sealed class StateEffects : Component
         events.Route<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
     }
 
-    /// <summary>Shows the hit of an object that had no view, because it hit at once. Other objects play their own closing clip.</summary>
+    /// <summary>
+    /// Shows the hit of an object that had no view, because it hit at once. Other objects play their own closing clip.
+    /// </summary>
     void ShowHit(in EventItemHit hit)
     {
         if (Views.Find(hit.Item) != null || View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
@@ -45,7 +49,8 @@ public sealed class StateEffects : Component
         shownState = state;
         string look = LookOf(state);
         // The frost hero holds units with ice around their feet. For heroes, the match itself knows who hit them last.
-        if (look is "stun" or "root" && HeroLooks.FolderOf(unit.Type == UnitType.Hero ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker)
+        if (look is "stun" or "root" && HeroLooks.FolderOf(unit.Type == UnitType.Hero
+            ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker)
             .StartsWith(frost, StringComparison.Ordinal))
             look = "frozen";
         if (look.Length > 0 && !IsShowing(look)) shown = Views.ShowEffect(look, View);
@@ -53,11 +58,14 @@ public sealed class StateEffects : Component
 
     static string LookOf(PlayerState state) => state switch
     {
-        PlayerState.Stunned => "stun", PlayerState.Airborne => "knock_up", PlayerState.Silenced => "silence", PlayerState.Unmovable => "root",
+        PlayerState.Stunned => "stun", PlayerState.Airborne => "knock_up", PlayerState.Silenced => "silence",
+        PlayerState.Unmovable => "root",
         PlayerState.SpeedUp => "speed", PlayerState.SlowDown => "slow", _ => "",
     };
 
-    /// <summary>Returns whether the unit shows this effect already. Many skills that cause a state bring it along.</summary>
+    /// <summary>
+    /// Returns whether the unit shows this effect already. Many skills that cause a state bring it along.
+    /// </summary>
     bool IsShowing(string look)
     {
         foreach (var effect in View.Effects)

@@ -11,7 +11,9 @@ public interface IDepthSorted
 {
     float SortingY { get; }
 
-    /// <summary>The area in which it can hide units behind it, in canvas units of the window; empty for small objects.</summary>
+    /// <summary>
+    /// The area in which it can hide units behind it, in canvas units of the window; empty for small objects.
+    /// </summary>
     Box ScreenBounds => default;
     void DrawBody(Painter painter);
 }
@@ -37,9 +39,11 @@ public sealed class Battlefield
         public float X => at.X;
         public float SortingY => at.Y;
 
-        // Drawn for the size after the opening zoom, and stretched while the camera zooms: a new picture for each size would take too long.
+        // Drawn for the size after the opening zoom, and stretched while the camera zooms: a new picture for each size
+        // would take too long.
         public Picture Picture(Painter painter) =>
-            painter.LookCache.Whole(part, Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit);
+            painter.LookCache.Whole(part,
+                Math.Abs(scale) * world.DefaultUnit / World.PixelsPerUnit * painter.PixelsPerUnit);
 
         bool IsFlipped => scale < 0 != world.IsMirrored;
 
@@ -51,7 +55,8 @@ public sealed class Battlefield
                 var box = part.Rect!.Value;
                 var pivot = part.Pivot!.Value - box.Position;
                 var foot = world.Bounds.Position + world.ToCanvas(at);
-                return new(foot.X - (IsFlipped ? box.Width - pivot.X : pivot.X) * size, foot.Y - pivot.Y * size, box.Width * size, box.Height * size);
+                return new(foot.X - (IsFlipped ? box.Width - pivot.X : pivot.X) * size, foot.Y - pivot.Y * size,
+                    box.Width * size, box.Height * size);
             }
         }
 
@@ -76,7 +81,8 @@ public sealed class Battlefield
                 float scale = piece[3].GetSingle();
                 var list = sheet.Name == "lawn" || name.StartsWith("flat_") ? flat : upright;
                 list.Add(new(world, parts[name], at, scale));
-                if (at.X != map.Middle) list.Add(new(world, parts[name], at with { X = 2 * map.Middle - at.X }, -scale));
+                if (at.X != map.Middle)
+                    list.Add(new(world, parts[name], at with { X = 2 * map.Middle - at.X }, -scale));
             }
         }
     }
@@ -102,7 +108,8 @@ public sealed class Battlefield
     {
         var picture = art.ReadWhole(strip.Drawing);
         float size = world.Unit / World.PixelsPerUnit;
-        float a = world.Bounds.X + world.ToCanvas(new(strip.From, map.Axis)).X, b = world.Bounds.X + world.ToCanvas(new(strip.To, map.Axis)).X;
+        float a = world.Bounds.X + world.ToCanvas(new(strip.From, map.Axis)).X;
+        float b = world.Bounds.X + world.ToCanvas(new(strip.To, map.Axis)).X;
         float top = world.Bounds.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * size;
         var place = new Box(Math.Min(a, b), top, Math.Abs(b - a), picture.Size.Y * size);
         if (!painter.IsVisible(place)) return;
@@ -111,7 +118,8 @@ public sealed class Battlefield
 
     Picture Ground(Painter painter, string file) =>
         grounds.TryGetValue(file, out var drawn) ? drawn
-            : grounds[file] = Draw(painter, art.ReadWhole(file).Picture, art.ReadWhole(file).Size, painter.PixelsPerUnit);
+            : grounds[file] = Draw(painter, art.ReadWhole(file).Picture, art.ReadWhole(file).Size,
+                painter.PixelsPerUnit);
 
     /// <summary>Loads the drawings of the garden. Can run on any thread.</summary>
     public void Read()
@@ -133,7 +141,10 @@ public sealed class Battlefield
             canvas.DrawPicture(picture);
         });
 
-    /// <summary>Draws sunlight from the upper left and darker corners, which give depth. They are blurred, so a small picture is enough.</summary>
+    /// <summary>
+    /// Draws sunlight from the upper left and darker corners, which give depth. They are blurred, so a small picture is
+    /// enough.
+    /// </summary>
     public void DrawAbove(Painter painter)
     {
         light ??= painter.Atlas.Draw(480, 270, canvas =>

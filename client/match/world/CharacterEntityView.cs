@@ -25,21 +25,26 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     public override void ApplyTransform(in EntityTransform to)
     {
         if (!IsAlive) return;
-        MatchPosition = Has<CharacterData>() && Get<CharacterData>().IsTeleport ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
+        MatchPosition = Has<CharacterData>() && Get<CharacterData>().IsTeleport
+            ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
         Ground = MatchPosition + DisplayOffset;
         Arrived = Arrival();
         Fallen = Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>() is { IsDead: true } unit
             ? Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1) : 0;
     }
 
-    /// <summary>Seconds between the appearances of two heroes when play begins. The local hero is there from the start.</summary>
+    /// <summary>
+    /// Seconds between the appearances of two heroes when play begins. The local hero is there from the start.
+    /// </summary>
     const float Next = .12f;
 
     float Arrival()
     {
         float since = Frame!.Global.GameTime.ToFloat() - Next;
-        if (Type != UnitType.Hero || since > 1 || !Has<PlayerData>() || GameManager.IsLocalPlayer(Entity, true)) return 1;
-        return Math.Max(0, Ease.OutBack.At(Math.Clamp((since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime, 0, 1)));
+        if (Type != UnitType.Hero || since > 1 || !Has<PlayerData>() || GameManager.IsLocalPlayer(Entity, true))
+            return 1;
+        return Math.Max(0, Ease.OutBack.At(Math.Clamp((since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime,
+            0, 1)));
     }
 
     /// <summary>Seconds after a hero's death until its figure begins to fade, and the duration of the fade.</summary>
@@ -56,7 +61,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     Contour? contour;
 
     internal override Contour? Contour =>
-        contour = IsOwn && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen ? contour ?? new(this) : null;
+        contour = IsOwn && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden && !HasFallen
+            ? contour ?? new(this) : null;
 
     public override void DrawBody(Painter painter)
     {
@@ -74,9 +80,12 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     bool isHidden;
     float? place;
 
-    /// <summary>Only heroes and the local hero's target are shown through obstacles. Other units would be clutter.</summary>
+    /// <summary>
+    /// Only heroes and the local hero's target are shown through obstacles. Other units would be clutter.
+    /// </summary>
     internal bool ShowsSilhouette =>
-        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyHidden
+        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 }
+            && !IsInside && !IsBodyHidden
             && !HasFallen;
 
     internal override bool IsHidden => isHidden;
@@ -91,11 +100,16 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * share;
     }
 
-    /// <summary>Opponents who meet in a bush see each other, so their heads are drawn clearly there. Invisible heroes stay pale all over.</summary>
-    internal override float HeadAlpha => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0 ? LookAlpha : 0;
+    /// <summary>
+    /// Opponents who meet in a bush see each other, so their heads are drawn clearly there. Invisible heroes stay pale
+    /// all over.
+    /// </summary>
+    internal override float HeadAlpha => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0
+        ? LookAlpha : 0;
 
     /// <summary>Eyes, nose and mouth, by which players recognise a hero, in canvas units of the window.</summary>
-    internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale, new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
+    internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale,
+        new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
 
     public override Box ScreenBounds => IsBuilding ? Figure : default;
 
@@ -113,8 +127,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     public override float SortingY => place ?? Depth;
 
     /// <summary>
-    /// Changes the drawing order so that no hero's face is lost in a crowd: minions and creatures move behind heroes that they would cover, and the
-    /// local hero moves in front of heroes that would cover it.
+    /// Changes the drawing order so that no hero's face is lost in a crowd: minions and creatures move behind heroes
+    /// that they would cover, and the local hero moves in front of heroes that would cover it.
     /// </summary>
     internal void FindPlace(List<EntityView> crowd)
     {
@@ -125,10 +139,13 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         float mine = base.SortingY;
         foreach (var view in crowd)
         {
-            if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other || other == this) continue;
+            if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other
+                || other == this) continue;
             float his = other.Depth;
-            if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2) : his > mine && Covering(other) > .15f)
-                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);  // effects sort .01 beside their unit
+            if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2)
+                : his > mine && Covering(other) > .15f)
+                // Effects sort .01 beside their unit.
+                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);
         }
     }
 
@@ -141,13 +158,16 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
-    /// <param name="cover">sorting position of the nearest object that hides the unit; the unit's own if there is none</param>
+    /// <param name="cover">
+    /// sorting position of the nearest object that hides the unit; the unit's own if there is none
+    /// </param>
     internal IDepthSorted? Hide(float cover)
     {
         isHidden = cover < SortingY;
         if (!isHidden) return null;
         glimpse ??= new(this);
-        glimpse.SortingY = cover - .001f + (SortingY - cover) * .0001f;              // units behind the same object keep their order
+        // Units behind the same object keep their order.
+        glimpse.SortingY = cover - .001f + (SortingY - cover) * .0001f;
         return glimpse;
     }
 
@@ -157,7 +177,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         public void DrawBody(Painter painter)
         {
             unit.contour?.Draw(painter, unit.Feet, unit.FigureAlpha);
-            unit.DrawAsOne(painter, unit.IsTranslucent ? unit.FigureAlpha : unit.contour != null ? OwnGlimpsed : Glimpsed);
+            unit.DrawAsOne(painter, unit.IsTranslucent ? unit.FigureAlpha
+                : unit.contour != null ? OwnGlimpsed : Glimpsed);
         }
     }
 
@@ -213,7 +234,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         if (painter.LookCache.FindPart(name) is not { } piece) return;
         var size = piece.Rect!.Value.Size * (World.Unit / World.PixelsPerUnit * scale);
-        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit), new Box(World.ToCanvas(Ground) + World.Bounds.Position - size / 2, size),
+        painter.DrawPicture(painter.LookCache.Whole(piece, painter.PixelsPerUnit),
+            new Box(World.ToCanvas(Ground) + World.Bounds.Position - size / 2, size),
             tint * LookAlpha);
     }
 }

@@ -5,7 +5,9 @@ namespace Velmora.Client.Match;
 /// <summary>The golden outline of the local hero. Its player finds it in any crowd and in any skin.</summary>
 sealed class Contour(EntityView hero)
 {
-    /// <summary>Widths in canvas units: from the hero's edge to the edge of the gold, and to that of the ink around it.</summary>
+    /// <summary>
+    /// Widths in canvas units: from the hero's edge to the edge of the gold, and to that of the ink around it.
+    /// </summary>
     const float Gold = 5, Ink = 7.5f;
     static readonly Color gold = new(255, 214, 64), ink = new(44, 24, 56);
     static readonly Vector2[] round = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
@@ -13,7 +15,10 @@ sealed class Contour(EntityView hero)
     /// <summary>The part of the picture that is drawn. Few poses reach beyond it, and it halves the cost.</summary>
     static readonly Box room = new(.16f, .14f, .68f, .7f);
 
-    /// <summary>A hero that has grown by up to this factor fits into the picture. Larger ones are drawn smaller and scaled up again.</summary>
+    /// <summary>
+    /// A hero that has grown by up to this factor fits into the picture. Larger ones are drawn smaller and scaled up
+    /// again.
+    /// </summary>
     const float Largest = 1.2f;
 
     int group = -1, before = -1;

@@ -5,11 +5,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>An entity's position between two ticks, its position in the last tick, and the rest of a corrected misprediction.</summary>
-public readonly record struct EntityTransform(Vector2 Position, Vector2 UninterpolatedPosition, Vector2 ErrorCorrection);
+/// <summary>
+/// An entity's position between two ticks, its position in the last tick, and the rest of a corrected misprediction.
+/// </summary>
+public readonly record struct EntityTransform(Vector2 Position, Vector2 UninterpolatedPosition,
+    Vector2 ErrorCorrection);
 
 /// <summary>
-/// Shows one entity of the match. Components add its behaviour. Widgets above its head are child nodes, positioned from the point where it stands.
+/// Shows one entity of the match. Components add its behaviour. Widgets above its head are child nodes, positioned from
+/// the point where it stands.
 /// </summary>
 public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IDepthSorted
 {
@@ -33,7 +37,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
 
-    /// <summary>ID of the prototype or effect that is shown. Views with the same ID can be reused for each other.</summary>
+    /// <summary>
+    /// ID of the prototype or effect that is shown. Views with the same ID can be reused for each other.
+    /// </summary>
     public long AssetId { get; init; } = prototype?.Id ?? 0;
 
     /// <summary>Team ID; -1 for none.</summary>
@@ -48,7 +54,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>Height above the ground, as in jumps, arcs and knock-ups.</summary>
     public float Height;
 
-    /// <summary>Canvas units by which the health bar is raised, and from the ground to the top of everything above the head.</summary>
+    /// <summary>
+    /// Canvas units by which the health bar is raised, and from the ground to the top of everything above the head.
+    /// </summary>
     public float BarLift, Top;
 
     /// <summary>How far the health bar moves right and up to make room for others, in canvas units.</summary>
@@ -96,16 +104,23 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// <summary>False for views that float above others.</summary>
     public bool HasShadow = true;
 
-    /// <summary>Raised when the view gets an entity, and when that entity has gone. Views are reused, so reset their state in Bound.</summary>
+    /// <summary>
+    /// Raised when the view gets an entity, and when that entity has gone. Views are reused, so reset their state in
+    /// Bound.
+    /// </summary>
     public event Action? Bound, Unbound;
 
     internal void OnBound() => Bound?.Invoke();
     internal void OnGone() => Unbound?.Invoke();
 
-    /// <summary>Whether the view stays after its entity has gone, for a closing clip or a death, until somebody destroys it.</summary>
+    /// <summary>
+    /// Whether the view stays after its entity has gone, for a closing clip or a death, until somebody destroys it.
+    /// </summary>
     public bool IsKept;
 
-    /// <summary>Removes the view without a closing clip, because its entity was mispredicted and never existed.</summary>
+    /// <summary>
+    /// Removes the view without a closing clip, because its entity was mispredicted and never existed.
+    /// </summary>
     internal virtual void Vanish()
     {
         LookAlpha = 0;
@@ -164,13 +179,13 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         Player.Shadow = shadow && HasShadow && Height <= 0;
         Player.Tint = HitStrength == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(HitStrength) * Redness);
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
-        float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -HitStrength : HitStrength;           // buildings don't lean
+        float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -HitStrength : HitStrength;  // buildings don't lean
         if (Rotation != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Rotation + lean * Lean);
         feet.X += lean * Push * World.Unit;
         to *= Matrix3x2.CreateTranslation(feet);
         Player.Draw(painter, to, alpha: alpha);
         if (Flash <= 0) return;
-        (Player.Tint, Player.Shadow) = (new Color(Flash, Flash, Flash, 0), false);          // additive, so it covers nothing
+        (Player.Tint, Player.Shadow) = (new Color(Flash, Flash, Flash, 0), false);     // additive, so it covers nothing
         Player.Draw(painter, to, alpha: alpha);
     }
 
@@ -220,7 +235,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     protected void DrawAsOne(Painter painter, float alpha)
     {
-        if (before >= 0) painter.DrawFigure(before, Feet - feetInGroup, alpha, HeadAlpha, feetInGroup.Y - Chin * World.Unit);
+        if (before >= 0) painter.DrawFigure(before, Feet - feetInGroup, alpha, HeadAlpha,
+            feetInGroup.Y - Chin * World.Unit);
     }
 
     /// <summary>Draws what floats above all units.</summary>

@@ -9,7 +9,9 @@ public abstract class EntityViews : Component
     /// <summary>Squared distance from which a move counts as a teleport and isn't smoothed.</summary>
     const float Jump = 9;
 
-    /// <summary>If more ticks than this pass between two rendered frames, the player hasn't seen what happened in them.</summary>
+    /// <summary>
+    /// If more ticks than this pass between two rendered frames, the player hasn't seen what happened in them.
+    /// </summary>
     const int Missed = 60;
 
     readonly Dictionary<EntityRef, Shown> views = [];
@@ -30,12 +32,14 @@ public abstract class EntityViews : Component
     }
 
     /// <summary>
-    /// Whether the match has jumped in time, or the player has switched to another hero. Views then show the new state without animating the change.
+    /// Whether the match has jumped in time, or the player has switched to another hero. Views then show the new state
+    /// without animating the change.
     /// </summary>
     public bool HasJumped { get; private set; }
 
     /// <summary>
-    /// Raised when a view appears, and when its entity has gone. To keep a view longer, set <see cref="EntityView.IsKept"/> and destroy it yourself.
+    /// Raised when a view appears, and when its entity has gone. To keep a view longer, set <see
+    /// cref="EntityView.IsKept"/> and destroy it yourself.
     /// </summary>
     public event Action<EntityView>? Bound, Destroyed;
 
@@ -45,7 +49,8 @@ public abstract class EntityViews : Component
     public EntityView? Show(EntityRef entity)
     {
         if (views.TryGetValue(entity, out var shown)) return shown.View;
-        return MatchSimulation.Predicted is { } frame && frame.Has<View>(entity) && frame.Has<Transform2D>(entity) ? Add(frame, entity)?.View : null;
+        return MatchSimulation.Predicted is { } frame && frame.Has<View>(entity) && frame.Has<Transform2D>(entity)
+            ? Add(frame, entity)?.View : null;
     }
 
     protected override void OnCreate()
@@ -66,15 +71,19 @@ public abstract class EntityViews : Component
             if (!shown.IsReal) shown.IsReal = IsIn(frame, shown.View);
     }
 
-    bool IsIn(Frame frame, EntityView view) => frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && IsTrue(frame, view);
+    bool IsIn(Frame frame, EntityView view) => frame.Exists(view.Entity) && frame.Has<View>(view.Entity)
+        && IsTrue(frame, view);
 
     /// <summary>
     /// Whether the entity was mispredicted. Objects can come and go before a verified tick shows them,
     /// so they are trusted until then. No unit lives that briefly.
     /// </summary>
-    static bool WasMispredicted(Shown shown) => !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
+    static bool WasMispredicted(Shown shown) =>
+        !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
 
-    /// <summary>Returns whether a view still fits its entity. After a misprediction, another entity may have the same reference.</summary>
+    /// <summary>
+    /// Returns whether a view still fits its entity. After a misprediction, another entity may have the same reference.
+    /// </summary>
     protected abstract bool IsTrue(Frame frame, EntityView view);
 
     /// <summary>Returns null for entities that are never visible.</summary>
@@ -137,7 +146,8 @@ public abstract class EntityViews : Component
         {
             Correct(shown, place);
             (shown.Before, shown.Now) = (shown.Now, place);
-            shown.Step = passed > 0 && Vector2.DistanceSquared(place, shown.Before) < Jump ? (place - shown.Before) / passed : default;
+            shown.Step = passed > 0 && Vector2.DistanceSquared(place, shown.Before) < Jump
+                ? (place - shown.Before) / passed : default;
         }
         shown.Error *= .85f;
         // Interpolates from the position of one tick ago.

@@ -25,9 +25,12 @@ public sealed class FogEffect : Node
 
     public FogEffect()
     {
-        (Grow, Anchor, Pivot) = (Vector2.One, Vector2.Zero, Vector2.Zero);
+        Grow = Vector2.One;
+        Anchor = Vector2.Zero;
+        Pivot = Vector2.Zero;
         Attach(new Blowing());
     }
 
-    protected override void Draw(Painter painter) => player?.Draw(painter, Bounds.Middle, Math.Max(Bounds.Width / 1920, Bounds.Height / 1080));
+    protected override void Draw(Painter painter) =>
+        player?.Draw(painter, Bounds.Middle, Math.Max(Bounds.Width / 1920, Bounds.Height / 1080));
 }

@@ -22,7 +22,8 @@ public sealed class FogOfWarClient : Component
     public static void Dismiss(Func<CharacterEntityView, bool> hides)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && hides(unit) && unit.GetComponent<FogOfWarClient>() is { } seen)
+            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && hides(unit)
+                && unit.GetComponent<FogOfWarClient>() is { } seen)
                 seen.isDismissed = true;
     }
 
@@ -31,9 +32,11 @@ public sealed class FogOfWarClient : Component
 
     public bool IsVisibleForLocals() =>
         ForOfWar.Instance is not { } fog
-        || fog.IsVisibleForLocals((Fp)(double)Spot.X, (Fp)(double)Spot.Y, teamID, invisible) && (!isOnlyToOneselfShow || isOneself);
+        || fog.IsVisibleForLocals((Fp)(double)Spot.X, (Fp)(double)Spot.Y, teamID, invisible)
+            && (!isOnlyToOneselfShow || isOneself);
 
-    protected override void OnCreate() => View.Bound += () => (hasLooked, isDismissed, teamID, invisible) = (false, false, -1, false);
+    protected override void OnCreate() =>
+        View.Bound += () => (hasLooked, isDismissed, teamID, invisible) = (false, false, -1, false);
 
     protected override void OnUpdate(float time)
     {
@@ -48,6 +51,7 @@ public sealed class FogOfWarClient : Component
         float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
         View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
         hasLooked = true;
-        View.IsBodyHidden = Setting.Instance is { settingInfo.isShowPlayer: false } && GameManager.IsLocalPlayer(View.Entity, true);
+        View.IsBodyHidden = Setting.Instance is { settingInfo.isShowPlayer: false }
+            && GameManager.IsLocalPlayer(View.Entity, true);
     }
 }

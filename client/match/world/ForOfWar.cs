@@ -3,7 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The fog of war (the misspelt name is fixed): the map cells that the viewer's team sees, recomputed for every rendered frame.</summary>
+/// <summary>
+/// The fog of war (the misspelt name is fixed): the map cells that the viewer's team sees, recomputed for every
+/// rendered frame.
+/// </summary>
 public sealed class ForOfWar : Component
 {
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
@@ -33,7 +36,11 @@ public sealed class ForOfWar : Component
             ref readonly var unit = ref frame.Get<CharacterData>(entity);
             if (!MatchSimulation.IsWatching)
             {
-                if (unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(entity, true)) (teamID, localHero) = (unit.TeamID, entity);
+                if (unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(entity, true))
+                {
+                    teamID = unit.TeamID;
+                    localHero = entity;
+                }
             }
             else if (replayLocalHero.IsNone && unit.Type == UnitType.Hero) Follow(frame);
             if (unit.TeamID != teamID || unit.IsDead && unit.TimeSinceCooldown > 1) continue;
@@ -43,13 +50,16 @@ public sealed class ForOfWar : Component
         }
     }
 
-    /// <summary>Follows the viewer's own hero if they played in this match, otherwise the first hero of team 0.</summary>
+    /// <summary>
+    /// Follows the viewer's own hero if they played in this match, otherwise the first hero of team 0.
+    /// </summary>
     void Follow(Frame frame)
     {
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             int team = frame.Get<CharacterData>(hero).TeamID;
-            bool isOwn = UserManager.Instance.ObjectId.Length > 0 && frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId;
+            bool isOwn = UserManager.Instance.ObjectId.Length > 0
+                && frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId;
             if (isOwn || replayLocalHero.IsNone && team == 0) (replayLocalHero, teamID) = (hero, team);
             if (isOwn) return;
         }

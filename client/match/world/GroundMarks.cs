@@ -9,7 +9,8 @@ static class GroundMarks
     /// <summary>Returns the width of a drawing relative to the ring in it.</summary>
     static float EdgeOf(string ring) => ring == "spot" ? 300f / 284 : 620f / 608;
 
-    public static void DrawRing(this World world, Painter painter, string ring, Vector2 ground, float radius, Color tint, float height = 0)
+    public static void DrawRing(this World world, Painter painter, string ring, Vector2 ground, float radius,
+        Color tint, float height = 0)
     {
         if (painter.LookCache.FindPart(ring) is not { } piece) return;
         var size = new Vector2(1, World.Depth) * (radius * 2 * world.Unit * EdgeOf(ring));
@@ -20,13 +21,17 @@ static class GroundMarks
     /// <param name="way">direction on the ground</param>
     /// <param name="from">distance from the ground point to the arrow's near end, in units</param>
     /// <param name="size">length and width, in units</param>
-    public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 way, float from, Vector2 size, float height = 0)
+    public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 way,
+        float from, Vector2 size, float height = 0)
     {
-        var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;                              // one picture serves all zoom levels
-        if (painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit, LookDetail.None) is not { } picture) return;
+        var pixels = size * world.DefaultUnit * painter.PixelsPerUnit;             // one picture serves all zoom levels
+        if (painter.LookCache.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.PixelsPerUnit,
+            LookDetail.None) is not { } picture) return;
         float angle = MathF.Atan2(-way.Y, world.IsMirrored ? -way.X : way.X);
         painter.DrawPicture(picture,
-            Matrix3x2.CreateTranslation(from / size.X, -.5f) * Matrix3x2.CreateScale(size * world.Unit) * Matrix3x2.CreateRotation(angle)
-            * Matrix3x2.CreateScale(1, World.Depth) * Matrix3x2.CreateTranslation(world.ToCanvas(ground, height) + world.Bounds.Position), Color.White);
+            Matrix3x2.CreateTranslation(from / size.X,
+                -.5f) * Matrix3x2.CreateScale(size * world.Unit) * Matrix3x2.CreateRotation(angle)
+            * Matrix3x2.CreateScale(1, World.Depth) * Matrix3x2.CreateTranslation(world.ToCanvas(ground, height)
+                + world.Bounds.Position), Color.White);
     }
 }

@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A flat map object that units stand in, such as the fountain. It is drawn with the ground, below all units.</summary>
+/// <summary>
+/// A flat map object that units stand in, such as the fountain. It is drawn with the ground, below all units.
+/// </summary>
 public sealed class FlatView : EntityView
 {
     public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => IsKept = true;
@@ -18,7 +20,9 @@ public sealed class FlatView : EntityView
     }
 }
 
-/// <summary>A bush. Units inside are drawn between its back and front leaves. A long bush is drawn as several in a row.</summary>
+/// <summary>
+/// A bush. Units inside are drawn between its back and front leaves. A long bush is drawn as several in a row.
+/// </summary>
 public sealed class BushView : EntityView
 {
     const float Wide = 2.3f, Thick = .6f;
@@ -29,12 +33,14 @@ public sealed class BushView : EntityView
     public BushView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype)
     {
         (back, front) = (new(this, EffectLayer.Below, Thick), new(this, EffectLayer.Above, -Thick));
-        count = Has<PhysicsCollider2D>() ? Math.Max(1, (int)(Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 / Wide)) : 1;
+        count = Has<PhysicsCollider2D>() ? Math.Max(1, (int)(Get<PhysicsCollider2D>().Extents.X.ToFloat() * 2 / Wide))
+            : 1;
     }
 
     internal float FrontLeaves => Ground.Y - Thick;
 
-    internal bool Holds(Vector2 at) => Vector2.Abs(at - Ground) - new Vector2(Wide * count / 2 + 1, 2) is { X: < 0, Y: < 0 };
+    internal bool Holds(Vector2 at) => Vector2.Abs(at - Ground) - new Vector2(Wide * count / 2 + 1, 2) is { X: < 0,
+        Y: < 0 };
 
     sealed class Leaves(BushView bush, EffectLayer layer, float behind) : IDepthSorted
     {
@@ -45,7 +51,8 @@ public sealed class BushView : EntityView
             for (int i = 0; i < bush.count; i++)
             {
                 var at = bush.Ground + new Vector2((i - (bush.count - 1) / 2f) * Wide, 0);
-                bush.Player!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density, layer: layer);
+                bush.Player!.Draw(painter, bush.World.ToCanvas(at) + bush.World.Bounds.Position, bush.Density,
+                    layer: layer);
             }
         }
     }

@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>How an effect is drawn. <see cref="PooledEntityView.KindOf"/> recognises the kind by the drawing's ground point.</summary>
+/// <summary>
+/// How an effect is drawn. <see cref="PooledEntityView.KindOf"/> recognises the kind by the drawing's ground point.
+/// </summary>
 public enum EffectKind
 {
     /// <summary>Flies at chest height and points in its direction.</summary>
@@ -26,7 +28,9 @@ public enum EffectKind
     Thing,
 }
 
-/// <summary>The view of a skill object. After the object has gone, it plays its last clip and returns to the pool for reuse.</summary>
+/// <summary>
+/// The view of a skill object. After the object has gone, it plays its last clip and returns to the pool for reuse.
+/// </summary>
 public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : EntityView(entity, prototype)
 {
     /// <summary>Radius of an area's edge in its drawing.</summary>
@@ -81,7 +85,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     }
 
     /// <summary>Sets the default size for its kind. An effect on a unit then takes the unit's size.</summary>
-    public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, EffectKind.Thing => .34f, _ => .5f };
+    public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f,
+        EffectKind.Thing => .34f, _ => .5f };
 
     public void SetRadius(float units) => LookScale = units * World.PixelsPerUnit / AreaRadius;
 
@@ -119,7 +124,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (Kind == EffectKind.Area) Draw(painter, EffectLayer.Below);
     }
 
-    public override void DrawBody(Painter painter) => Draw(painter, Kind == EffectKind.OnUnit ? EffectLayer.Above : EffectLayer.All);
+    public override void DrawBody(Painter painter) =>
+        Draw(painter, Kind == EffectKind.OnUnit ? EffectLayer.Above : EffectLayer.All);
 
     internal override void DrawAbove(Painter painter)
     {
@@ -140,7 +146,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
                 Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X,
-                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Rotation), at - chest, layer);
+                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Rotation),
+                        at - chest, layer);
                 if (Height > 0 && !Entity.IsNone) World.DrawShadow(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
@@ -149,14 +156,16 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 {
                     var to = World.ToCanvas(end.Ground, end.Height) + World.Bounds.Position - chest;
                     var along = to - from;
-                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)),
+                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength,
+                        size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)),
                         from, layer);
                     from = to;
                 }
                 break;
             case EffectKind.Mark:
                 if (Carrier != null)
-                    Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
+                    Put(painter, Matrix3x2.CreateScale(size),
+                        at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
                 break;
             default:
                 if (Kind == EffectKind.Thing && Height > 0) World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
@@ -178,6 +187,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     void Put(Painter painter, in Matrix3x2 to, Vector2 at, EffectLayer layer)
     {
         if (Carrier is not { IsHiddenByAbility: true })
-            Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
+            Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer,
+                Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));
     }
 }

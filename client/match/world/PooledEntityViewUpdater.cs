@@ -4,7 +4,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Views whose entity has gone, by the prototype that they show. The next entity of the same kind reuses them.</summary>
+/// <summary>
+/// Views whose entity has gone, by the prototype that they show. The next entity of the same kind reuses them.
+/// </summary>
 public sealed class ViewPool
 {
     readonly Dictionary<long, List<EntityView>> _pool = [];
@@ -51,12 +53,15 @@ public sealed class PooledEntityViewUpdater : EntityViews
         }
         if (!App.PuppetFiles.Exists(look)) { Log.Error($"{prototype} stays invisible: drawing {look} is missing"); return null; }
         EntityView view = isUnit ? new CharacterEntityView(entity, prototype)
-            : look == "battle/fountain" ? new FlatView(entity, prototype) : look == "battle/bush" ? new BushView(entity, prototype)
+            : look == "battle/fountain" ? new FlatView(entity, prototype)
+                : look == "battle/bush" ? new BushView(entity, prototype)
             : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
-            : prototype.Id == frame.Config.Recall.Id ? new RecallEntityView(entity, prototype) : new PooledEntityView(entity, prototype);
+            : prototype.Id == frame.Config.Recall.Id ? new RecallEntityView(entity, prototype)
+                : new PooledEntityView(entity, prototype);
         SetSide(frame, view, look);
         view.LookScale = isUnit
-            ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => EntityView.HeroScale, UnitType.Minion => .26f, _ => .5f }
+            ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => EntityView.HeroScale,
+                UnitType.Minion => .26f, _ => .5f }
             : look.StartsWith("battle/", StringComparison.Ordinal) ? ScaleOf(look) : .5f;
         Node.Add(view);
         MatchComponents.AttachTo(view);
@@ -67,25 +72,33 @@ public sealed class PooledEntityViewUpdater : EntityViews
         view.AssetId == frame.Get<View>(view.Entity).Prototype.Id && view.Team == TeamOf(frame, view.Entity);
 
     static int TeamOf(Frame frame, EntityRef entity) =>
-        frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).TeamID : -1;
+        frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID
+            : frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).TeamID : -1;
 
     static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
 
-    /// <summary>Updates the team colours of all views when the viewer's team changes. It is only known once the local hero exists.</summary>
+    /// <summary>
+    /// Updates the team colours of all views when the viewer's team changes. It is only known once the local hero
+    /// exists.
+    /// </summary>
     protected override void OnUpdate(float time)
     {
         base.OnUpdate(time);
-        if (MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog || fog.teamID == side) return;
+        if (MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog || fog.teamID == side)
+            return;
         side = fog.teamID;
         for (int i = 0; i < Count; i++)
             if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Puppet.Name.TrimEnd('!'));
     }
 
-    /// <summary>Sets the drawing for the entity's team: what belongs to the opponents is red, except their heroes.</summary>
+    /// <summary>
+    /// Sets the drawing for the entity's team: what belongs to the opponents is red, except their heroes.
+    /// </summary>
     void SetSide(Frame frame, EntityView view, string look)
     {
         int team = view.Team = TeamOf(frame, view.Entity);
-        var puppet = App.PuppetFiles.Get(team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity) ? look + "!" : look);
+        var puppet = App.PuppetFiles.Get(team >= 0 && team != side && !frame.Has<PlayerData>(view.Entity)
+            ? look + "!" : look);
         if (view.Player == null) view.Player = new SpriteClipPlayer(puppet);
         else view.Player.Puppet = puppet;
     }
@@ -96,7 +109,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
     }
 
     /// <summary>
-    /// Shows an effect that isn't an object of the match, such as for a state, a hit or a kill. <see cref="AutoSwitchAnimation.PlayClosingClip"/> ends it.
+    /// Shows an effect that isn't an object of the match, such as for a state, a hit or a kill. <see
+    /// cref="AutoSwitchAnimation.PlayClosingClip"/> ends it.
     /// </summary>
     /// <param name="seconds">seconds until it ends by itself; 0 plays only its closing clip</param>
     public PooledEntityView ShowEffect(string look, EntityView on, float seconds = float.PositiveInfinity)
@@ -113,7 +127,8 @@ public sealed class PooledEntityViewUpdater : EntityViews
         var view = (PooledEntityView?)_viewPool.GetPooledObject(id);
         if (view == null)
         {
-            view = new(EntityRef.None, null) { AssetId = id, Player = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look)) };
+            view = new(EntityRef.None, null) { AssetId = id,
+                Player = new SpriteClipPlayer(App.PuppetFiles.Get("fx/" + look)) };
             Node.Add(view);
             MatchComponents.AttachTo(view);
         }
@@ -129,19 +144,24 @@ public sealed class PooledEntityViewUpdater : EntityViews
     public void ShowPuff(string look, Vector2 ground, Vector2 at, float size)
     {
         var view = ShowEffect(look, ground + new Vector2(at.X, 0), 0);
-        (view.Height, view.LookScale, view.HasShadow) = (at.Y, EntityView.HeroScale * size, false);
+        view.Height = at.Y;
+        view.LookScale = EntityView.HeroScale * size;
+        view.HasShadow = false;
     }
 
     public void StoreOnPool(EntityView view) => _viewPool.StoreObject(view);
 
-    /// <summary>Returns the name of the drawing in data/art that shows a prototype; empty if it is never visible.</summary>
+    /// <summary>
+    /// Returns the name of the drawing in data/art that shows a prototype; empty if it is never visible.
+    /// </summary>
     string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
         if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.FindDrawing(prototype.Id) ?? "cat");
         string look = prototype.Note("Look");
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
-            return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
+            return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower",
+                UnitType.Base => "battle/base", _ => "puppets/" + look };
         var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
         if (HasNoEffect(frame, item)) return "";
         return App.PuppetFiles.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
@@ -165,5 +185,6 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     /// <summary>Returns the variant of an effect that matches its owner's skin, if there is one.</summary>
     public string InSkin(string effect, EntityRef owner) =>
-        HeroLooks.SkinOf(HeroLooks.FolderOf(owner)) is { Length: > 0 } skin && App.PuppetFiles.Exists("fx/" + effect + skin) ? effect + skin : effect;
+        HeroLooks.SkinOf(HeroLooks.FolderOf(owner)) is { Length: > 0 } skin
+            && App.PuppetFiles.Exists("fx/" + effect + skin) ? effect + skin : effect;
 }

@@ -4,11 +4,13 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The camera of a match. It follows the local hero, lets the player look around, plays the opening zoom, and moves to the fallen palace at the end.
+/// The camera of a match. It follows the local hero, lets the player look around, plays the opening zoom, and moves to
+/// the fallen palace at the end.
 /// </summary>
 public sealed class TopDownCameraController : Component
 {
-    const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
+    const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30, CameraMoveInterpolationSpeed = 15,
+        SlowInterpolationSpeed = 2;
 
     static readonly SingletonComponent<TopDownCameraController> own = new();
     public static TopDownCameraController? Instance { get => own.Value; private set => own.Value = value; }
@@ -23,8 +25,9 @@ public sealed class TopDownCameraController : Component
     const float NearestLook = 4.3f, FarthestLook = 7.5f;
 
     /// <summary>
-    /// Keeps heroes near the camera clear of the band at the top and the announcements at the bottom. In ground units: Y of both lanes, the distance
-    /// within which heroes count, and the height of ears and chin above the feet. In canvas units: the heights of the two bands.
+    /// Keeps heroes near the camera clear of the band at the top and the announcements at the bottom. In ground units:
+    /// Y of both lanes, the distance within which heroes count, and the height of ears and chin above the feet. In
+    /// canvas units: the heights of the two bands.
     /// </summary>
     const float UpperLane = 10, LowerLane = 0, Beside = 14, Band = 112, Herald = 240, Ears = 2.3f, Chin = .9f;
     float highest = UpperLane, lowest = LowerLane;
@@ -85,7 +88,8 @@ public sealed class TopDownCameraController : Component
             ZoomIn(time);
             if (hasAnnounceWelcome || MatchSimulation.Session!.IsFastForwarding) return;
             hasAnnounceWelcome = true;
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, EventAnnounceParam.WELCOME), this);
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE,
+                EventAnnounceParam.WELCOME), this);
         }
     }
 
@@ -131,17 +135,20 @@ public sealed class TopDownCameraController : Component
     }
 
     /// <summary>
-    /// Seconds for which players watch their own hero's death. Then the maximum distances in ground units: to a fight, and between its heroes.
+    /// Seconds for which players watch their own hero's death. Then the maximum distances in ground units: to a fight,
+    /// and between its heroes.
     /// </summary>
     const float Fall = 1.5f, Near = 24, Reach = 8;
 
     /// <summary>
-    /// Returns the nearest fight of a team mate while the player waits for their hero to respawn. Players who look around themselves aren't moved.
+    /// Returns the nearest fight of a team mate while the player waits for their hero to respawn. Players who look
+    /// around themselves aren't moved.
     /// </summary>
     Vector2? FindFight()
     {
         if (Target == null || MatchSimulation.IsWatching || !Target.Has<CharacterData>()
-            || Target.Get<CharacterData>() is not { IsDead: true } own || own.TimeSinceCooldown.ToFloat() < Fall) return null;
+            || Target.Get<CharacterData>() is not { IsDead: true } own || own.TimeSinceCooldown.ToFloat() < Fall)
+                return null;
         var (fight, min) = ((Vector2?)null, float.MaxValue);
         foreach (var mate in GameManager.Heroes)
         {
@@ -158,7 +165,8 @@ public sealed class TopDownCameraController : Component
     }
 
     static EntityView? Fighter(EntityRef hero) =>
-        GameManager.GetEntityTransform(hero) is CharacterEntityView { LookAlpha: > 0, HasFallen: false } view && !view.Get<CharacterData>().IsDead
+        GameManager.GetEntityTransform(hero) is CharacterEntityView { LookAlpha: > 0, HasFallen: false } view
+            && !view.Get<CharacterData>().IsDead
             ? view : null;
 
     void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));
@@ -170,7 +178,9 @@ public sealed class TopDownCameraController : Component
         if (gameEnded) return;
         if (!isMovingCamera)
         {
-            (isMovingCamera, hasLookedAround, followCharacter) = (true, true, false);
+            isMovingCamera = true;
+            hasLookedAround = true;
+            followCharacter = false;
             lastCornerCameraPos = cameraMovedPos = World.Center;
             return;
         }
@@ -182,7 +192,9 @@ public sealed class TopDownCameraController : Component
     public void StartScreenMoveCamera()
     {
         if (gameEnded) return;
-        (followCharacter, isMovingCamera, hasLookedAround) = (true, false, false);
+        followCharacter = true;
+        isMovingCamera = false;
+        hasLookedAround = false;
         lastScreenCameraPos = cameraMovedPos = Target == null ? World.Center : FindCameraCenter(Target.Ground);
     }
 

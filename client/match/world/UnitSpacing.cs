@@ -3,8 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Draws units that stand in the same spot a little apart, so that all are visible. The match itself lets units overlap. Minions make room for
-/// heroes. The local hero stays in place, because its player aims from there.
+/// Draws units that stand in the same spot a little apart, so that all are visible. The match itself lets units
+/// overlap. Minions make room for heroes. The local hero stays in place, because its player aims from there.
 /// </summary>
 public sealed class UnitSpacing : Component
 {
@@ -14,26 +14,37 @@ public sealed class UnitSpacing : Component
     /// </summary>
     const float HeroRoom = 1.7f, MixedRoom = 1.15f, MinionRoom = .9f, CatchUpRate = 12;
 
-    /// <summary>Extra distance for each hero after the second within Nearby units, so that players can tell heroes in a crowd apart.</summary>
+    /// <summary>
+    /// Extra distance for each hero after the second within Nearby units, so that players can tell heroes in a crowd
+    /// apart.
+    /// </summary>
     const float MoreRoom = .2f, Nearby = 5;
 
-    /// <summary>Factor for distances in depth: seen from above, a unit in front would still cover the face of the one behind.</summary>
+    /// <summary>
+    /// Factor for distances in depth: seen from above, a unit in front would still cover the face of the one behind.
+    /// </summary>
     const float Depth = 1.4f;
 
-    /// <summary>Extra distance behind a hero that has grown, per unit of its size: it hides more behind it than in front.</summary>
+    /// <summary>
+    /// Extra distance behind a hero that has grown, per unit of its size: it hides more behind it than in front.
+    /// </summary>
     const float Behind = 2;
 
-    /// <summary>Between two units closer than this there is no clear direction, so they part along a fixed one.</summary>
+    /// <summary>
+    /// Between two units closer than this there is no clear direction, so they part along a fixed one.
+    /// </summary>
     const float TooClose = .3f;
     static readonly Vector2 first = new(.25f, .12f);
 
     /// <summary>
-    /// Share of its last offset from which a unit starts. Computed anew, the offset would flip from side to side when another unit walks past.
+    /// Share of its last offset from which a unit starts. Computed anew, the offset would flip from side to side when
+    /// another unit walks past.
     /// </summary>
     const float Memory = .8f;
 
     /// <summary>
-    /// Passes per rendered frame, because a unit that makes room may stand in another's way, and the largest offset in ground units.
+    /// Passes per rendered frame, because a unit that makes room may stand in another's way, and the largest offset in
+    /// ground units.
     /// </summary>
     const int Rounds = 4;
     const float MaxOffset = 2.5f;
@@ -64,7 +75,8 @@ public sealed class UnitSpacing : Component
         places.Clear();
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.Hero } unit) units.Insert(IsOwn(unit) ? 0 : units.Count, unit);
+            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.Hero } unit)
+                units.Insert(IsOwn(unit) ? 0 : units.Count, unit);
         crowd.Clear();
         foreach (var unit in units)
         {
@@ -72,13 +84,15 @@ public sealed class UnitSpacing : Component
             int others = 0;
             if (unit.Type == UnitType.Hero)
                 foreach (var other in units)
-                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.MatchPosition, other.MatchPosition) < Nearby)
+                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other)
+                        && Vector2.Distance(unit.MatchPosition, other.MatchPosition) < Nearby)
                         others++;
             crowd.Add(Math.Max(0, others - 1) * MoreRoom);
         }
     }
 
-    static bool IsOwn(CharacterEntityView unit) => unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(unit.Entity, true);
+    static bool IsOwn(CharacterEntityView unit) =>
+        unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(unit.Entity, true);
 
     static bool IsSeen(CharacterEntityView unit) => unit is { LookAlpha: > 0, Player.Alpha: > 0, HasFallen: false };
 
@@ -86,12 +100,15 @@ public sealed class UnitSpacing : Component
     {
         var (one, other) = (units[i], units[k]);
         bool areHeroes = one.Type == UnitType.Hero && other.Type == UnitType.Hero;
-        var (size, otherSize) = areHeroes ? (one.LookScale / EntityView.HeroScale, other.LookScale / EntityView.HeroScale) : (1, 1);
-        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k]) : one.Type == other.Type ? MinionRoom : MixedRoom;
+        var (size, otherSize) = areHeroes ? (one.LookScale / EntityView.HeroScale,
+            other.LookScale / EntityView.HeroScale) : (1, 1);
+        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k])
+            : one.Type == other.Type ? MinionRoom : MixedRoom;
         if (Math.Abs(places[i].X - places[k].X) >= room) return;
-        if (!IsSeen(one) || !IsSeen(other)) return;                                     // a gap would give away a hidden unit
+        if (!IsSeen(one) || !IsSeen(other)) return;                               // a gap would give away a hidden unit
         var way = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);
-        float apart = areHeroes ? MathF.Sqrt((way * way).Length()) : way.Length();      // heroes are wide, so each has a rounded square to itself
+        // Heroes are wide, so each has a rounded square to itself.
+        float apart = areHeroes ? MathF.Sqrt((way * way).Length()) : way.Length();
         if (apart >= room) return;
         // The target stays in front of the hero, even if the hero turns to attack it.
         bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;

@@ -6,8 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Draws the battlefield: the ground, marks on it, all units from back to front, and what floats above them. The camera looks down at 45 degrees,
-/// which shortens depth on the ground but not the height of upright objects.
+/// Draws the battlefield: the ground, marks on it, all units from back to front, and what floats above them. The camera
+/// looks down at 45 degrees, which shortens depth on the ground but not the height of upright objects.
 /// </summary>
 public sealed class World : Node
 {
@@ -22,7 +22,9 @@ public sealed class World : Node
     readonly List<EntityView> views = [];
     readonly List<IDepthSorted> standing = [];
 
-    /// <summary>Indices into <see cref="standing"/>, the farthest object first. Objects at the same distance keep their order.</summary>
+    /// <summary>
+    /// Indices into <see cref="standing"/>, the farthest object first. Objects at the same distance keep their order.
+    /// </summary>
     readonly List<(float SortingY, int Index)> order = [];
     SpriteClipPlayer? shade;
 
@@ -39,7 +41,8 @@ public sealed class World : Node
     public float Unit => LocalSize.Y / (2 * OrthographicSize);
 
     /// <summary>
-    /// The size after the opening zoom. It shows no more than the garden's height in narrow windows, and at least both lanes in wide ones.
+    /// The size after the opening zoom. It shows no more than the garden's height in narrow windows, and at least both
+    /// lanes in wide ones.
     /// </summary>
     public float DefaultSize => Math.Clamp(LocalSize.Y * 2.2f / LocalSize.X * 7, LeastSize, MaxSize);
 
@@ -60,10 +63,12 @@ public sealed class World : Node
     public Vector2 ClampCenter(Vector2 center)
     {
         float high = OrthographicSize / Depth, wide = OrthographicSize * LocalSize.X / LocalSize.Y;
-        return new(Within(center.X, GameData.Map.Left, GameData.Map.Right, wide), Within(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
+        return new(Within(center.X, GameData.Map.Left, GameData.Map.Right, wide),
+            Within(center.Y, GameData.Map.Bottom, GameData.Map.Top, high));
     }
 
-    static float Within(float at, float from, float to, float half) => half * 2 < to - from ? Math.Clamp(at, from + half, to - half) : (from + to) / 2;
+    static float Within(float at, float from, float to, float half) =>
+        half * 2 < to - from ? Math.Clamp(at, from + half, to - half) : (from + to) / 2;
 
     /// <param name="height">height above the ground, in ground units</param>
     public Vector2 ToCanvas(Vector2 at, float height = 0)
@@ -81,9 +86,13 @@ public sealed class World : Node
     /// <summary>Returns where a sound comes from for the viewer, who may see the map mirrored.</summary>
     public Vector2 ToSoundPosition(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
 
-    /// <summary>Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, only its end can be.</summary>
+    /// <summary>
+    /// Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, only its end
+    /// can be.
+    /// </summary>
     public bool IsAudible(Vector2 ground) =>
-        (MatchSimulation.Session is { IsFastForwarding: false } || MatchSimulation.Verified?.Global.Status == GamePlayStatus.Finished)
+        (MatchSimulation.Session is { IsFastForwarding: false }
+            || MatchSimulation.Verified?.Global.Status == GamePlayStatus.Finished)
             && Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.MaxDistance * Scene.App.Sound.MaxDistance;
 
     /// <summary>Draws the shadow of a unit in the air.</summary>
@@ -100,7 +109,8 @@ public sealed class World : Node
         float half = LocalSize.X / 2 / Unit + Margin;
         painter.Parts.Zoom = DefaultUnit / Unit;
         foreach (var child in Children)
-            if (child is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half) views.Add(view);
+            if (child is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < half)
+                views.Add(view);
         foreach (var view in views) view.Collect(standing);
         Ground?.Collect(standing);
         FindHidden();

@@ -12,7 +12,8 @@ public static class AssetFill
     const BindingFlags Public = BindingFlags.Public | BindingFlags.Instance;
 
     /// <param name="others">field names that the caller reads itself, so they aren't reported as unknown</param>
-    public static T Into<T>(IDataReader reader, T target, DataNode data, params ReadOnlySpan<string> others) where T : class
+    public static T Into<T>(IDataReader reader, T target, DataNode data,
+        params ReadOnlySpan<string> others) where T : class
     {
         if (!data.IsObject) reader.ReportError(data, $"a {target.GetType().Name} is written {{ … }}");
         foreach (var (name, value) in data.Fields)
@@ -33,7 +34,8 @@ public static class AssetFill
 
     /// <summary>Whether data may set the field. State and unread fields can't be set.</summary>
     public static bool IsSetting(FieldInfo field) =>
-        !field.IsDefined(typeof(StateAttribute)) && !field.IsDefined(typeof(UnreadAttribute)) && !field.DeclaringType!.IsDefined(typeof(StateAttribute));
+        !field.IsDefined(typeof(StateAttribute)) && !field.IsDefined(typeof(UnreadAttribute))
+            && !field.DeclaringType!.IsDefined(typeof(StateAttribute));
 
     static IEnumerable<string> NamesOf(Type type) =>
         type.GetFields(Public).Where(IsSetting).Select(f => f.Name)
@@ -43,19 +45,23 @@ public static class AssetFill
     static object? Make(IDataReader reader, Type type, DataNode data)
     {
         if (type == typeof(string) && data.IsText) return data.Text;
-        if (type == typeof(int) && data.IsNumber && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int whole))
+        if (type == typeof(int) && data.IsNumber
+            && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int whole))
             return whole;
         if (type == typeof(Fp) && data.IsNumber) return Fp.Parse(data.Text);
         if (type == typeof(float) && data.IsNumber) return float.Parse(data.Text, CultureInfo.InvariantCulture);
         if (type == typeof(Vector2) && data.IsList && data.Items is [{ IsNumber: true } across, { IsNumber: true } up])
-            return new Vector2(float.Parse(across.Text, CultureInfo.InvariantCulture), float.Parse(up.Text, CultureInfo.InvariantCulture));
-        if (type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False) return data.Kind == JsonTokenType.True;
+            return new Vector2(float.Parse(across.Text, CultureInfo.InvariantCulture),
+                float.Parse(up.Text, CultureInfo.InvariantCulture));
+        if (type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False)
+            return data.Kind == JsonTokenType.True;
         if (type == typeof(FpVec2) && data.IsList && data.Items is [{ IsNumber: true } x, { IsNumber: true } y])
             return new FpVec2(Fp.Parse(x.Text), Fp.Parse(y.Text));
         if (type.IsEnum && data.IsText)
         {
             if (Enum.IsDefined(type, data.Text)) return Enum.Parse(type, data.Text);
-            reader.ReportError(data, $"{type.Name} has no \"{data.Text}\"; it has {string.Join(", ", Enum.GetNames(type))}");
+            reader.ReportError(data,
+                $"{type.Name} has no \"{data.Text}\"; it has {string.Join(", ", Enum.GetNames(type))}");
             return null;
         }
         if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
@@ -70,7 +76,8 @@ public static class AssetFill
                 if (Make(reader, type.GenericTypeArguments[1], value) is { } made) all[name] = made;
             return all;
         }
-        if (type.IsClass && type != typeof(string) && data.IsObject) return Into(reader, Activator.CreateInstance(type)!, data);
+        if (type.IsClass && type != typeof(string) && data.IsObject)
+            return Into(reader, Activator.CreateInstance(type)!, data);
         reader.ReportError(data, $"{Describe(type)} is wanted here");
         return null;
     }

@@ -26,7 +26,9 @@ public static class AssetId
     }
 }
 
-/// <summary>All assets by ID. They are loaded before the match. During it, every frame reads them and none changes them.</summary>
+/// <summary>
+/// All assets by ID. They are loaded before the match. During it, every frame reads them and none changes them.
+/// </summary>
 public sealed unsafe class Assets
 {
     const int HeapSize = 16 << 20;   // reserved address space: untouched pages take no memory
@@ -48,7 +50,8 @@ public sealed unsafe class Assets
     {
         asset.Name = name;
         asset.Id = AssetId.Of(name);
-        if (!byId.TryAdd(asset.Id, asset)) throw new ArgumentException($"{name} has the same id as {byId[asset.Id].Name}");
+        if (!byId.TryAdd(asset.Id, asset))
+            throw new ArgumentException($"{name} has the same id as {byId[asset.Id].Name}");
         return asset;
     }
 

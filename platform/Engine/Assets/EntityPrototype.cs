@@ -1,9 +1,13 @@
 namespace Velmora.Engine;
 
-/// <summary>The components that a new entity starts with, lists included. They are read from data once and copied into each entity.</summary>
+/// <summary>
+/// The components that a new entity starts with, lists included. They are read from data once and copied into each
+/// entity.
+/// </summary>
 public sealed unsafe class EntityPrototype(Assets assets) : Asset
 {
-    readonly record struct Part(ComponentKind Kind, Shape Shape, int Image);   // Image: handle of a one-element list on the assets' heap
+    // Image: handle of a one-element list on the assets' heap
+    readonly record struct Part(ComponentKind Kind, Shape Shape, int Image);
 
     readonly List<Part> parts = [];
 
@@ -11,7 +15,9 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
 
     internal bool IsFilled { get; set; }
 
-    /// <summary>Returns a text for the client, such as the name of the entity's look, or "" if the data have none.</summary>
+    /// <summary>
+    /// Returns a text for the client, such as the name of the entity's look, or "" if the data have none.
+    /// </summary>
     public string Note(string name) => notes.GetValueOrDefault(name, "");
 
     internal void SetNote(string name, string text) => notes[name] = text;
@@ -28,7 +34,9 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
 
     public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(assets.Heap, list.Handle);
 
-    /// <summary>Copies all components of another prototype. Lists are shared, because nobody changes them in place.</summary>
+    /// <summary>
+    /// Copies all components of another prototype. Lists are shared, because nobody changes them in place.
+    /// </summary>
     public void StartFrom(EntityPrototype other)
     {
         foreach (var (name, text) in other.notes) notes[name] = text;

@@ -1,15 +1,17 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Reads prototypes written as { "base": "shared/area", "ItemData": { … } }. A prototype's own values override those of its base. All
-/// prototypes are declared before the first is filled, so they can refer to each other in any order.
+/// Reads prototypes written as { "base": "shared/area", "ItemData": { … } }. A prototype's own values override those of
+/// its base. All prototypes are declared before the first is filled, so they can refer to each other in any order.
 /// </summary>
 /// <param name="notes">names of the texts that a prototype may have besides its components</param>
-public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> components, IDataReader reader, params string[] notes)
+public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> components, IDataReader reader,
+    params string[] notes)
 {
     const string Base = "base";
 
-    readonly Dictionary<string, ComponentKind> kinds = EngineComponents.All.Concat(components).ToDictionary(kind => kind.Name);
+    readonly Dictionary<string, ComponentKind> kinds = EngineComponents.All.Concat(components)
+        .ToDictionary(kind => kind.Name);
     readonly Dictionary<EntityPrototype, DataNode> waiting = [], sources = [];
 
     public EntityPrototype Declare(string name, DataNode data)
@@ -32,7 +34,8 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
     public DataNode FindSource(EntityPrototype prototype, params ReadOnlySpan<string> path)
     {
         for (; path.Length > 0; path = path[..^1])
-            for (EntityPrototype? at = prototype; at != null; at = sources[at][Base] is { } named ? FindBase(named) : null)
+            for (EntityPrototype? at = prototype; at != null; at = sources[at][Base] is { } named
+                ? FindBase(named) : null)
                 if (sources[at].Find(path) is { } found) return found;
         return sources[prototype];
     }

@@ -1,9 +1,15 @@
 namespace Velmora.Engine;
 
-/// <summary>The nested states of a bot and the transitions between them. All matches share this object, because it never changes.</summary>
+/// <summary>
+/// The nested states of a bot and the transitions between them. All matches share this object, because it never
+/// changes.
+/// </summary>
 public sealed class BotGraph : Asset
 {
-    /// <summary>A transition to another state. It is taken when its event has occurred, its delay has passed and all its conditions hold.</summary>
+    /// <summary>
+    /// A transition to another state. It is taken when its event has occurred, its delay has passed and all its
+    /// conditions hold.
+    /// </summary>
     public sealed class Transition
     {
         /// <summary>Index of the new state; -1 returns to the state left last.</summary>
@@ -11,7 +17,9 @@ public sealed class BotGraph : Asset
         public int Event { get; init; } = -1;
         public Fp After { get; init; }
 
-        /// <summary>Index of the blackboard key that holds the delay in seconds; -1: the delay is <see cref="After"/>.</summary>
+        /// <summary>
+        /// Index of the blackboard key that holds the delay in seconds; -1: the delay is <see cref="After"/>.
+        /// </summary>
         public int AfterKey { get; init; } = -1;
 
         /// <summary>Conditions, checked in order up to the first that fails.</summary>
@@ -44,9 +52,11 @@ public sealed class BotGraph : Asset
         Start = start;
         Events = events;
         Keys = keys;
-        if (events.Length > 32 || keys.Length > MaxKeys) throw new ArgumentException($"a bot can have at most 32 events and {MaxKeys} keys");
+        if (events.Length > 32 || keys.Length > MaxKeys)
+            throw new ArgumentException($"a bot can have at most 32 events and {MaxKeys} keys");
         foreach (var state in states)
             for (int outer = state.Parent; outer >= 0; outer = states[outer].Parent)
-                if (++state.Depth >= MaxDepth) throw new ArgumentException($"{state.Name} is nested too deeply, or inside itself");
+                if (++state.Depth >= MaxDepth)
+                    throw new ArgumentException($"{state.Name} is nested too deeply, or inside itself");
     }
 }

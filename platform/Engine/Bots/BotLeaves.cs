@@ -1,6 +1,8 @@
 namespace Velmora.Engine;
 
-/// <summary>An action that a bot performs in a tick. It has no state of its own, because all matches share one object.</summary>
+/// <summary>
+/// An action that a bot performs in a tick. It has no state of its own, because all matches share one object.
+/// </summary>
 public abstract class BotAction
 {
     public abstract void Update(Frame frame, EntityRef entity);

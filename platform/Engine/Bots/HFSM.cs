@@ -16,8 +16,9 @@ public partial struct HFSMAgent
 }
 
 /// <summary>
-/// Runs bots as hierarchical finite state machines. Each tick, a bot takes at most one transition: the first possible one, searched from
-/// the outermost active state inwards. Then it performs the actions of its innermost state and forgets all events.
+/// Runs bots as hierarchical finite state machines. Each tick, a bot takes at most one transition: the first possible
+/// one, searched from the outermost active state inwards. Then it performs the actions of its innermost state and
+/// forgets all events.
 /// </summary>
 public static class HFSM
 {
@@ -46,7 +47,8 @@ public static class HFSM
             agent.State = agent.Left = -1;
             Go(frame, entity, ref agent, graph, graph.Start);
         }
-        else if (FindWay(frame, entity, ref agent, graph) is { } way) Go(frame, entity, ref agent, graph, way.To < 0 ? agent.Left : way.To);
+        else if (FindWay(frame, entity, ref agent, graph) is { } way)
+            Go(frame, entity, ref agent, graph, way.To < 0 ? agent.Left : way.To);
         agent.Tick = frame.Tick;
         foreach (var action in graph.States[agent.State].Do) action.Update(frame, entity);
         agent.Heard = 0;
@@ -55,7 +57,8 @@ public static class HFSM
     static BotGraph.Transition? FindWay(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph)
     {
         Span<int> chain = stackalloc int[BotGraph.MaxDepth];
-        for (int state = agent.State; state >= 0; state = graph.States[state].Parent) chain[graph.States[state].Depth] = state;
+        for (int state = agent.State; state >= 0; state = graph.States[state].Parent)
+            chain[graph.States[state].Depth] = state;
         for (int depth = 0; depth <= graph.States[agent.State].Depth; depth++)
             foreach (var way in graph.States[chain[depth]].Transitions)
                 if (IsOpen(frame, entity, ref agent, way, agent.Entered[depth])) return way;
@@ -72,7 +75,9 @@ public static class HFSM
         return true;
     }
 
-    /// <summary>Enters a state together with the inactive states around it, and then the inner states that they start with.</summary>
+    /// <summary>
+    /// Enters a state together with the inactive states around it, and then the inner states that they start with.
+    /// </summary>
     static void Go(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
     {
         if (target < 0) target = graph.Start;
@@ -95,7 +100,8 @@ public static class HFSM
     static void Enter(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target, int from)
     {
         var state = graph.States[target];
-        if (state.Parent >= 0 && !IsActive(graph, from, state.Parent)) Enter(frame, entity, ref agent, graph, state.Parent, from);
+        if (state.Parent >= 0 && !IsActive(graph, from, state.Parent))
+            Enter(frame, entity, ref agent, graph, state.Parent, from);
         agent.Entered[state.Depth] = frame.Tick;
         foreach (var action in state.Enter) action.Update(frame, entity);
     }
@@ -113,7 +119,8 @@ public static class HFSM
 
     public static void SetInt(Frame frame, EntityRef entity, string key, int value) => Slot(frame, entity, key) = value;
 
-    public static EntityRef GetEntity(Frame frame, EntityRef entity, string key) => Unsafe.BitCast<long, EntityRef>(Slot(frame, entity, key));
+    public static EntityRef GetEntity(Frame frame, EntityRef entity, string key) =>
+        Unsafe.BitCast<long, EntityRef>(Slot(frame, entity, key));
 
     public static void SetEntity(Frame frame, EntityRef entity, string key, EntityRef value) =>
         Slot(frame, entity, key) = Unsafe.BitCast<EntityRef, long>(value);

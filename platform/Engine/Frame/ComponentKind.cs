@@ -9,7 +9,8 @@ public abstract unsafe class ComponentKind
     public Shape Shape => field ??= Shape.Of(Type);
 
     /// <summary>
-    /// Index of the component type. It is the same in every process, because it follows an explicit list and not the order of first use.
+    /// Index of the component type. It is the same in every process, because it follows an explicit list and not the
+    /// order of first use.
     /// </summary>
     public int Number { get; internal set; } = -1;
 
@@ -26,8 +27,8 @@ sealed unsafe class TypedComponentKind<T> : ComponentKind where T : unmanaged
 {
     public static readonly TypedComponentKind<T> Instance = new();
 
-    // Static, so that accessing a component needs no lookup. Different games in one process can therefore only share the engine's own
-    // components, which come first in every frame.
+    // Static, so that accessing a component needs no lookup. Different games in one process can therefore only share
+    // the engine's own components, which come first in every frame.
     public static int Index = -1, Offset;
 
     public override Type Type => typeof(T);
@@ -45,11 +46,13 @@ sealed unsafe class TypedComponentKind<T> : ComponentKind where T : unmanaged
 
     internal override void RaiseAdded(Frame frame, EntityRef entity, void* component)
     {
-        foreach (var system in frame.Receivers<ISignalOnComponentAdded<T>>()) system.OnAdded(frame, entity, ref *(T*)component);
+        foreach (var system in frame.Receivers<ISignalOnComponentAdded<T>>())
+            system.OnAdded(frame, entity, ref *(T*)component);
     }
 
     internal override void RaiseRemoved(Frame frame, EntityRef entity, void* component)
     {
-        foreach (var system in frame.Receivers<ISignalOnComponentRemoved<T>>()) system.OnRemoved(frame, entity, ref *(T*)component);
+        foreach (var system in frame.Receivers<ISignalOnComponentRemoved<T>>())
+            system.OnRemoved(frame, entity, ref *(T*)component);
     }
 }

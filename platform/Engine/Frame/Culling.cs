@@ -15,6 +15,7 @@ public sealed class CullingSystem2D : GameSystem
         var (middle, radius) = frame.PredictionArea;
         if (frame.IsVerified || radius == 0) return;
         foreach (var entity in frame.With<Transform2D>())
-            if (FpVec2.SqrDistance(frame.Get<Transform2D>(entity).Position, middle) > radius * radius) frame.Culled.Set(entity.Index);
+            if (FpVec2.SqrDistance(frame.Get<Transform2D>(entity).Position, middle) > radius * radius)
+                frame.Culled.Set(entity.Index);
     }
 }

@@ -13,7 +13,8 @@ public sealed unsafe partial class Frame
     internal int VersionOf(int index) => head->Version[index];
 
     public bool Exists(EntityRef entity) =>
-        (uint)entity.Index < MaxEntities && head->Version[entity.Index] == entity.Version && head->Alive.Has(entity.Index);
+        (uint)entity.Index < MaxEntities && head->Version[entity.Index] == entity.Version
+            && head->Alive.Has(entity.Index);
 
     public EntityRef Create()
     {
@@ -42,7 +43,10 @@ public sealed unsafe partial class Frame
         return entity;
     }
 
-    /// <summary>Removes an entity at once. Its components stay readable until the tick ends, so a rule may still hold a reference to one.</summary>
+    /// <summary>
+    /// Removes an entity at once. Its components stay readable until the tick ends, so a rule may still hold a
+    /// reference to one.
+    /// </summary>
     public void Destroy(EntityRef entity)
     {
         int index = entity.Index;
@@ -81,11 +85,15 @@ public sealed unsafe partial class Frame
     public void Remove<T>(EntityRef entity) where T : unmanaged
     {
         if (!Has<T>(entity)) return;
-        TypedComponentKind<T>.Instance.RaiseRemoved(this, entity, FindRaw(TypedComponentKind<T>.Instance, entity.Index));
+        TypedComponentKind<T>.Instance.RaiseRemoved(this, entity,
+            FindRaw(TypedComponentKind<T>.Instance, entity.Index));
         Drop(TypedComponentKind<T>.Instance, entity.Index);
     }
 
-    /// <summary>Adds a zeroed component without sending a signal. <see cref="RaiseAdded"/> sends the signals when all components are there.</summary>
+    /// <summary>
+    /// Adds a zeroed component without sending a signal. <see cref="RaiseAdded"/> sends the signals when all components
+    /// are there.
+    /// </summary>
     internal byte* Place(ComponentKind kind, EntityRef entity)
     {
         if (!Exists(entity)) throw new InvalidOperationException($"{entity} doesn't exist and can't get a {kind.Name}");
@@ -145,7 +153,8 @@ public sealed unsafe partial class Frame
 
     byte* Component(ComponentKind kind, int place) => block + kind.At + sizeof(PoolHead) + (long)place * kind.Size;
 
-    static void Missing(EntityRef entity, Type kind) => throw new InvalidOperationException($"{entity} has no {kind.Name}");
+    static void Missing(EntityRef entity, Type kind) =>
+        throw new InvalidOperationException($"{entity} has no {kind.Name}");
 
     // ---- queries
 
@@ -155,7 +164,8 @@ public sealed unsafe partial class Frame
         Walk(Of<A>(), Of<B>(), Alive, Alive, Alive, Alive);
     public EntityQuery With<A, B, C>() where A : unmanaged where B : unmanaged where C : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Alive, Alive, Alive);
-    public EntityQuery With<A, B, C, D>() where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
+    public EntityQuery With<A, B, C,
+        D>() where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
         Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Alive, Alive);
     public EntityQuery With<A, B, C, D, E>()
         where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged =>
@@ -171,7 +181,9 @@ public sealed unsafe partial class Frame
 
     // ---- culling
 
-    /// <summary>Whether this predicted tick skips the entity because the player can't see it. Verified ticks skip none.</summary>
+    /// <summary>
+    /// Whether this predicted tick skips the entity because the player can't see it. Verified ticks skip none.
+    /// </summary>
     public bool IsCulled(EntityRef entity) => IsCulled(entity.Index);
 
     internal bool IsCulled(int index) => IsPredicted && culled.Has(index);

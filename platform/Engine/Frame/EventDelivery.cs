@@ -1,8 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Delivers the events of a match to the client. A tick that is predicted, rolled back and run again mostly raises the same events. Each is
-/// delivered once; events that the verified tick doesn't raise are reported as cancelled.
+/// Delivers the events of a match to the client. A tick that is predicted, rolled back and run again mostly raises the
+/// same events. Each is delivered once; events that the verified tick doesn't raise are reported as cancelled.
 /// </summary>
 public sealed unsafe class EventDelivery
 {
@@ -52,8 +52,11 @@ public sealed unsafe class EventDelivery
     byte[] waiting = GC.AllocateArray<byte>(64 << 10, pinned: true);
     int waitingBytes;
 
-    /// <summary>Calls a handler for every event of a type, in the order of subscription, until its owner unsubscribes.</summary>
-    public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null) where T : unmanaged, IFrameEvent
+    /// <summary>
+    /// Calls a handler for every event of a type, in the order of subscription, until its owner unsubscribes.
+    /// </summary>
+    public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null) where T : unmanaged,
+        IFrameEvent
     {
         if (T.Id >= channels.Length) Array.Resize(ref channels, T.Id * 2);
         ((Channel<T>)(channels[T.Id] ??= new Channel<T>())).Handlers.Add((owner, raised, cancelled));
@@ -74,7 +77,8 @@ public sealed unsafe class EventDelivery
         var bytes = frame.Raised.Bytes;
         for (int at = 0; at < bytes.Length;)
         {
-            ref readonly var head = ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(bytes[at..]);
+            ref readonly var head =
+                ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(bytes[at..]);
             var whole = bytes.Slice(at, head.Size);
             at += head.Size;
             if (!head.IsSynced)
@@ -137,15 +141,16 @@ public sealed unsafe class EventDelivery
     }
 
     /// <summary>
-    /// Drops the undelivered events, because the client has fast-forwarded past them. Lasting events are kept: a player must not wait for
-    /// the end of a match that is already over.
+    /// Drops the undelivered events, because the client has fast-forwarded past them. Lasting events are kept: a player
+    /// must not wait for the end of a match that is already over.
     /// </summary>
     internal void DropPending()
     {
         int kept = 0;
         for (int at = 0, size; at < waitingBytes; at += size)
         {
-            ref readonly var head = ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
+            ref readonly var head =
+                ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
             size = head.Size;
             if (!head.Lasts) continue;
             waiting.AsSpan(at, size).CopyTo(waiting.AsSpan(kept));

@@ -40,7 +40,8 @@ sealed unsafe class EventBuffer
         {
             T* data = (T*)(at + sizeof(Head));
             *data = e;
-            *(Head*)at = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts, Hash = Shape.Of<T>().Hash((byte*)data) };
+            *(Head*)at = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts,
+                Hash = Shape.Of<T>().Hash((byte*)data) };
         }
         used += size;
     }
@@ -69,6 +70,8 @@ public sealed partial class Frame
         if (IsVerified || !T.IsSynced) Raised.Raise(e);
     }
 
-    /// <summary>Whether the last tick raised an event of this type. For callers without an <see cref="EventDelivery"/>.</summary>
+    /// <summary>
+    /// Whether the last tick raised an event of this type. For callers without an <see cref="EventDelivery"/>.
+    /// </summary>
     public bool HasRaised<T>(out T e) where T : unmanaged, IFrameEvent => Raised.Has(out e);
 }

@@ -4,8 +4,8 @@ using System.Runtime.InteropServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// The complete state of a match at one tick, in one block of memory that is copied as a whole. Components never move, so a rule can hold a
-/// reference to one while it creates and destroys entities.
+/// The complete state of a match at one tick, in one block of memory that is copied as a whole. Components never move,
+/// so a rule can hold a reference to one while it creates and destroys entities.
 /// </summary>
 public sealed unsafe partial class Frame : IDisposable
 {
@@ -38,7 +38,9 @@ public sealed unsafe partial class Frame : IDisposable
         Raised = new();
     }
 
-    /// <summary>Clears the headers only. The rest is cleared when it comes into use, because untouched pages take no memory.</summary>
+    /// <summary>
+    /// Clears the headers only. The rest is cleared when it comes into use, because untouched pages take no memory.
+    /// </summary>
     void ClearHeads()
     {
         *head = default;
@@ -88,7 +90,8 @@ public sealed unsafe partial class Frame : IDisposable
     }
 
     public MapOf<TKey, TValue> NewMap<TKey, TValue>(int capacity = 8)
-        where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged => new(Heap.New(sizeof(Pair<TKey, TValue>), capacity));
+        where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged =>
+            new(Heap.New(sizeof(Pair<TKey, TValue>), capacity));
 
     public MapView<TKey, TValue> Open<TKey, TValue>(MapOf<TKey, TValue> map)
         where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged => new(Heap, map.Handle);
@@ -102,7 +105,10 @@ public sealed unsafe partial class Frame : IDisposable
 
     // ---- players
 
-    /// <summary>Returns a player's newest record. Records are part of the state and must not be changed in place: set a changed copy.</summary>
+    /// <summary>
+    /// Returns a player's newest record. Records are part of the state and must not be changed in place: set a changed
+    /// copy.
+    /// </summary>
     public IWire? GetRecord(int slot) => records[slot];
 
     public void SetRecord(int slot, IWire? record) => records[slot] = record;
@@ -114,7 +120,10 @@ public sealed unsafe partial class Frame : IDisposable
 
     public int GetPlayerInputFlags(int slot) => flags[slot];
 
-    /// <summary>The slots that this client controls. They may only affect which events it gets: anything else would differ between clients.</summary>
+    /// <summary>
+    /// The slots that this client controls. They may only affect which events it gets: anything else would differ
+    /// between clients.
+    /// </summary>
     public IReadOnlyList<int> LocalSlots { get; internal set; } = [];
 
     public bool IsLocal(int slot)
@@ -180,7 +189,8 @@ public sealed unsafe partial class Frame : IDisposable
             replaced[slot] = records[slot];
             Rules.SetInput(this, slot, given.Input);
         }
-        // One slot after the other: a record that the rules will reject must not affect their decision about another one.
+        // One slot after the other: a record that the rules will reject must not affect their decision about another
+        // one.
         for (int slot = 0; slot < head->PlayerCount; slot++)
         {
             if (input.Slots[slot].Record is not { } record) continue;
@@ -239,7 +249,8 @@ public sealed unsafe partial class Frame : IDisposable
         get
         {
             long bytes = sizeof(FrameHead) + Rules.GlobalsSize + Heap.Used;
-            foreach (var kind in layout.Kinds) bytes += sizeof(PoolHead) - (MaxEntities - head->Top) * sizeof(short) + Pool(kind)->Top * kind.Size;
+            foreach (var kind in layout.Kinds)
+                bytes += sizeof(PoolHead) - (MaxEntities - head->Top) * sizeof(short) + Pool(kind)->Top * kind.Size;
             return bytes;
         }
     }

@@ -12,7 +12,9 @@ public sealed unsafe partial class Frame
 
     Shape GlobalsShape => field ??= Shape.Of(Rules.Globals);
 
-    /// <summary>Returns a checksum of the state. It costs more than a tick, so calculate it only to compare frames.</summary>
+    /// <summary>
+    /// Returns a checksum of the state. It costs more than a tick, so calculate it only to compare frames.
+    /// </summary>
     public ulong Checksum()
     {
         ulong sum = 1;
@@ -79,12 +81,15 @@ public sealed unsafe partial class Frame
         IsVerified = true;
     }
 
-    /// <summary>Returns the first field in which two frames differ, with both values, or null if they are equal.</summary>
+    /// <summary>
+    /// Returns the first field in which two frames differ, with both values, or null if they are equal.
+    /// </summary>
     public string? Difference(Frame other)
     {
         if (Tick != other.Tick) return $"tick: {Tick} / {other.Tick}";
         if (!Random.Equals(other.Random)) return "the random generator: one has drawn more than the other";
-        if (GlobalsShape.Difference(Heap, GlobalsMemory, other.Heap, other.GlobalsMemory, "globals") is { } found) return found;
+        if (GlobalsShape.Difference(Heap, GlobalsMemory, other.Heap, other.GlobalsMemory, "globals") is { } found)
+            return found;
         for (int i = 0; i < Math.Max(Top, other.Top); i++)
         {
             var (mine, its) = (new EntityRef(i, VersionOf(i)), new EntityRef(i, other.VersionOf(i)));

@@ -1,6 +1,8 @@
 namespace Velmora.Engine;
 
-/// <summary>What a game adds to the engine: its records, its systems, and how player input is stored in the frame.</summary>
+/// <summary>
+/// What a game adds to the engine: its records, its systems, and how player input is stored in the frame.
+/// </summary>
 public abstract class GameRules
 {
     /// <summary>The game's own components in their registration order; the engine's come before them.</summary>

@@ -4,9 +4,10 @@ using System.Runtime.InteropServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Allocates lists inside one block of memory, so that copying the block copies them all. Each list has a 32-bit handle. Elements never
-/// move: a full list gets another block, as large as all its previous ones, so rules can add to a list while they hold a reference to an
-/// element. Freed lists are empty, but keep their memory until <see cref="EndTick"/>.
+/// Allocates lists inside one block of memory, so that copying the block copies them all. Each list has a 32-bit
+/// handle. Elements never move: a full list gets another block, as large as all its previous ones, so rules can add to
+/// a list while they hold a reference to an element. Freed lists are empty, but keep their memory until <see
+/// cref="EndTick"/>.
 /// </summary>
 public readonly unsafe struct Heap
 {
@@ -68,7 +69,8 @@ public readonly unsafe struct Heap
     public byte* At(int handle, int index)
     {
         var list = List(handle);
-        if ((uint)index >= (uint)list->Count) throw new IndexOutOfRangeException($"entry {index} of a list with {list->Count}");
+        if ((uint)index >= (uint)list->Count)
+            throw new IndexOutOfRangeException($"entry {index} of a list with {list->Count}");
         return Element(list, index);
     }
 

@@ -1,14 +1,16 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The memory layout of a frame: header, pools of the engine's components, globals, pools of the game's components, heap. The engine's
-/// components come first, so that they have the same offset in every game.
+/// The memory layout of a frame: header, pools of the engine's components, globals, pools of the game's components,
+/// heap. The engine's components come first, so that they have the same offset in every game.
 /// </summary>
 sealed unsafe class Layout
 {
     const int Size = 16 << 20;   // reserved address space: untouched pages take no memory
 
-    /// <summary>The first layout sets the offsets of the component types, and several matches may start at the same time.</summary>
+    /// <summary>
+    /// The first layout sets the offsets of the component types, and several matches may start at the same time.
+    /// </summary>
     static readonly Lock placing = new();
 
     public readonly ComponentKind[] Kinds;
@@ -39,7 +41,9 @@ sealed unsafe class Layout
     static int Align(int bytes) => bytes + 63 & ~63;
 }
 
-/// <summary>Header of the pool for one kind of component. A component never moves. New ones take the lowest free place.</summary>
+/// <summary>
+/// Header of the pool for one kind of component. A component never moves. New ones take the lowest free place.
+/// </summary>
 unsafe struct PoolHead
 {
     public EntityBits Has;                                // by entity index
@@ -54,10 +58,10 @@ unsafe struct FrameHead
     public int Top, MostTop;                        // index after the last entity: now, and the maximum so far
     public Fp DeltaTime;
     public FrameRandom Random;
-    public ulong Systems;                           // enabled systems, one bit each
-    public ulong Dropped;                           // kinds of component that were removed in this tick, one bit each
-    public ulong Regions;                           // regions of the navigation mesh that differ from their initial state, one bit each
-    public ListOf<int> Contacts;                    // trigger contacts of the last tick
+    public ulong Systems;           // enabled systems, one bit each
+    public ulong Dropped;           // kinds of component that were removed in this tick, one bit each
+    public ulong Regions;           // regions of the navigation mesh that differ from their initial state, one bit each
+    public ListOf<int> Contacts;    // trigger contacts of the last tick
     public EntityBits Alive, Resting;
     public fixed int Version[Frame.MaxEntities];
 }

@@ -9,7 +9,8 @@ public readonly record struct ListOf<T>(int Handle) where T : unmanaged
 }
 
 /// <summary>The handle of a dictionary on the frame's heap, in insertion order; 0 = none.</summary>
-public readonly record struct MapOf<TKey, TValue>(int Handle) where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
+public readonly record struct MapOf<TKey, TValue>(int Handle) where TKey : unmanaged,
+    IEquatable<TKey> where TValue : unmanaged
 {
     public bool IsNone => Handle == 0;
 }

@@ -2,7 +2,9 @@ using Velmora.Running;
 
 namespace Velmora.Engine;
 
-/// <summary>Errors and warnings for operators. Each text is written to the console once, however often it occurs.</summary>
+/// <summary>
+/// Errors and warnings for operators. Each text is written to the console once, however often it occurs.
+/// </summary>
 public static class Log
 {
     sealed class State
@@ -19,9 +21,12 @@ public static class Log
     public static ref bool IsForErrors => ref own.Value.IsForErrors;
 
     /// <summary>Raised for every line, repeated ones included, on the thread that logs it.</summary>
-    public static event Action<LogKind, string>? LineLogged { add => own.Value.Heard += value; remove => own.Value.Heard -= value; }
+    public static event Action<LogKind, string>? LineLogged { add => own.Value.Heard += value; remove =>
+        own.Value.Heard -= value; }
 
-    /// <summary>Number of errors since the start, repeated ones included. Tests and tools fail a match if it has any.</summary>
+    /// <summary>
+    /// Number of errors since the start, repeated ones included. Tests and tools fail a match if it has any.
+    /// </summary>
     public static int Errors => own.Value.Errors;
 
     public static void Error(string text) => Error(text, same: text);
@@ -44,7 +49,8 @@ public static class Log
     public static void Message(string text) => Notify(LogKind.Message, text);
 
     /// <summary>
-    /// Calls the subscribers. Their exceptions must not reach the caller, who may be in the middle of a tick or handling another exception.
+    /// Calls the subscribers. Their exceptions must not reach the caller, who may be in the middle of a tick or
+    /// handling another exception.
     /// </summary>
     static void Notify(LogKind kind, string text)
     {

@@ -11,7 +11,9 @@ public struct SlotTick
     public IWire? Record;
 }
 
-/// <summary>The complete input of a tick, for all slots. The relay that closes the tick decides it for all clients.</summary>
+/// <summary>
+/// The complete input of a tick, for all slots. The relay that closes the tick decides it for all clients.
+/// </summary>
 public sealed class TickInput
 {
     public readonly SlotTick[] Slots = new SlotTick[Frame.MaxPlayers];

@@ -1,6 +1,8 @@
 namespace Velmora.Engine;
 
-/// <summary>A part of the rules that runs once per tick. A system receives a signal by implementing the signal's interface.</summary>
+/// <summary>
+/// A part of the rules that runs once per tick. A system receives a signal by implementing the signal's interface.
+/// </summary>
 public abstract class GameSystem
 {
     /// <summary>
@@ -27,10 +29,12 @@ public class SystemGroup(string name, params GameSystem[] children) : GameSystem
 
 public interface ISignalOnPlayerDataSet { void OnPlayerDataSet(Frame frame, int slot); }
 
-public interface ISignalOnComponentAdded<T> where T : unmanaged { void OnAdded(Frame frame, EntityRef entity, ref T component); }
+public interface ISignalOnComponentAdded<T> where T : unmanaged { void OnAdded(Frame frame, EntityRef entity,
+    ref T component); }
 
 /// <summary>Sent before the component is removed. Its lists are still valid.</summary>
-public interface ISignalOnComponentRemoved<T> where T : unmanaged { void OnRemoved(Frame frame, EntityRef entity, ref T component); }
+public interface ISignalOnComponentRemoved<T> where T : unmanaged { void OnRemoved(Frame frame, EntityRef entity,
+    ref T component); }
 
 /// <summary>The systems of a match in execution order, and the receivers of each signal.</summary>
 sealed class SystemList
@@ -85,7 +89,9 @@ sealed class SystemList
     }
 }
 
-/// <summary>Enumerates the enabled receivers of a signal. Each is checked when its turn comes, so an earlier one can disable it.</summary>
+/// <summary>
+/// Enumerates the enabled receivers of a signal. Each is checked when its turn comes, so an earlier one can disable it.
+/// </summary>
 public readonly ref struct ReceiverQuery<T>(Frame frame, T[]? all) where T : class
 {
     public Enumerator GetEnumerator() => new(frame, all);

@@ -2,7 +2,10 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine;
 
-/// <summary>Refers to an entity. The version distinguishes it from earlier entities with the same index. The default value refers to none.</summary>
+/// <summary>
+/// Refers to an entity. The version distinguishes it from earlier entities with the same index. The default value
+/// refers to none.
+/// </summary>
 public readonly record struct EntityRef(int Index, int Version)
 {
     public static EntityRef None => default;

@@ -2,7 +2,9 @@ using System.Globalization;
 
 namespace Velmora.Engine;
 
-/// <summary>A fixed-point number with 16 fractional bits. Calculations with it give the same result on all machines.</summary>
+/// <summary>
+/// A fixed-point number with 16 fractional bits. Calculations with it give the same result on all machines.
+/// </summary>
 public readonly record struct Fp(long Raw) : IComparable<Fp>
 {
     public const int Bits = 16;

@@ -20,12 +20,13 @@ public static class FpMath
     /// <summary>Returns the integer square root, rounded down.</summary>
     internal static long Root(long n)
     {
-        long root = (long)Math.Sqrt(n);         // may be off by one; the correction below makes it exact on every machine
+        long root = (long)Math.Sqrt(n);       // may be off by one; the correction below makes it exact on every machine
         if (root * root > n) return root - 1;
         return n - root * root > 2 * root ? root + 1 : root;
     }
 
-    // In this class, angles and ratios have 30 fractional bits. Values between two table entries are interpolated linearly.
+    // In this class, angles and ratios have 30 fractional bits. Values between two table entries are interpolated
+    // linearly.
     internal const int Fine = 30;
     const int Steps = 1024;
     const long Quarter = 1686629713;            // a right angle
@@ -47,7 +48,9 @@ public static class FpMath
         return table[step] + ((table[step + 1] - table[step]) * part >> 20);
     }
 
-    /// <summary>Returns part / whole, which must lie between 0 and 1. Both may be as large as products of raw numbers.</summary>
+    /// <summary>
+    /// Returns part / whole, which must lie between 0 and 1. Both may be as large as products of raw numbers.
+    /// </summary>
     internal static long Ratio(long part, long whole)
     {
         int excess = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)whole));
@@ -74,7 +77,10 @@ public static class FpMath
     /// </summary>
     internal static Fp Atan2(long y, long x)
     {
-        long width = Math.Abs(x), height = Math.Abs(y), longer = Math.Max(width, height), shorter = Math.Min(width, height);
+        long width = Math.Abs(x);
+        long height = Math.Abs(y);
+        long longer = Math.Max(width, height);
+        long shorter = Math.Min(width, height);
         if (longer == 0) return Fp.Zero;
         long angle = Between(angles, Ratio(shorter, longer));
         if (height > width) angle = Quarter - angle;

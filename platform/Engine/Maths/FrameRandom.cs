@@ -1,6 +1,8 @@
 namespace Velmora.Engine;
 
-/// <summary>The random numbers of the rules. The state is part of the frame, so a tick that runs again draws the same numbers.</summary>
+/// <summary>
+/// The random numbers of the rules. The state is part of the frame, so a tick that runs again draws the same numbers.
+/// </summary>
 public struct FrameRandom(int seed)
 {
     ulong state = (uint)seed;
@@ -14,7 +16,8 @@ public struct FrameRandom(int seed)
     }
 
     // A range with at most one value draws nothing.
-    long Next(long from, long to) => to - from <= 1 ? from : from + (long)Math.BigMul(Next(), (ulong)(to - from), out _);
+    long Next(long from, long to) =>
+        to - from <= 1 ? from : from + (long)Math.BigMul(Next(), (ulong)(to - from), out _);
 
     /// <summary>Returns an integer in [from, to).</summary>
     public int Next(int from, int to) => (int)Next((long)from, to);

@@ -41,5 +41,6 @@ public interface ISignalOnNavMeshMoveAgent
 /// </summary>
 public interface ISignalOnNavMeshWaypointReached
 {
-    void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags, ref bool resetAgent);
+    void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags,
+        ref bool resetAgent);
 }

@@ -29,7 +29,8 @@ public sealed class NavMesh
     }
 
     /// <summary>Returns the first corner of the shortest path between two points.</summary>
-    public FpVec2 NextCorner(FpVec2 from, FpVec2 to) => (finder ??= new(frame.Map.Ways)).NextCorner(from, ref to, frame.OpenRegions);
+    public FpVec2 NextCorner(FpVec2 from, FpVec2 to) =>
+        (finder ??= new(frame.Map.Ways)).NextCorner(from, ref to, frame.OpenRegions);
 
     /// <summary>Returns the walkable point nearest to a place.</summary>
     public FpVec2 Nearest(FpVec2 place) => NextCorner(place, place);
@@ -85,14 +86,16 @@ public sealed class NavMesh
     }
 
     /// <summary>
-    /// Whether a new path turns back although the next corner of the old one can still be reached. Without this check, an agent would waver
-    /// between two paths of nearly the same length.
+    /// Whether a new path turns back although the next corner of the old one can still be reached. Without this check,
+    /// an agent would waver between two paths of nearly the same length.
     /// </summary>
     bool TurnsBack(in NavMeshPathfinder agent, FpVec2 position, FpVec2 corner, FpVec2 goal)
     {
         var ahead = agent.Waypoint;
-        return ahead != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoal && FpVec2.Distance(position, ahead) > PathFinder.ArrivalDistance
-            && FpVec2.FullDot(corner - position, ahead - position) < 0 && finder!.NextCorner(position, ref ahead, frame.OpenRegions) == agent.Waypoint;
+        return ahead != agent.Goal && FpVec2.Distance(goal, agent.Goal) < SameGoal
+            && FpVec2.Distance(position, ahead) > PathFinder.ArrivalDistance
+            && FpVec2.FullDot(corner - position, ahead - position) < 0
+            && finder!.NextCorner(position, ref ahead, frame.OpenRegions) == agent.Waypoint;
     }
 
     void Arrive(EntityRef entity, ref NavMeshPathfinder agent)
@@ -101,7 +104,8 @@ public sealed class NavMesh
         var waypoint = agent.Waypoint;
         bool isGoal = waypoint == agent.Goal, reset = isGoal;
         foreach (var system in frame.Receivers<ISignalOnNavMeshWaypointReached>())
-            system.OnNavMeshWaypointReached(frame, entity, waypoint, isGoal ? WaypointFlags.Target : WaypointFlags.None, ref reset);
+            system.OnNavMeshWaypointReached(frame, entity, waypoint, isGoal ? WaypointFlags.Target : WaypointFlags.None,
+                ref reset);
         if (isGoal && reset) agent.Stop();
     }
 }

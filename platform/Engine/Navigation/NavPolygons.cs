@@ -1,12 +1,15 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The walkable ground as convex polygons, which already keep an agent's radius away from all obstacles. A polygon with a gate belongs to a
-/// region that a match opens and closes. Regions with a negative gate are open at first, the others closed.
+/// The walkable ground as convex polygons, which already keep an agent's radius away from all obstacles. A polygon with
+/// a gate belongs to a region that a match opens and closes. Regions with a negative gate are open at first, the others
+/// closed.
 /// </summary>
 public sealed class NavPolygons
 {
-    /// <summary>A portal to another polygon: the common part of both edges. Left and right are as seen when walking through it.</summary>
+    /// <summary>
+    /// A portal to another polygon: the common part of both edges. Left and right are as seen when walking through it.
+    /// </summary>
     internal readonly record struct Portal(int To, FpVec2 Left, FpVec2 Right);
 
     internal sealed record Polygon(FpVec2[] Points, int Gate, Portal[] Doors)
@@ -23,7 +26,8 @@ public sealed class NavPolygons
         var outlines = polygons.Select(corners => CounterClockwise([.. corners.Select(v => vertices[v])])).ToArray();
         this.polygons = [.. outlines.Select((points, i) => new Polygon(points, gates[i], [.. DoorsOf(i, outlines)]))];
         foreach (var points in outlines)
-            boxes.Add(points.Min(p => p.X).Raw, points.Min(p => p.Y).Raw, points.Max(p => p.X).Raw, points.Max(p => p.Y).Raw, 0);
+            boxes.Add(points.Min(p => p.X).Raw, points.Min(p => p.Y).Raw, points.Max(p => p.X).Raw,
+                points.Max(p => p.Y).Raw, 0);
     }
 
     internal int Count => polygons.Length;
@@ -46,7 +50,8 @@ public sealed class NavPolygons
     static Portal? FindDoor(int to, (FpVec2 From, FpVec2 To) here, (FpVec2 From, FpVec2 To) there)
     {
         var way = here.To - here.From;
-        if (FpVec2.FullCross(way, there.From - here.From) != 0 || FpVec2.FullCross(way, there.To - here.From) != 0) return null;
+        if (FpVec2.FullCross(way, there.From - here.From) != 0 || FpVec2.FullCross(way, there.To - here.From) != 0)
+            return null;
         // The edges of neighbouring polygons run in opposite directions.
         var right = FpVec2.FullDot(way, there.To - here.From) > 0 ? there.To : here.From;
         var left = FpVec2.FullDot(way, there.From - here.To) < 0 ? there.From : here.To;
@@ -54,7 +59,8 @@ public sealed class NavPolygons
     }
 
     /// <summary>
-    /// Returns the open polygon that contains a point or is nearest to it, and moves the point into it. Returns -1 if there is none.
+    /// Returns the open polygon that contains a point or is nearest to it, and moves the point into it. Returns -1 if
+    /// there is none.
     /// </summary>
     internal int Find(ref FpVec2 point, ulong regions)
     {
@@ -63,13 +69,16 @@ public sealed class NavPolygons
         {
             int best = -1;
             var shortest = around;
-            foreach (int i in boxes.Overlapping((at.X - around).Raw, (at.Y - around).Raw, (at.X + around).Raw, (at.Y + around).Raw, 0))
+            foreach (int i in boxes.Overlapping((at.X - around).Raw, (at.Y - around).Raw, (at.X + around).Raw,
+                (at.Y + around).Raw, 0))
             {
                 if (!polygons[i].IsOpen(regions)) continue;
                 var nearest = Nearest(polygons[i].Points, at);
                 var distance = FpVec2.Distance(nearest, at);
                 if (distance >= shortest) continue;
-                (best, shortest, point) = (i, distance, nearest);
+                best = i;
+                shortest = distance;
+                point = nearest;
                 if (distance == 0) return best;
             }
             if (best >= 0 || around == Fp.Max) return best;

@@ -1,6 +1,8 @@
 namespace Velmora.Engine;
 
-/// <summary>Finds the next corner of the shortest path between two points. It reuses its buffers from one search to the next.</summary>
+/// <summary>
+/// Finds the next corner of the shortest path between two points. It reuses its buffers from one search to the next.
+/// </summary>
 sealed class PathFinder(NavPolygons ways)
 {
     /// <summary>Distance at which a corner counts as reached.</summary>
@@ -13,7 +15,7 @@ sealed class PathFinder(NavPolygons ways)
     {
         public int Search;                  // the search that wrote this entry; entries of earlier ones are invalid
         public bool IsClosed;
-        public Fp Walked, Whole;            // distance from the goal to here; the same plus the straight line to the start
+        public Fp Walked, Whole;         // distance from the goal to here; the same plus the straight line to the start
         public FpVec2 Entry;
         public int Next;                    // the next polygon towards the goal
         public NavPolygons.Portal Door;       // the portal to that polygon, as seen from its other side
@@ -21,7 +23,8 @@ sealed class PathFinder(NavPolygons ways)
 
     readonly Step[] steps = new Step[ways.Count];
     readonly int[] open = new int[ways.Count];
-    readonly FpVec2[][] posts = [new FpVec2[ways.Count + 1], new FpVec2[ways.Count + 1]];     // left and right ends of the portals on the path
+    // Left and right ends of the portals on the path.
+    readonly FpVec2[][] posts = [new FpVec2[ways.Count + 1], new FpVec2[ways.Count + 1]];
     int search, openCount;
 
     /// <param name="goal">is moved onto the mesh</param>
@@ -51,7 +54,8 @@ sealed class PathFinder(NavPolygons ways)
                 var walked = step.Walked + FpVec2.Distance(step.Entry, entry);
                 Reach(door.To, new()
                 {
-                    Entry = entry, Walked = walked, Whole = walked + FpVec2.Distance(entry, start), Next = here, Door = door,
+                    Entry = entry, Walked = walked, Whole = walked + FpVec2.Distance(entry, start), Next = here,
+                    Door = door,
                 });
             }
         }
@@ -62,7 +66,8 @@ sealed class PathFinder(NavPolygons ways)
     {
         ref var known = ref steps[polygon];
         bool isNew = known.Search != search;
-        if (!isNew && (known.IsClosed || known.Whole <= step.Whole)) return;         // already reached on a path that is at least as short
+        // Already reached on a path that is at least as short.
+        if (!isNew && (known.IsClosed || known.Whole <= step.Whole)) return;
         if (isNew) open[openCount++] = polygon;
         known = step;
         known.Search = search;
@@ -88,21 +93,26 @@ sealed class PathFinder(NavPolygons ways)
         FpVec2 width = door.Right - door.Left, a = from - door.Left, b = to - door.Left;
         long near = Math.Abs(FpVec2.FullCross(width, a)), far = Math.Abs(FpVec2.FullCross(width, b));
         long part = FpVec2.FullDot(width, a), whole = FpVec2.FullDot(width, width);
-        if (near > 0) part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(near, near + far) >> FpMath.Fine);
+        if (near > 0)
+            part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(near, near + far) >> FpMath.Fine);
         return part <= 0 ? door.Left : part >= whole ? door.Right : door.Left + NavPolygons.Part(width, part, whole);
     }
 
     /// <summary>
-    /// Whether a place lies in the portal itself. Seen from there, the ends lie in opposite directions, so neither is a corner of the path.
+    /// Whether a place lies in the portal itself. Seen from there, the ends lie in opposite directions, so neither is a
+    /// corner of the path.
     /// </summary>
     static bool IsIn(in NavPolygons.Portal door, FpVec2 place) =>
-        FpVec2.FullCross(door.Left - place, door.Right - place) == 0 && FpVec2.FullDot(door.Left - place, door.Right - place) <= 0;
+        FpVec2.FullCross(door.Left - place, door.Right - place) == 0
+            && FpVec2.FullDot(door.Left - place, door.Right - place) <= 0;
 
     /// <summary>
-    /// Whether the path gets to a point without bending around the other side's post: it passes the post on the inside, or ends before it.
+    /// Whether the path gets to a point without bending around the other side's post: it passes the post on the inside,
+    /// or ends before it.
     /// </summary>
     static bool IsBefore(FpVec2 post, FpVec2 next, int inward) =>
-        inward * FpVec2.FullCross(post, next) is var turn && (turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post));
+        inward * FpVec2.FullCross(post, next) is var turn
+            && (turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post));
 
     /// <summary>Pulls the path tight through the portals and returns its first corner that isn't reached yet.</summary>
     FpVec2 Pull(int first, int last, FpVec2 from, FpVec2 goal)

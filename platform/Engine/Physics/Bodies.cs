@@ -19,7 +19,9 @@ public enum ShapeType { Circle, Box }
 [Flags]
 public enum ContactReports { None = 0, Enter = 1, Stay = 2 }
 
-/// <summary>The body of an entity. Boxes only touch circles, so everything that moves freely must be a circle.</summary>
+/// <summary>
+/// The body of an entity. Boxes only touch circles, so everything that moves freely must be a circle.
+/// </summary>
 [Record]
 public partial struct PhysicsCollider2D
 {
@@ -41,13 +43,18 @@ public partial struct PhysicsCollider2D
     /// <summary>Collision layer. The map defines which layers touch each other.</summary>
     public int Layer;
 
-    /// <summary>Others can walk through the body, and its contacts are reported to the rules. The bodies of fallen units become triggers.</summary>
+    /// <summary>
+    /// Others can walk through the body, and its contacts are reported to the rules. The bodies of fallen units become
+    /// triggers.
+    /// </summary>
     public bool IsTrigger;
 
     /// <summary>If false, nothing touches or finds the body.</summary>
     public bool Enabled;
 
-    /// <summary>The contacts to report: when one begins, while it lasts, or both. Objects that skills create always report both.</summary>
+    /// <summary>
+    /// The contacts to report: when one begins, while it lasts, or both. Objects that skills create always report both.
+    /// </summary>
     public ContactReports Reports;
 
     /// <summary>Distance from the centre to the farthest point.</summary>

@@ -1,6 +1,8 @@
 namespace Velmora.Engine;
 
-/// <summary>A snapshot of an entity's body for the searches of one tick. All lengths are raw fixed-point numbers.</summary>
+/// <summary>
+/// A snapshot of an entity's body for the searches of one tick. All lengths are raw fixed-point numbers.
+/// </summary>
 readonly struct BodySnapshot
 {
     public readonly EntityRef Entity;
@@ -13,7 +15,9 @@ readonly struct BodySnapshot
     public BodySnapshot(EntityRef entity, in Transform2D transform, in PhysicsCollider2D collider)
     {
         Entity = entity;
-        (Layer, IsTrigger, Reports) = (collider.Layer, collider.IsTrigger, collider.Reports);
+        Layer = collider.Layer;
+        IsTrigger = collider.IsTrigger;
+        Reports = collider.Reports;
         IsBox = collider.Shape == ShapeType.Box;
         var middle = transform.Position;
         if (collider.Offset != default) middle += collider.Offset.Rotate(transform.Rotation);
@@ -86,11 +90,13 @@ readonly struct BodySnapshot
             long enter = 0, leave = length;
             distance = 0;
             if (!Cross(toX * cos + toY * sin, directionX * cos + directionY * sin, halfX, ref enter, ref leave)
-                || !Cross(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref enter, ref leave)) return false;
+                || !Cross(toY * cos - toX * sin, directionY * cos - directionX * sin, halfY, ref enter, ref leave))
+                    return false;
             distance = enter;
             return true;
         }
-        long along = toX * directionX + toY * directionY >> Fp.Bits, aside = toX * directionY - toY * directionX >> Fp.Bits;
+        long along = toX * directionX + toY * directionY >> Fp.Bits;
+        long aside = toX * directionY - toY * directionX >> Fp.Bits;
         distance = 0;
         if (along < 0 || Math.Abs(aside) > radius) return false;
         distance = along - FpMath.Root(radius * radius - aside * aside);

@@ -6,17 +6,20 @@ using System.Runtime.Intrinsics;
 namespace Velmora.Engine;
 
 /// <summary>
-/// A set of upright boxes. A search compares eight at a time with vector instructions; on machines without them, the results are the same.
+/// A set of upright boxes. A search compares eight at a time with vector instructions; on machines without them, the
+/// results are the same.
 /// </summary>
 /// <param name="room">initial capacity</param>
 sealed class Boxes(int room = 1)
 {
-    const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width, Row = 5 * Width;
+    const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width,
+        Row = 5 * Width;
 
     // Largest raw coordinate, far beyond any map. Larger ones are clamped.
     const int Far = 1 << 30;
 
-    int[] rows = new int[(room + Width - 1) / Width * Row];      // each holds eight boxes: all left sides, then all bottoms, and so on
+    // Each holds eight boxes: all left sides, then all bottoms, and so on.
+    int[] rows = new int[(room + Width - 1) / Width * Row];
 
     public int Count { get; private set; }
 
@@ -75,8 +78,11 @@ sealed class Boxes(int room = 1)
         // Compares blocks of 64 boxes until one contains a match.
         bool Compare()
         {
-            Vector256<int> left = Vector256.Create(this.left), bottom = Vector256.Create(this.bottom),
-                right = Vector256.Create(this.right), top = Vector256.Create(this.top), refused = Vector256.Create(this.refused);
+            Vector256<int> left = Vector256.Create(this.left);
+            Vector256<int> bottom = Vector256.Create(this.bottom);
+            Vector256<int> right = Vector256.Create(this.right);
+            Vector256<int> top = Vector256.Create(this.top);
+            Vector256<int> refused = Vector256.Create(this.refused);
             while (next < rows.Length)
             {
                 before = next / Row * Width;

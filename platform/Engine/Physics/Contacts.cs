@@ -43,7 +43,8 @@ public sealed partial class Physics2D
             if (body.Reports == ContactReports.None) continue;
             body.Bounds(out long width, out long height);
             int allowed = Mark(meets[body.Layer], QueryKinds.All | QueryKinds.Triggers);
-            foreach (int j in boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height, allowed))
+            foreach (int j in boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height,
+                allowed))
             {
                 ref readonly var other = ref bodies[j];
                 if (i == j || j < i && other.Reports != ContactReports.None) continue;      // found from the other body
@@ -59,7 +60,8 @@ public sealed partial class Physics2D
         found.Sort();
         count = 0;
         foreach (int contact in found)
-            if (count == 0 || contact != touching[count - 1]) touching[count++] = contact;     // an outline touched on several sides counts once
+            // An outline touched on several sides counts once.
+            if (count == 0 || contact != touching[count - 1]) touching[count++] = contact;
     }
 
     void AddContact(int body, int other, ContactReports reports)
@@ -105,7 +107,8 @@ public sealed partial class Physics2D
         for (int i = 0; i < kept.Count; i++)
         {
             int contact = kept[i], second = contact >> ReportBits & 2 * Wall - 1;
-            if (frame.Exists(At(contact >> First)) && (second >= Wall || frame.Exists(At(second)))) kept[left++] = contact;
+            if (frame.Exists(At(contact >> First)) && (second >= Wall || frame.Exists(At(second))))
+                kept[left++] = contact;
         }
         while (kept.Count > left) kept.RemoveAt(kept.Count - 1);
     }

@@ -4,8 +4,8 @@ namespace Velmora.Engine;
 public readonly struct Hit2D
 {
     /// <summary>
-    /// If a search starts inside something solid, the point that it hits lies this far behind the start, seen from the nearest way out. An
-    /// entity that is pushed away from the point gets out.
+    /// If a search starts inside something solid, the point that it hits lies this far behind the start, seen from the
+    /// nearest way out. An entity that is pushed away from the point gets out.
     /// </summary>
     internal const int Behind = 1 << 10;
 
@@ -34,7 +34,9 @@ public readonly struct Hit2D
     /// <summary>Index of the map's outline that was hit, or -1 for a body.</summary>
     public int Static => number < Wall ? -1 : number - Wall;
 
-    /// <summary>Distance from the centre of the circle, or the start of the line, to the point; 0 if the search started inside.</summary>
+    /// <summary>
+    /// Distance from the centre of the circle, or the start of the line, to the point; 0 if the search started inside.
+    /// </summary>
     public Fp Distance => new(distance);
 
     /// <summary>The nearest point of what was hit. For a line, the point where it enters.</summary>

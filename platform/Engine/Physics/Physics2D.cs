@@ -1,12 +1,14 @@
 namespace Velmora.Engine;
 
-/// <summary>What a search finds. Triggers are bodies of any kind that others can walk through. They are only found on request.</summary>
+/// <summary>
+/// What a search finds. Triggers are bodies of any kind that others can walk through. They are only found on request.
+/// </summary>
 [Flags]
 public enum QueryKinds { Static = 1, Kinematic = 2, Dynamic = 4, All = 7, Triggers = 8 }
 
 /// <summary>
-/// Searches among the bodies of a frame. All searches in a tick see the bodies where they stood at the first one, without those that have
-/// been removed since. Results stay valid until the tick ends.
+/// Searches among the bodies of a frame. All searches in a tick see the bodies where they stood at the first one,
+/// without those that have been removed since. Results stay valid until the tick ends.
 /// </summary>
 public sealed partial class Physics2D
 {
@@ -24,7 +26,8 @@ public sealed partial class Physics2D
     internal Physics2D(Frame frame) => this.frame = frame;
 
     /// <summary>Returns what touches a circle, sorted by distance from the centre.</summary>
-    public ReadOnlySpan<Hit2D> OverlapCircle(FpVec2 center, Fp radius, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
+    public ReadOnlySpan<Hit2D> OverlapCircle(FpVec2 center, Fp radius, int layerMask = -1,
+        QueryKinds kinds = QueryKinds.All)
     {
         TakeSnapshot();
         hits.Begin();
@@ -49,7 +52,8 @@ public sealed partial class Physics2D
         long x = from.X.Raw, y = from.Y.Raw;
         var way = to - from;
         FpVec2 direction = way.Normalized, low = new(FpMath.Min(from.X, to.X), FpMath.Min(from.Y, to.Y));
-        foreach (int i in boxes.Overlapping(low.X.Raw, low.Y.Raw, low.X.Raw + Math.Abs(way.X.Raw), low.Y.Raw + Math.Abs(way.Y.Raw), allowed))
+        foreach (int i in boxes.Overlapping(low.X.Raw, low.Y.Raw, low.X.Raw + Math.Abs(way.X.Raw),
+            low.Y.Raw + Math.Abs(way.Y.Raw), allowed))
         {
             ref readonly var body = ref bodies[i];
             if (!frame.Exists(body.Entity)) continue;
@@ -79,7 +83,8 @@ public sealed partial class Physics2D
             body = new(entity, frame.Get<Transform2D>(entity), collider);
             body.Bounds(out long width, out long height);
             var kinds = (QueryKinds)(1 << (int)collider.Kind) | (collider.IsTrigger ? QueryKinds.Triggers : 0);
-            boxes.Add(body.X - width, body.Y - height, body.X + width, body.Y + height, Mark(1 << collider.Layer, kinds));
+            boxes.Add(body.X - width, body.Y - height, body.X + width, body.Y + height,
+                Mark(1 << collider.Layer, kinds));
         }
     }
 

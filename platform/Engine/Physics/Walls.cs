@@ -1,7 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The edge of the map and the obstacles on it, as outlines. A point enclosed by an odd number of them is ground; everything else is solid.
+/// The edge of the map and the obstacles on it, as outlines. A point enclosed by an odd number of them is ground;
+/// everything else is solid.
 /// </summary>
 public sealed class Walls
 {
@@ -11,7 +12,8 @@ public sealed class Walls
     readonly Wall[] walls;
     readonly Boxes boxes = new();
 
-    // Squares of ground, one unit wide, with no wall in them or in the squares around. Most entities stand on one, and need no search.
+    // Squares of ground, one unit wide, with no wall in them or in the squares around. Most entities stand on one, and
+    // need no search.
     readonly bool[,] open = new bool[0, 0];
     readonly int left, bottom;
 
@@ -21,7 +23,8 @@ public sealed class Walls
         foreach (var wall in walls)
         {
             FpVec2 a = wall.From, b = a + wall.Way;
-            boxes.Add(FpMath.Min(a.X, b.X).Raw, FpMath.Min(a.Y, b.Y).Raw, FpMath.Max(a.X, b.X).Raw, FpMath.Max(a.Y, b.Y).Raw, 0);
+            boxes.Add(FpMath.Min(a.X, b.X).Raw, FpMath.Min(a.Y, b.Y).Raw, FpMath.Max(a.X, b.X).Raw,
+                FpMath.Max(a.Y, b.Y).Raw, 0);
         }
         if (walls.Length == 0) return;
         (left, bottom) = (walls.Min(w => w.From.X).FloorToInt, walls.Min(w => w.From.Y).FloorToInt);
@@ -90,7 +93,8 @@ public sealed class Walls
             hits.Add(WayOut(point));
             return;
         }
-        foreach (int i in boxes.Overlapping((point.X - reach).Raw, (point.Y - reach).Raw, (point.X + reach).Raw, (point.Y + reach).Raw, 0))
+        foreach (int i in boxes.Overlapping((point.X - reach).Raw, (point.Y - reach).Raw, (point.X + reach).Raw,
+            (point.Y + reach).Raw, 0))
         {
             ref readonly var wall = ref walls[i];
             var to = point - wall.From;
@@ -114,7 +118,8 @@ public sealed class Walls
         {
             FpVec2 to = point - wall.From, way = wall.Way;
             long along = Math.Clamp(FpVec2.FullDot(to, way), 0, FpVec2.FullDot(way, way));
-            var nearest = along == 0 ? FpVec2.Zero : way * new Fp(FpMath.Ratio(along, FpVec2.FullDot(way, way)) >> FpMath.Fine - Fp.Bits);
+            var nearest = along == 0 ? FpVec2.Zero
+                : way * new Fp(FpMath.Ratio(along, FpVec2.FullDot(way, way)) >> FpMath.Fine - Fp.Bits);
             var distance = (to - nearest).Length;
             if (distance >= shortest) continue;
             shortest = distance;

@@ -1,6 +1,8 @@
 namespace Velmora.Engine;
 
-/// <summary>Marks a struct that is stored in frames. Saving, hashing and everything else is derived from its fields.</summary>
+/// <summary>
+/// Marks a struct that is stored in frames. Saving, hashing and everything else is derived from its fields.
+/// </summary>
 [AttributeUsage(AttributeTargets.Struct)]
 public sealed class RecordAttribute : Attribute;
 
@@ -11,15 +13,23 @@ public sealed class ComponentAttribute(int order) : Attribute
     public int Order => order;
 }
 
-/// <summary>Marks a field that the match writes, or the rules when it begins: data can't set it. On a record it applies to all fields.</summary>
+/// <summary>
+/// Marks a field that the match writes, or the rules when it begins: data can't set it. On a record it applies to all
+/// fields.
+/// </summary>
 [AttributeUsage(AttributeTargets.Struct | AttributeTargets.Class | AttributeTargets.Field)]
 public sealed class StateAttribute : Attribute;
 
-/// <summary>Marks a field that no rule reads, so data can't set it. It stays because all clients rely on the order of the fields.</summary>
+/// <summary>
+/// Marks a field that no rule reads, so data can't set it. It stays because all clients rely on the order of the
+/// fields.
+/// </summary>
 [AttributeUsage(AttributeTargets.Field)]
 public sealed class UnreadAttribute : Attribute;
 
-/// <summary>Marks a struct that holds one of several records in the same bytes. The members are numbered from 1 in their order.</summary>
+/// <summary>
+/// Marks a struct that holds one of several records in the same bytes. The members are numbered from 1 in their order.
+/// </summary>
 [AttributeUsage(AttributeTargets.Struct)]
 public sealed class UnionAttribute : Attribute;
 
@@ -33,7 +43,8 @@ public sealed class EventAttribute(int id) : Attribute
     public bool Synced { get; set; }
 
     /// <summary>
-    /// Delivered even if the client fast-forwards past its tick, such as the end of a match. Other events would be outdated by then.
+    /// Delivered even if the client fast-forwards past its tick, such as the end of a match. Other events would be
+    /// outdated by then.
     /// </summary>
     public bool Lasts { get; set; }
 }
@@ -49,8 +60,8 @@ public sealed class RulesAttribute(Type names) : Attribute
 }
 
 /// <summary>
-/// Marks a class that crosses the network, see <see cref="IWire"/>. Its public fields are written in the order of declaration. All peers
-/// rely on that order, so new fields must go to the end.
+/// Marks a class that crosses the network, see <see cref="IWire"/>. Its public fields are written in the order of
+/// declaration. All peers rely on that order, so new fields must go to the end.
 /// </summary>
 [AttributeUsage(AttributeTargets.Class)]
 public sealed class WireAttribute : Attribute;

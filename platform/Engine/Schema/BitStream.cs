@@ -4,8 +4,8 @@ using System.Text;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Writes and reads the bits that are sent to other clients. One method of a record serves both directions. Data that don't fit, or that
-/// are shorter than they claim, cause an exception: nothing is truncated.
+/// Writes and reads the bits that are sent to other clients. One method of a record serves both directions. Data that
+/// don't fit, or that are shorter than they claim, cause an exception: nothing is truncated.
 /// </summary>
 public sealed class BitStream
 {
@@ -108,7 +108,8 @@ public sealed class BitStream
             return;
         }
         byte[] bytes = IsWriting ? Encoding.UTF8.GetBytes(value!) : [];
-        if (bytes.Length > ushort.MaxValue) throw new InvalidDataException($"a text of {bytes.Length} bytes is too long");
+        if (bytes.Length > ushort.MaxValue)
+            throw new InvalidDataException($"a text of {bytes.Length} bytes is too long");
         int count = (int)Bits((uint)bytes.Length, 16);
         if (IsReading) bytes = new byte[Fits(count, 8)];
         for (int i = 0; i < count; i++) Serialize(ref bytes[i]);
@@ -125,7 +126,8 @@ public sealed class BitStream
             value = null;
             return;
         }
-        if (IsWriting && value!.Length > ushort.MaxValue) throw new InvalidDataException($"a list of {value.Length} numbers is too long");
+        if (IsWriting && value!.Length > ushort.MaxValue)
+            throw new InvalidDataException($"a list of {value.Length} numbers is too long");
         int count = (int)Bits((uint)(value?.Length ?? 0), 16);
         if (IsReading) value = new int[Fits(count, 32)];
         for (int i = 0; i < count; i++) Serialize(ref value![i]);

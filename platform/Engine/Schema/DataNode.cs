@@ -35,8 +35,9 @@ public sealed class DataNode
     }
 
     /// <summary>
-    /// Returns the value at the end of a path of field names and list indexes, or null. If a prototype overrides elements of its base's
-    /// list by kind, there are no indexes, so the search skips them and continues with the next name.
+    /// Returns the value at the end of a path of field names and list indexes, or null. If a prototype overrides
+    /// elements of its base's list by kind, there are no indexes, so the search skips them and continues with the next
+    /// name.
     /// </summary>
     public DataNode? Find(params ReadOnlySpan<string> path)
     {
@@ -55,7 +56,8 @@ public sealed class DataNode
     {
         ReadOnlySpan<byte> rest = text;
         if (rest.StartsWith("\uFEFF"u8)) rest = rest[3..];
-        var reader = new Utf8JsonReader(rest, new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true });
+        var reader = new Utf8JsonReader(rest, new() { CommentHandling = JsonCommentHandling.Skip,
+            AllowTrailingCommas = true });
         int line = 1, counted = 0;
         try
         {
@@ -90,7 +92,8 @@ public sealed class DataNode
                     node.Fields.Add((name, Next(ref reader, all)));
                 }
             else if (node.IsList)
-                while (reader.Read() && reader.TokenType != JsonTokenType.EndArray) node.Items.Add(Next(ref reader, all));
+                while (reader.Read() && reader.TokenType != JsonTokenType.EndArray)
+                    node.Items.Add(Next(ref reader, all));
             return node;
         }
     }

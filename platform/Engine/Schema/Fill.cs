@@ -34,7 +34,8 @@ public sealed unsafe partial class Shape
                         reader.ReportError(value,
                             $"{Name} has no \"{name}\"; it has {string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order())}");
                     else if (member.IsSetting) shape.Fill(reader, heap, at + member.At, value);
-                    else reader.ReportError(value, $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
+                    else reader.ReportError(value,
+                        $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
                 break;
             case ShapeKind.Union when data.IsObject && data.Fields.Count == 1:
                 FillUnion(reader, heap, at, data.Fields[0].Name, data.Fields[0].Value);
@@ -51,10 +52,12 @@ public sealed unsafe partial class Shape
                 *(int*)at = Change(reader, heap, *(int*)at, data);
                 break;
             case ShapeKind.Array when data.IsList && data.Items.Count <= Length:
-                for (int i = 0; i < data.Items.Count; i++) Element!.Fill(reader, heap, at + i * Element.Size, data.Items[i]);
+                for (int i = 0; i < data.Items.Count; i++)
+                    Element!.Fill(reader, heap, at + i * Element.Size, data.Items[i]);
                 break;
             case ShapeKind.List or ShapeKind.Map or ShapeKind.Array:
-                reader.ReportError(data, Kind == ShapeKind.Array ? $"a list of {Length} at most is written [ … ]" : "a list is written [ … ]");
+                reader.ReportError(data, Kind == ShapeKind.Array ? $"a list of {Length} at most is written [ … ]"
+                    : "a list is written [ … ]");
                 break;
             default:
                 FillValue(reader, at, data);
@@ -63,16 +66,18 @@ public sealed unsafe partial class Shape
     }
 
     /// <summary>
-    /// Applies changes to a list of unions from the base, written { "NAME": { … } }. An element of that kind is changed, or added at the
-    /// front if there is none. Returns a new list, because the base keeps its own.
+    /// Applies changes to a list of unions from the base, written { "NAME": { … } }. An element of that kind is
+    /// changed, or added at the front if there is none. Returns a new list, because the base keeps its own.
     /// </summary>
     int Change(IDataReader reader, Heap heap, int old, DataNode data)
     {
         int[] had = [.. Enumerable.Range(0, heap.Count(old)).Select(i => *(int*)heap.At(old, i))];
         int list = heap.New(Element!.Size, had.Length + data.Fields.Count);
         foreach (var (name, value) in data.Fields)
-            if (had.Count(tag => tag == Element.TagOf(name)) is var same && same == 0) Element.FillUnion(reader, heap, heap.Append(list), name, value);
-            else if (same > 1) reader.ReportError(value, $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
+            if (had.Count(tag => tag == Element.TagOf(name)) is var same && same == 0)
+                Element.FillUnion(reader, heap, heap.Append(list), name, value);
+            else if (same > 1) reader.ReportError(value,
+                $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
         for (int i = 0; i < had.Length; i++)
         {
             byte* element = heap.Append(list);
@@ -109,25 +114,32 @@ public sealed unsafe partial class Shape
         else if (Type == typeof(FpVec2) && data.IsList && data.Items.Count == 2 && data.Items.All(i => i.IsNumber))
             *(FpVec2*)at = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text));
         else if (Type == typeof(FpVec3) && data.IsList && data.Items.Count == 3 && data.Items.All(i => i.IsNumber))
-            *(FpVec3*)at = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text), Fp.Parse(data.Items[2].Text));
-        else if (Type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False) *(bool*)at = data.Kind == JsonTokenType.True;
-        else if (Type == typeof(int) && data.IsNumber && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, invariant, out int number)) *(int*)at = number;
-        else if (Type == typeof(byte) && data.IsNumber && byte.TryParse(data.Text, NumberStyles.None, invariant, out byte small)) *at = small;
+            *(FpVec3*)at = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text),
+                Fp.Parse(data.Items[2].Text));
+        else if (Type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False)
+            *(bool*)at = data.Kind == JsonTokenType.True;
+        else if (Type == typeof(int) && data.IsNumber
+            && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, invariant, out int number)) *(int*)at = number;
+        else if (Type == typeof(byte) && data.IsNumber
+            && byte.TryParse(data.Text, NumberStyles.None, invariant, out byte small)) *at = small;
         else if (Type.IsEnum && data.IsText)
         {
             if (!System.Enum.TryParse(Type, data.Text, out var value) || !Known(data.Text))
-                reader.ReportError(data, $"{Name} has no \"{data.Text}\"; it has {string.Join(", ", System.Enum.GetNames(Type))}");
+                reader.ReportError(data,
+                    $"{Name} has no \"{data.Text}\"; it has {string.Join(", ", System.Enum.GetNames(Type))}");
             else if (Size == 4) *(int*)at = Convert.ToInt32(value);
             else *(long*)at = Convert.ToInt64(value);
         }
         else if (Type == typeof(QString64) && data.IsText)
         {
             *(QString64*)at = QString64.Cut(data.Text);
-            if (data.Text.Length > QString64.MaxUnits) reader.ReportError(data, $"\"{data.Text}\" is too long; {QString64.MaxUnits} characters fit");
+            if (data.Text.Length > QString64.MaxUnits)
+                reader.ReportError(data, $"\"{data.Text}\" is too long; {QString64.MaxUnits} characters fit");
         }
         else if (Type.IsGenericType && Type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
             *(long*)at = data.Text.Length == 0 ? 0 : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
-        else reader.ReportError(data, $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");
+        else reader.ReportError(data,
+            $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");
     }
 
     // Enum.TryParse also accepts numbers.
@@ -135,6 +147,7 @@ public sealed unsafe partial class Shape
 
     string Example() =>
         Type == typeof(Fp) ? "a number" : Type == typeof(int) || Type == typeof(byte) ? "a whole number"
-        : Type == typeof(bool) ? "true or false" : Type == typeof(FpVec2) ? "[x, y]" : Type == typeof(FpVec3) ? "[x, y, z]"
+        : Type == typeof(bool) ? "true or false" : Type == typeof(FpVec2) ? "[x, y]"
+            : Type == typeof(FpVec3) ? "[x, y, z]"
         : "a name";
 }

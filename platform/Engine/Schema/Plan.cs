@@ -58,7 +58,8 @@ public sealed unsafe partial class Shape
     }
 
     /// <summary>Returns the shape of a union's active member, or null.</summary>
-    Shape? Active(byte* union) => *(int*)union is var tag && tag > 0 && tag <= Members.Length ? Members[tag - 1].Shape : null;
+    Shape? Active(byte* union) => *(int*)union is var tag && tag > 0 && tag <= Members.Length
+        ? Members[tag - 1].Shape : null;
 
     /// <summary>Frees all lists of a record, nested ones included, and sets their handles to 0.</summary>
     public void FreeLists(Heap heap, byte* at)
@@ -69,14 +70,18 @@ public sealed unsafe partial class Shape
             {
                 int list = *(int*)(at + step.At);
                 if (step.Shape!.HasHandles)
-                    for (int i = 0, count = heap.Count(list); i < count; i++) step.Shape.FreeLists(heap, heap.At(list, i));
+                    for (int i = 0, count = heap.Count(list); i < count; i++)
+                        step.Shape.FreeLists(heap, heap.At(list, i));
                 heap.Free(list);
                 *(int*)(at + step.At) = 0;
             }
             else if (step.What == StepKind.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
     }
 
-    /// <summary>Gives a record its own copies of its lists, nested ones included. Needed when its bytes have been copied from another heap.</summary>
+    /// <summary>
+    /// Gives a record its own copies of its lists, nested ones included. Needed when its bytes have been copied from
+    /// another heap.
+    /// </summary>
     public void CopyLists(Heap from, Heap to, byte* at)
     {
         if (!HasHandles) return;
@@ -95,7 +100,8 @@ public sealed unsafe partial class Shape
                 }
                 *(int*)(at + step.At) = list;
             }
-            else if (step.What == StepKind.Union) step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
+            else if (step.What == StepKind.Union)
+                step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
     }
 
     /// <summary>Returns a hash of a record's plain data. Padding between the fields doesn't count.</summary>

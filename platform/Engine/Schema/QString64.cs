@@ -17,7 +17,10 @@ public unsafe struct QString64 : IEquatable<QString64>
         fixed (char* to = units) str.CopyTo(new Span<char>(to, MaxUnits));
     }
 
-    /// <summary>Converts a text that comes from outside. A long one is truncated between two characters, and null becomes an empty text.</summary>
+    /// <summary>
+    /// Converts a text that comes from outside. A long one is truncated between two characters, and null becomes an
+    /// empty text.
+    /// </summary>
     public static QString64 Cut(string? text)
     {
         text ??= "";

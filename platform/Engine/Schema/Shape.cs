@@ -49,7 +49,8 @@ public sealed unsafe partial class Shape
         static Shape Make()
         {
             if (typeof(IRecord).IsAssignableFrom(typeof(T)))
-                return (Shape)typeof(Shape).GetMethod(nameof(OfRecord), System.Reflection.BindingFlags.NonPublic | System.Reflection.BindingFlags.Static)!
+                return (Shape)typeof(Shape).GetMethod(nameof(OfRecord),
+                    System.Reflection.BindingFlags.NonPublic | System.Reflection.BindingFlags.Static)!
                     .MakeGenericMethod(typeof(T)).Invoke(null, null)!;
             string name = typeof(T).Name;
             return name switch
@@ -83,7 +84,8 @@ public sealed unsafe partial class Shape
 
     static Shape Plain<T>(ShapeKind kind, string name, int width) => new()
     {
-        Name = name, Kind = kind, Type = typeof(T), Size = Unsafe.SizeOf<T>(), Width = width, Alignment = width >= 8 ? 8 : width,
+        Name = name, Kind = kind, Type = typeof(T), Size = Unsafe.SizeOf<T>(), Width = width,
+        Alignment = width >= 8 ? 8 : width,
     };
 
     public static Shape Enum<T>() where T : unmanaged => Plain<T>(ShapeKind.Int, typeof(T).Name, 4);
@@ -93,7 +95,8 @@ public sealed unsafe partial class Shape
     // Lists and dictionaries have the same name here, because they sort together in wire order, after booleans.
     public static Shape List<T>(Shape element) where T : unmanaged => new()
     {
-        Name = "QPtr", Kind = ShapeKind.List, Type = typeof(ListOf<T>), Size = 4, Width = 4, Element = element, HasHandles = true,
+        Name = "QPtr", Kind = ShapeKind.List, Type = typeof(ListOf<T>), Size = 4, Width = 4, Element = element,
+        HasHandles = true,
     };
 
     public static Shape Map<TKey, TValue>(Shape key, Shape value)
@@ -103,10 +106,12 @@ public sealed unsafe partial class Shape
         int at = (int)((byte*)&pair.Value - (byte*)&pair);
         return new()
         {
-            Name = "QPtr", Kind = ShapeKind.Map, Type = typeof(MapOf<TKey, TValue>), Size = 4, Width = 4, HasHandles = true,
+            Name = "QPtr", Kind = ShapeKind.Map, Type = typeof(MapOf<TKey, TValue>), Size = 4, Width = 4,
+            HasHandles = true,
             Element = new()
             {
-                Name = "Pair", Kind = ShapeKind.Record, Type = typeof(Pair<TKey, TValue>), Size = sizeof(Pair<TKey, TValue>),
+                Name = "Pair", Kind = ShapeKind.Record, Type = typeof(Pair<TKey, TValue>),
+                Size = sizeof(Pair<TKey, TValue>),
                 Width = key.Width + value.Width, Members = [new("Key", 0, key), new("Value", at, value)],
                 HasHandles = value.HasHandles,
             },
@@ -120,7 +125,8 @@ public sealed unsafe partial class Shape
     };
 
     /// <summary>
-    /// Describes a record and sorts its fields into wire order: by width, then by the type's name, then by the field's, upper case first.
+    /// Describes a record and sorts its fields into wire order: by width, then by the type's name, then by the field's,
+    /// upper case first.
     /// </summary>
     /// <param name="order">a component's place in the game's list; 0 for other records</param>
     public static Shape Record<T>(ShapeMember[] members, int order = 0) where T : unmanaged

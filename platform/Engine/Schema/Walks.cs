@@ -56,7 +56,8 @@ public sealed unsafe partial class Shape
                 break;
             case ShapeKind.List or ShapeKind.Map:
                 int count = from.Int();
-                if (count < -1 || count > from.Left) throw new InvalidDataException($"a list can't have {count} entries");
+                if (count < -1 || count > from.Left)
+                    throw new InvalidDataException($"a list can't have {count} entries");
                 int list = count < 0 ? 0 : heap.New(Element!.Size, count);
                 for (int i = 0; i < count; i++) Element!.Load(from, heap, heap.Append(list));
                 *(int*)at = list;
@@ -95,7 +96,8 @@ public sealed unsafe partial class Shape
             case ShapeKind.List or ShapeKind.Map:
                 int list = *(int*)at;
                 to.Append(list == 0 ? " none\n" : $" {heap.Count(list)}\n");
-                for (int i = 0, count = heap.Count(list); i < count; i++) Element!.Print(to, heap, heap.At(list, i), $"[{i}]", depth + 1);
+                for (int i = 0, count = heap.Count(list); i < count; i++)
+                    Element!.Print(to, heap, heap.At(list, i), $"[{i}]", depth + 1);
                 break;
             default:
                 to.Append(" : ").Append(Text(at)).Append('\n');
@@ -113,18 +115,22 @@ public sealed unsafe partial class Shape
 
     static object Box<T>(byte* at) where T : unmanaged => *(T*)at;
 
-    /// <summary>Returns the path of the first field that differs between two records, with both values, or null.</summary>
+    /// <summary>
+    /// Returns the path of the first field that differs between two records, with both values, or null.
+    /// </summary>
     public string? Difference(Heap heapA, byte* a, Heap heapB, byte* b, string path)
     {
         switch (Kind)
         {
             case ShapeKind.Record:
                 foreach (var member in Members)
-                    if (member.Shape.Difference(heapA, a + member.At, heapB, b + member.At, $"{path}.{member.Name}") is { } found) return found;
+                    if (member.Shape.Difference(heapA, a + member.At, heapB, b + member.At,
+                        $"{path}.{member.Name}") is { } found) return found;
                 return null;
             case ShapeKind.Array:
                 for (int i = 0; i < Length; i++)
-                    if (Element!.Difference(heapA, a + i * Element.Size, heapB, b + i * Element.Size, $"{path}[{i}]") is { } found) return found;
+                    if (Element!.Difference(heapA, a + i * Element.Size, heapB, b + i * Element.Size,
+                        $"{path}[{i}]") is { } found) return found;
                 return null;
             case ShapeKind.Union:
                 if (*(int*)a != *(int*)b) return $"{path}: member {*(int*)a} / {*(int*)b}";
@@ -133,10 +139,12 @@ public sealed unsafe partial class Shape
                 int listA = *(int*)a, listB = *(int*)b, count = heapA.Count(listA);
                 if (count != heapB.Count(listB)) return $"{path}: {count} / {heapB.Count(listB)} entries";
                 for (int i = 0; i < count; i++)
-                    if (Element!.Difference(heapA, heapA.At(listA, i), heapB, heapB.At(listB, i), $"{path}[{i}]") is { } found) return found;
+                    if (Element!.Difference(heapA, heapA.At(listA, i), heapB, heapB.At(listB, i),
+                        $"{path}[{i}]") is { } found) return found;
                 return null;
             default:
-                return new Span<byte>(a, Size).SequenceEqual(new Span<byte>(b, Size)) ? null : $"{path}: {Text(a)} / {Text(b)}";
+                return new Span<byte>(a, Size).SequenceEqual(new Span<byte>(b, Size))
+                    ? null : $"{path}: {Text(a)} / {Text(b)}";
         }
     }
 }

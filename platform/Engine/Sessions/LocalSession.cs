@@ -42,5 +42,6 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
         RunVerified(input);
     }
 
-    internal static Queue<IWire>[] NewQueues() => [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Queue<IWire>())];
+    internal static Queue<IWire>[] NewQueues() =>
+        [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Queue<IWire>())];
 }

@@ -12,8 +12,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     const int Foreseen = 4;  // open ticks whose inputs are passed on to other clients
 
     /// <summary>
-    /// The commands or records of a slot that wait for their tick. A short burst passes at once. After that, each item has to wait, so that
-    /// a client can't flood the match for the others.
+    /// The commands or records of a slot that wait for their tick. A short burst passes at once. After that, each item
+    /// has to wait, so that a client can't flood the match for the others.
     /// </summary>
     /// <param name="pause">ticks per item on average</param>
     sealed class ThrottledQueue(int pause)
@@ -24,7 +24,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         int saved = pause * AtOnce;
 
         /// <param name="from">the first tick that may contain it</param>
-        /// <exception cref="InvalidDataException">The item is too large for any tick. It has to be rejected here: when a tick closes, the
+        /// <exception cref="InvalidDataException">The item is too large for any tick. It has to be rejected here: when
+        /// a tick closes, the
         /// error would affect all players.</exception>
         public void Add(IWire thing, int from)
         {
@@ -46,7 +47,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     sealed class Seat
     {
         public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
-        public readonly ThrottledQueue Commands = new(pause: 10), Records = new(pause: 15); // some players try all heroes, one after the other
+        // Some players try all heroes, one after the other.
+        public readonly ThrottledQueue Commands = new(pause: 10), Records = new(pause: 15);
         public readonly ThrottledQueue Calls = new(pause: 120);
         public UInt128 Received;
         public int TicksWithoutInput = int.MaxValue, Margin;
@@ -68,8 +70,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     public byte[]? Config { get; private set; }
 
     /// <summary>
-    /// Joins a client and returns the settings of the match. Clients send different ones, in their own language for example. Those of the
-    /// first client apply to everybody, also to clients that reconnect.
+    /// Joins a client and returns the settings of the match. Clients send different ones, in their own language for
+    /// example. Those of the first client apply to everybody, also to clients that reconnect.
     /// </summary>
     public byte[] Join(byte[] settings) => Config ??= settings;
 
@@ -83,7 +85,9 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         if (number >= Open && number < Open + Ahead) seat.Early[number % Ahead] = (number, input);
     }
 
-    /// <param name="tick">the tick for which the client sent the command, so that it doesn't take effect before earlier inputs</param>
+    /// <param name="tick">
+    /// the tick for which the client sent the command, so that it doesn't take effect before earlier inputs
+    /// </param>
     /// <param name="isCall">whether it is a signal to other players. Signals have a stricter
     /// rate limit of their own, so that other commands don't wait for them</param>
     public void Command(int slot, IWire command, int tick = 0, bool isCall = false) =>
@@ -99,11 +103,15 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         seats[slot].Records.Clear();
     }
 
-    /// <summary>Returns how many ticks early a slot's last input arrived; below 0, it was late. The client adjusts its lead to this.</summary>
+    /// <summary>
+    /// Returns how many ticks early a slot's last input arrived; below 0, it was late. The client adjusts its lead to
+    /// this.
+    /// </summary>
     public int GetMargin(int slot) => seats[slot].Margin;
 
     /// <summary>
-    /// Returns the inputs that have arrived for open ticks, so that other clients can predict them correctly. Those of a slot are in order.
+    /// Returns the inputs that have arrived for open ticks, so that other clients can predict them correctly. Those of
+    /// a slot are in order.
     /// </summary>
     public IReadOnlyList<EarlyInput> GetEarlyInputs()
     {
@@ -131,7 +139,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             var (number, input) = seat.Early[Open % Ahead];
             bool came = number == Open;
             if (came) seat.Received = input;
-            seat.TicksWithoutInput = came ? 0 : seat.TicksWithoutInput == int.MaxValue ? int.MaxValue : seat.TicksWithoutInput + 1;
+            seat.TicksWithoutInput = came ? 0 : seat.TicksWithoutInput == int.MaxValue
+                ? int.MaxValue : seat.TicksWithoutInput + 1;
             given.Input = seat.Received;
             given.Flags = seat.TicksWithoutInput < absentAfter ? (byte)0 : SlotTick.NotPresent;
             given.Command = seat.Commands.Next(Open) ?? seat.Calls.Next(Open);

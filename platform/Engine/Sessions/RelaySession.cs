@@ -9,7 +9,9 @@ public interface IRelayLink
     /// <summary>Advances the time. This sends and receives packets.</summary>
     void Update(double seconds);
 
-    /// <summary>The number of the next closed tick. It falls back to 1 if the match has to be run again from the start.</summary>
+    /// <summary>
+    /// The number of the next closed tick. It falls back to 1 if the match has to be run again from the start.
+    /// </summary>
     int Next { get; }
 
     /// <summary>Changes the previous tick into the next closed one. Returns false if none has arrived yet.</summary>
@@ -39,7 +41,9 @@ public interface IRelayLink
     /// <summary>All closed ticks that have arrived.</summary>
     TickLog Log { get; }
 
-    /// <summary>The reason why the client can't return to the match. Null if it is connected, or soon will be.</summary>
+    /// <summary>
+    /// The reason why the client can't return to the match. Null if it is connected, or soon will be.
+    /// </summary>
     string? DisconnectReason => null;
 
     /// <summary>Whether the connection has been lost and is being restored.</summary>
@@ -50,13 +54,14 @@ public interface IRelayLink
 }
 
 /// <summary>
-/// A match through a relay. Closed ticks run once on the verified frame. Later ones are predicted on a copy, from the last inputs of the
-/// other players and those that the relay already knows.
+/// A match through a relay. Closed ticks run once on the verified frame. Later ones are predicted on a copy, from the
+/// last inputs of the other players and those that the relay already knows.
 /// </summary>
 public sealed class RelaySession : Session
 {
     const int SafeMargin = 2, MostAhead = 60;
-    const int MostAtOnce = 250;   // ticks per update: a late client catches up in steps, so that its window stays responsive
+    const int MostAtOnce =
+        250;   // ticks per update: a late client catches up in steps, so that its window stays responsive
     const double Fading = .98;    // how much of a burst still counts in the next rendered frame
 
     // Old ticks arrive in several batches. Fast-forwarding ends when the match has run
@@ -70,7 +75,8 @@ public sealed class RelaySession : Session
     readonly Frame ahead;
     readonly TickInput closed = new(), guess = new();
     readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
-    readonly List<(int Slot, int Tick, IWire Command)> sentCommands = []; // own commands for ticks that haven't closed yet
+    // Own commands for ticks that haven't closed yet.
+    readonly List<(int Slot, int Tick, IWire Command)> sentCommands = [];
     TickClock clock;
     int present;   // the tick that the player sees
     double burst = 1;   // highest number of ticks in a recent rendered frame
@@ -78,7 +84,8 @@ public sealed class RelaySession : Session
     double silent;
 
     /// <param name="setup">creates the match from the settings that the relay has for it</param>
-    public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots) : base(setup(link.Config), localSlots)
+    public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup,
+        params int[] localSlots) : base(setup(link.Config), localSlots)
     {
         this.link = link;
         ahead = Setup.NewFrame(localSlots);
@@ -89,7 +96,9 @@ public sealed class RelaySession : Session
     /// <summary>The source of the closed ticks.</summary>
     public IRelayLink Link => link;
 
-    /// <summary>Whether the match is stalled, because the connection is lost or because nobody closes its ticks.</summary>
+    /// <summary>
+    /// Whether the match is stalled, because the connection is lost or because nobody closes its ticks.
+    /// </summary>
     public bool IsStalled => link.IsReconnecting || silent > Breath;
 
     public override double TickFraction => clock.Fraction;
@@ -116,12 +125,14 @@ public sealed class RelaySession : Session
         while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
         bool changed = Verified.Tick != before, isFull = Verified.Tick == before + MostAtOnce;
         silent = changed ? 0 : silent + seconds;
-        behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few ? Calm : behind - seconds;
+        behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few
+            ? Calm : behind - seconds;
         IsFastForwarding = behind > 0;
         sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
 
-        // Adjust the lead over the relay: run a little faster if inputs arrive late, a little slower if early. A player's newest input is
-        // in the first tick of a rendered frame, so that one has to arrive in time, not only the last.
+        // Adjust the lead over the relay: run a little faster if inputs arrive late, a little slower if early. A
+        // player's newest input is in the first tick of a rendered frame, so that one has to arrive in time, not only
+        // the last.
         int margin = link.Margin - ((int)burst - 1);
         double speed = margin < SafeMargin ? 1.1 : margin > SafeMargin + 3 ? 0.95 : 1;
         int due = clock.TakeDueTicks(seconds * speed);
@@ -129,7 +140,8 @@ public sealed class RelaySession : Session
         int target = present + due;
         // After a pause, the relay has overtaken this client. It has to jump ahead:
         // it would send no more inputs, so its margin would never change.
-        if (target <= Verified.Tick) target = Verified.Tick + (due > 0 ? SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000 : 0);
+        if (target <= Verified.Tick)
+            target = Verified.Tick + (due > 0 ? SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000 : 0);
         target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
         link.Flush();
@@ -164,10 +176,18 @@ public sealed class RelaySession : Session
     {
         if (ahead.Tick != tick - 1) ahead.CopyFrom(Verified);
         guess.CopyFrom(closed);
-        for (int slot = 0; slot < Frame.MaxPlayers; slot++) (guess.Slots[slot].Command, guess.Slots[slot].Record) = (null, null);
+        for (int slot = 0; slot < Frame.MaxPlayers; slot++)
+        {
+            guess.Slots[slot].Command = null;
+            guess.Slots[slot].Record = null;
+        }
         foreach (var early in link.EarlyInputs)
             if (early.Tick <= tick) guess.Slots[early.Slot].Input = early.Input;
-        foreach (int slot in LocalSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
+        foreach (int slot in LocalSlots)
+        {
+            guess.Slots[slot].Input = sent[tick % 128, slot];
+            guess.Slots[slot].Flags = 0;
+        }
         foreach (var (slot, at, command) in sentCommands)
             if (at == tick) guess.Slots[slot].Command = command;
         ahead.Step(guess, verified: false);

@@ -23,13 +23,16 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     /// <summary>Whether to fast-forward past a frame, such as one of the hero selection.</summary>
     public Func<Frame, bool> ShouldSkip { get; init; } = static _ => false;
 
-    /// <summary>Fast-forwards to a position, 0 to 1, without the sounds and numbers on the way. It can't go back.</summary>
+    /// <summary>
+    /// Fast-forwards to a position, 0 to 1, without the sounds and numbers on the way. It can't go back.
+    /// </summary>
     public void JumpTo(double progress) => goal = (int)Math.Ceiling(Math.Clamp(progress, 0, 1) * log.Count);
 
     protected override void Advance(double seconds)
     {
         int before = Verified.Tick;
-        while (Verified.Tick < before + MostAtOnce && !IsOver && (Verified.Tick < goal || ShouldSkip(Verified))) RunTick();
+        while (Verified.Tick < before + MostAtOnce && !IsOver && (Verified.Tick < goal || ShouldSkip(Verified)))
+            RunTick();
         IsFastForwarding = Verified.Tick > before;
         if (!IsFastForwarding)
             for (int due = clock.TakeDueTicks(seconds * Speed); due > 0 && !IsOver; due--) RunTick();

@@ -1,8 +1,9 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Tests rollbacks. Before every verified tick it runs several with wrong inputs, commands and records, and rolls them back on the frame
-/// that is used afterwards. If anything of them remains, the match differs from one without rollbacks.
+/// Tests rollbacks. Before every verified tick it runs several with wrong inputs, commands and records, and rolls them
+/// back on the frame that is used afterwards. If anything of them remains, the match differs from one without
+/// rollbacks.
 /// </summary>
 public sealed class RollbackDrill : IDisposable
 {

@@ -4,8 +4,8 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Compiles all rules on another thread while players wait for their match. Otherwise each would be compiled at its first use, which delays
-/// a rendered frame in the middle of a fight.
+/// Compiles all rules on another thread while players wait for their match. Otherwise each would be compiled at its
+/// first use, which delays a rendered frame in the middle of a fight.
 /// </summary>
 public static class RulesWarmup
 {
@@ -15,7 +15,10 @@ public static class RulesWarmup
 
     static int begun;
 
-    /// <summary>Compiles the rules and runs some ticks, once per process. The setup should be similar to that of the coming match.</summary>
+    /// <summary>
+    /// Compiles the rules and runs some ticks, once per process. The setup should be similar to that of the coming
+    /// match.
+    /// </summary>
     public static void Run(MatchSetup setup)
     {
         if (Interlocked.Exchange(ref begun, 1) != 0) return;
@@ -58,8 +61,10 @@ public static class RulesWarmup
 
     static void Compile(MethodBase method)
     {
-        if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();           // a virtual method is only compiled if it has an address
-        Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [], .. method.IsGenericMethod ? method.GetGenericArguments() : []];
+        // A virtual method is only compiled if it has an address.
+        if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();
+        Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [],
+            .. method.IsGenericMethod ? method.GetGenericArguments() : []];
         if (types.Length == 0) RuntimeHelpers.PrepareMethod(method.MethodHandle);
         else RuntimeHelpers.PrepareMethod(method.MethodHandle, [.. types.Select(t => t.TypeHandle)]);
     }
@@ -87,13 +92,16 @@ public static class RulesWarmup
         Compile(typeof(ListView<>.Enumerator).MakeGenericType(item));
     }
 
-    /// <summary>Compiles the generic methods that an assembly uses. Its metadata contain them with their type arguments.</summary>
+    /// <summary>
+    /// Compiles the generic methods that an assembly uses. Its metadata contain them with their type arguments.
+    /// </summary>
     static void PrepareGenerics(Module module, int table)
     {
         for (int row = 1; ; row++)
             try
             {
-                if (module.ResolveMember(table + row) is MethodBase { IsAbstract: false, ContainsGenericParameters: false } method
+                if (module.ResolveMember(table + row) is MethodBase { IsAbstract: false,
+                    ContainsGenericParameters: false } method
                     && (method.IsGenericMethod || method.DeclaringType is { IsGenericType: true })) Compile(method);
             }
             catch (ArgumentOutOfRangeException) { return; }

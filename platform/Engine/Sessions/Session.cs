@@ -11,7 +11,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>The frame after the last final tick. It is the same on all clients.</summary>
     public Frame Verified { get; } = setup.FirstFrame(localSlots);
 
-    /// <summary>The frame that the player sees. It is ahead of the verified one, or the same if nothing has to be predicted.</summary>
+    /// <summary>
+    /// The frame that the player sees. It is ahead of the verified one, or the same if nothing has to be predicted.
+    /// </summary>
     public abstract Frame Predicted { get; }
 
     public EventDelivery Events { get; } = new();
@@ -69,7 +71,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
         TickClosed?.Invoke(Verified);
     }
 
-    /// <summary>Reserves the player's seat. To be called before the program ends if the player is going to return.</summary>
+    /// <summary>
+    /// Reserves the player's seat. To be called before the program ends if the player is going to return.
+    /// </summary>
     public virtual void ReserveSeat() { }
 
     public virtual void Dispose()
@@ -79,7 +83,9 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     }
 }
 
-/// <summary>Counts the ticks that are due. After a long pause it skips time, because catching up would look like a race.</summary>
+/// <summary>
+/// Counts the ticks that are due. After a long pause it skips time, because catching up would look like a race.
+/// </summary>
 public struct TickClock(int rate)
 {
     const double MostAtOnce = 0.25;     // seconds

@@ -1,11 +1,13 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// A simulated connection to a relay in this process. It delays, loses and reorders packets, in the same way for the same seed. As on a
-/// real connection, each packet from the relay holds all closed ticks that the client hasn't confirmed, and the inputs known for later
-/// ones. Each packet to the relay holds all inputs for open ticks. Commands and records are resent until they arrive, in order.
+/// A simulated connection to a relay in this process. It delays, loses and reorders packets, in the same way for the
+/// same seed. As on a real connection, each packet from the relay holds all closed ticks that the client hasn't
+/// confirmed, and the inputs known for later ones. Each packet to the relay holds all inputs for open ticks. Commands
+/// and records are resent until they arrive, in order.
 /// </summary>
-public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0, double loss = 0) : IRelayLink
+public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0,
+    double loss = 0) : IRelayLink
 {
     const double Pause = 1 / 30.0;      // seconds between packets from the relay
 
@@ -88,7 +90,8 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
         });
     }
 
-    public void SendCommand(int slot, int tick, IWire command) => SendReliably(() => relay.Command(slot, command, tick));
+    public void SendCommand(int slot, int tick, IWire command) =>
+        SendReliably(() => relay.Command(slot, command, tick));
 
     public void SendRecord(int slot, IWire record)
     {

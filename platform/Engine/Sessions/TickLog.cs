@@ -66,7 +66,9 @@ public sealed class TickLog(GameRules rules)
         return length;
     }
 
-    /// <summary>Changes the previous tick into the one that the bytes contain, and returns its length in bytes.</summary>
+    /// <summary>
+    /// Changes the previous tick into the one that the bytes contain, and returns its length in bytes.
+    /// </summary>
     public int Read(ReadOnlySpan<byte> from, TickInput tick)
     {
         int changed = BitConverter.ToUInt16(from), at = 2;
@@ -154,9 +156,12 @@ public sealed class TickLog(GameRules rules)
     public static TickLog Load(Stream file, GameRules rules, out byte[] config)
     {
         using var reader = new BinaryReader(file, System.Text.Encoding.UTF8, leaveOpen: true);
-        if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark)) throw new InvalidDataException("this isn't a recording of a match");
-        byte[] sum = reader.ReadBytes(SHA256.HashSizeInBytes), content = reader.ReadBytes((int)(file.Length - file.Position));
-        if (!SHA256.HashData(content).AsSpan().SequenceEqual(sum)) throw new InvalidDataException("the recording is damaged or incomplete");
+        if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark))
+            throw new InvalidDataException("this isn't a recording of a match");
+        byte[] sum = reader.ReadBytes(SHA256.HashSizeInBytes);
+        byte[] content = reader.ReadBytes((int)(file.Length - file.Position));
+        if (!SHA256.HashData(content).AsSpan().SequenceEqual(sum))
+            throw new InvalidDataException("the recording is damaged or incomplete");
         int ticks = 4 + BitConverter.ToInt32(content);
         config = content[4..ticks];
         var log = new TickLog(rules);

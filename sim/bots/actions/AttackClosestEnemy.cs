@@ -24,7 +24,8 @@ public sealed unsafe class AttackClosestEnemy : BotAction
         var hits = Ability.Around(frame, entity, range);
         if (hits.Length == 0) return;
         foreach (ref readonly var hit in hits)
-            if (Ability.ValidateTarget(frame, team, helps ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam, hit.Entity))
+            if (Ability.ValidateTarget(frame, team, helps ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam,
+                hit.Entity))
                 units.Add(hit.Entity);
 
         ref var bot = ref frame.Get<AiConfig>(entity);
@@ -38,11 +39,15 @@ public sealed unsafe class AttackClosestEnemy : BotAction
         AIUtils.Cast(ref bot.Input, AbilityType == AbilityType.Skill_3_Strengthen ? AbilityType.Skill_3 : AbilityType,
             frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(entity).Position);
         ref var health = ref frame.Get<CharacterData>(target).BaseStats.Health;
-        if (AbilityType == AbilityType.Attack && health.Value >= health.MaxValue * LastHitHealth && frame.Random.Next(Fp.Zero, 1) < MinionChance)
+        if (AbilityType == AbilityType.Attack && health.Value >= health.MaxValue * LastHitHealth
+            && frame.Random.Next(Fp.Zero, 1) < MinionChance)
             bot.Input.IsAttackMinion = 1;
     }
 
-    /// <summary>Returns a building if there is one, else the nearest hero, else the nearest unit. The list must be sorted by distance.</summary>
+    /// <summary>
+    /// Returns a building if there is one, else the nearest hero, else the nearest unit. The list must be sorted by
+    /// distance.
+    /// </summary>
     static EntityRef Best(Frame frame, List<EntityRef> units, bool withBuildings)
     {
         EntityRef hero = default, other = default;

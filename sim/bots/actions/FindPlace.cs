@@ -4,15 +4,21 @@ namespace Velmora.Sim;
 
 public enum FindPlaceMode { Farm, Retreat, Attack, Defend, Call }
 
-/// <summary>Walks to a place that depends on the mode, with random detours, and buys equipment and learns skills on the way.</summary>
+/// <summary>
+/// Walks to a place that depends on the mode, with random detours, and buys equipment and learns skills on the way.
+/// </summary>
 public sealed unsafe class FindPlace : BotAction
 {
     static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = (Fp)0.1, StrayChance = Fp.FromRaw(1965);
     const int EarlyTicks = 1000, RecentAttack = 119;
 
-    /// <summary>The longest random detour, in units. In the mode "Call", the distance from the place at which the bot stops.</summary>
+    /// <summary>
+    /// The longest random detour, in units. In the mode "Call", the distance from the place at which the bot stops.
+    /// </summary>
     public Fp RandomRange = 2;
-    /// <summary>Where the bot goes: to its minions, home, around its target, to a building under attack, or to a player's call.</summary>
+    /// <summary>
+    /// Where the bot goes: to its minions, home, around its target, to a building under attack, or to a player's call.
+    /// </summary>
     public FindPlaceMode Mode = FindPlaceMode.Farm;
 
     public override void Update(Frame frame, EntityRef entity)
@@ -53,7 +59,8 @@ public sealed unsafe class FindPlace : BotAction
         if (!AIUtils.CheckDirection(frame, entity, 1) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
         var way = AIUtils.GetDirectionTo(frame, entity, AIUtils.GetFarmCenter(frame, entity));
         bool strays = frame.Random.Next(Fp.Zero, 1) < (frame.Tick < EarlyTicks ? EarlyStrayChance : StrayChance);
-        Fp x = strays ? Anywhere(frame) : way.X > 0 ? frame.Random.Next(0, RandomRange) : frame.Random.Next(-RandomRange, 0);
+        Fp x = strays ? Anywhere(frame) : way.X > 0 ? frame.Random.Next(0, RandomRange)
+            : frame.Random.Next(-RandomRange, 0);
         return bot.RNGDirection = new FpVec2(x, Anywhere(frame)) + way;
     }
 
@@ -62,14 +69,16 @@ public sealed unsafe class FindPlace : BotAction
         var home = AIUtils.SpawnPoint(frame, entity);
         if (AIUtils.CheckDirection(frame, entity, 1) || bot.RNGDirection == FpVec2.Zero)
             bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity, home);
-        return FpVec2.Distance(home, frame.Get<Transform2D>(entity).Position) < Fp.Half ? FpVec2.Zero : bot.RNGDirection;
+        return FpVec2.Distance(home, frame.Get<Transform2D>(entity).Position) < Fp.Half
+            ? FpVec2.Zero : bot.RNGDirection;
     }
 
     FpVec2 Attack(Frame frame, EntityRef entity, ref AiConfig bot, in CharacterData unit)
     {
         bot.RNGDirection = FpVec2.Zero;
         var astray = new FpVec2(Anywhere(frame), Anywhere(frame));
-        if (AIUtils.CheckDirection(frame, entity, 1) && frame.Find<CharacterData>(unit.AttackingTarget) is var target && target != null
+        if (AIUtils.CheckDirection(frame, entity, 1) && frame.Find<CharacterData>(unit.AttackingTarget) is var target
+            && target != null
             && frame.Tick - unit.AttackingFrame <= RecentAttack)
         {
             if (target->Type == UnitType.Minion)
@@ -79,7 +88,8 @@ public sealed unsafe class FindPlace : BotAction
             }
             else if (target->Type == UnitType.Hero)
             {
-                var toTarget = frame.Get<Transform2D>(unit.AttackingTarget).Position - frame.Get<Transform2D>(entity).Position;
+                var toTarget = frame.Get<Transform2D>(unit.AttackingTarget).Position - frame.Get<Transform2D>(entity)
+                    .Position;
                 if (unit.BaseStats.Health.Value <= target->BaseStats.Health.Value) bot.RNGDirection = -toTarget;
                 else if (toTarget.Length > 1) bot.RNGDirection = toTarget;
                 bot.RNGDirection += astray.Normalized;
@@ -89,7 +99,9 @@ public sealed unsafe class FindPlace : BotAction
         return feet != null && !feet->IsActive ? bot.RNGDirection : FpVec2.Zero;
     }
 
-    /// <summary>Walks to the place of a call. If team mates are standing there, the bot stops a little earlier.</summary>
+    /// <summary>
+    /// Walks to the place of a call. If team mates are standing there, the bot stops a little earlier.
+    /// </summary>
     FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place)
     {
         Fp near = AIUtils.GetSeparation(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
@@ -101,7 +113,8 @@ public sealed unsafe class FindPlace : BotAction
     {
         if (!AIUtils.CheckDirection(frame, entity, (Fp)1.5) && bot.RNGDirection != FpVec2.Zero) return bot.RNGDirection;
         var place = team is 0 or 1 ? frame.Global.DefendLocations[team] : default;
-        return bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity, place == default ? AIUtils.TowerPoint(frame, team) : place);
+        return bot.RNGDirection = Homewards(frame, team) + AIUtils.GetDirectionTo(frame, entity,
+            place == default ? AIUtils.TowerPoint(frame, team) : place);
     }
 
     Fp Anywhere(Frame frame) => frame.Random.Next(-RandomRange, RandomRange);

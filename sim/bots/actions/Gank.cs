@@ -15,18 +15,23 @@ public sealed unsafe class Gank : BotAction
         if (target.IsNone) return;
         var place = frame.Get<Transform2D>(entity).Position;
         var unit = frame.Find<CharacterData>(target);
-        if (unit == null || unit->IsDead || FpVec2.Distance(place, frame.Get<Transform2D>(target).Position) > AIUtils.Sight)
+        if (unit == null || unit->IsDead
+            || FpVec2.Distance(place, frame.Get<Transform2D>(target).Position) > AIUtils.Sight)
             if (!GetTarget(frame, entity, out target)) return;
 
         var way = frame.Get<Transform2D>(target).Position - place;
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType);
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        if (ability != null && (ability->Drift.Distance != 0 || IsInReach(frame, entity, *ability, way.Length))) AIUtils.Cast(ref bot.Input, AbilityType, way);
+        if (ability != null && (ability->Drift.Distance != 0 || IsInReach(frame, entity, *ability, way.Length)))
+            AIUtils.Cast(ref bot.Input, AbilityType, way);
         else AIUtils.Walk(frame, entity, ref bot, AIUtils.GetDirectionTo(frame, entity, place + way));
     }
 
-    /// <summary>Whether the bot is close enough. It comes closer than necessary, so that it doesn't lose the target with its next step.</summary>
+    /// <summary>
+    /// Whether the bot is close enough. It comes closer than necessary, so that it doesn't lose the target with its
+    /// next step.
+    /// </summary>
     static bool IsInReach(Frame frame, EntityRef hero, in Ability ability, Fp distance) =>
         !ability.TimeControl.Enabled ? AIUtils.HasArrived(frame, hero, distance, ability.Reach - 1)
         : distance <= AIUtils.RangeOf(ability) - (frame.Get<Abilities>(hero).IsPathFinding(frame, hero) ? 0 : Fp.Half);

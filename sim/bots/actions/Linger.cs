@@ -2,7 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Waits for the next wave: attacks a neutral creature, walks around at the front, hides in a bush there, or eats a fruit if hurt.</summary>
+/// <summary>
+/// Waits for the next wave: attacks a neutral creature, walks around at the front, hides in a bush there, or eats a
+/// fruit if hurt.
+/// </summary>
 public sealed unsafe class Linger : BotAction
 {
     const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
@@ -19,12 +22,15 @@ public sealed unsafe class Linger : BotAction
         var place = frame.Navigation.Nearest(Choose(frame, entity));
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        bool isThere = AIUtils.HasArrived(frame, entity, FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
+        bool isThere = AIUtils.HasArrived(frame, entity,
+            FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
         var way = isThere ? FpVec2.Zero : AIUtils.GetDirectionTo(frame, entity, place);
         AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeammates(frame, entity, way));
     }
 
-    /// <summary>Returns another place every few seconds. It is derived from the tick, so there is nothing to remember.</summary>
+    /// <summary>
+    /// Returns another place every few seconds. It is derived from the tick, so there is nothing to remember.
+    /// </summary>
     static FpVec2 Choose(Frame frame, EntityRef entity)
     {
         var front = AIUtils.GetFarmCenter(frame, entity);
@@ -32,13 +38,15 @@ public sealed unsafe class Linger : BotAction
         bool isHurt = health.Value < health.MaxValue;
         if (health.Value > health.MaxValue * Fit)
             foreach (var creature in frame.With<Transform2D, CharacterData>())
-                if (IsCreature(frame.Get<CharacterData>(creature)) && IsOnTheWay(frame, front, creature)) return frame.Get<Transform2D>(creature).Position;
+                if (IsCreature(frame.Get<CharacterData>(creature)) && IsOnTheWay(frame, front, creature))
+                    return frame.Get<Transform2D>(creature).Position;
         int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
         var places = frame.Scratch.EntityRefs;
         places.Clear();
         // Try only every other time, because another hero may be eating the fruit.
         foreach (var fruit in frame.With<Transform2D, Fruit>())
-            if (isHurt && turn % 2 == 0 && frame.Get<Fruit>(fruit).Timed <= 0 && IsOnTheWay(frame, front, fruit)) return frame.Get<Transform2D>(fruit).Position;
+            if (isHurt && turn % 2 == 0 && frame.Get<Fruit>(fruit).Timed <= 0 && IsOnTheWay(frame, front, fruit))
+                return frame.Get<Transform2D>(fruit).Position;
         foreach (var bush in frame.With<Transform2D, Grass>())
             if (IsOnTheWay(frame, front, bush)) places.Add(bush);
 
@@ -54,6 +62,7 @@ public sealed unsafe class Linger : BotAction
     static bool IsOnTheWay(Frame frame, in FpVec2 front, EntityRef spot)
     {
         var place = frame.Get<Transform2D>(spot).Position;
-        return FpVec2.Distance(front, place) < Detour && frame.Physics.Line(front, place, Walls, QueryKinds.Static).Length == 0;
+        return FpVec2.Distance(front, place) < Detour
+            && frame.Physics.Line(front, place, Walls, QueryKinds.Static).Length == 0;
     }
 }

@@ -15,7 +15,8 @@ public sealed unsafe class PushTowerOrBase : BotAction
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.Sight))
         {
             var building = frame.Find<CharacterData>(hit.Entity);
-            if (building == null || building->IsDead || building->TeamID == team || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
+            if (building == null || building->IsDead || building->TeamID == team
+                || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
             var place = frame.Get<Transform2D>(hit.Entity).Position;
             bot.Input.Clear();
             // Follow the path, because there may be a flower bed in between.

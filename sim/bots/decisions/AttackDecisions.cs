@@ -12,7 +12,8 @@ public sealed class IsAtFront : BotDecision
 public sealed unsafe class HasAttackTarget : BotDecision
 {
     /// <summary>The abilities that count: the three skills and the basic attack, in this order.</summary>
-    public AbilityType[] abilityTypes = [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3, AbilityType.Attack];
+    public AbilityType[] abilityTypes = [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3,
+        AbilityType.Attack];
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
@@ -27,12 +28,14 @@ public sealed unsafe class HasAttackTarget : BotDecision
         return false;
     }
 
-    public Fp GetMaxAttackRange(Frame frame, EntityRef entity, in CharacterData unit, in Abilities abilities, out Fp attackRange)
+    public Fp GetMaxAttackRange(Frame frame, EntityRef entity, in CharacterData unit, in Abilities abilities,
+        out Fp attackRange)
     {
         Fp max = attackRange = 0;
         for (int i = 0; i < abilityTypes.Length; i++)
         {
-            int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : i == 2 ? unit.InputInfo.Skill3Level : 1;
+            int level = i == 0 ? unit.InputInfo.Skill1Level
+                : i == 1 ? unit.InputInfo.Skill2Level : i == 2 ? unit.InputInfo.Skill3Level : 1;
             var ability = abilities.GetAbility(frame, abilityTypes[i]);
             if (level < 1 || ability == null || i < 3 && !AIUtils.IsReady(*ability)) continue;
             Fp range = AIUtils.RangeOf(ability);
@@ -43,7 +46,9 @@ public sealed unsafe class HasAttackTarget : BotDecision
     }
 }
 
-/// <summary>Whether an ability is ready and has an enemy in range. If skill 3 can be cast a second time, only that cast counts.</summary>
+/// <summary>
+/// Whether an ability is ready and has an enemy in range. If skill 3 can be cast a second time, only that cast counts.
+/// </summary>
 public sealed unsafe class HasSkillAttackTarget : BotDecision
 {
     /// <summary>The ability to check.</summary>
@@ -55,14 +60,18 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         ref var unit = ref frame.Get<CharacterData>(entity);
         ref var abilities = ref frame.Get<Abilities>(entity);
         var skill3 = abilities.GetAbility(frame, AbilityType.Skill_3);
-        bool again = skill3 != null && skill3->IsStrengthen && AIUtils.IsReady(frame, entity, AbilityType.Skill_3_Strengthen);
-        if (again || AbilityType == AbilityType.Skill_3_Strengthen) return again && AbilityType == AbilityType.Skill_3_Strengthen;
+        bool again = skill3 != null && skill3->IsStrengthen
+            && AIUtils.IsReady(frame, entity, AbilityType.Skill_3_Strengthen);
+        if (again || AbilityType == AbilityType.Skill_3_Strengthen)
+            return again && AbilityType == AbilityType.Skill_3_Strengthen;
 
         var ability = abilities.GetAbility(frame, AbilityType);
-        if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !AIUtils.IsReady(*ability) || AIUtils.IsHelpless(unit)) return false;
+        if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !AIUtils.IsReady(*ability)
+            || AIUtils.IsHelpless(unit)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.RangeOf(ability)))
             if (AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe)
-                && (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack)) return true;
+                && (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack))
+                    return true;
         return false;
     }
 }
@@ -70,5 +79,6 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
 /// <summary>Whether a dash is ready that works in any direction, even without a target.</summary>
 public sealed class HasDrift : BotDecision
 {
-    public override bool Decide(Frame frame, EntityRef entity) => AIUtils.FindEscapeSkill(frame, entity) != AbilityType.None;
+    public override bool Decide(Frame frame, EntityRef entity) =>
+        AIUtils.FindEscapeSkill(frame, entity) != AbilityType.None;
 }

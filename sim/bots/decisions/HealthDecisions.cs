@@ -10,7 +10,8 @@ public sealed unsafe class InDanger : BotDecision
     public override bool Decide(Frame frame, EntityRef entity)
     {
         var unit = frame.Find<CharacterData>(entity);
-        return unit != null && !AIUtils.IsHelpless(*unit) && unit->BaseStats.Health.ModifiedValue <= unit->BaseStats.Health.MaxValue * HealthThreshold;
+        return unit != null && !AIUtils.IsHelpless(*unit)
+            && unit->BaseStats.Health.ModifiedValue <= unit->BaseStats.Health.MaxValue * HealthThreshold;
     }
 }
 
@@ -24,7 +25,9 @@ public sealed unsafe class InBackToCity : BotDecision
     }
 }
 
-/// <summary>Whether the bot should go home: by recall if no enemy is near, or on foot if the enemies are stronger.</summary>
+/// <summary>
+/// Whether the bot should go home: by recall if no enemy is near, or on foot if the enemies are stronger.
+/// </summary>
 public sealed unsafe class HasBackToCity : BotDecision
 {
     static readonly Fp FarFromHome = 14, NearlyDead = Fp.FromRaw(1965);
@@ -53,7 +56,8 @@ public sealed unsafe class HasBackToCity : BotDecision
                 theirs += foe->BaseStats.Health.ModifiedValue;
             }
         if (BackToCityType == BackToCityType.SendBackToCity)
-            return foes == 0 && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, AIUtils.SpawnPoint(frame, entity)) > FarFromHome;
+            return foes == 0 && FpVec2.Distance(frame.Get<Transform2D>(entity).Position,
+                AIUtils.SpawnPoint(frame, entity)) > FarFromHome;
         return foes >= 2 && theirs > health.ModifiedValue || health.Value < health.MaxValue * NearlyDead;
     }
 }
@@ -66,6 +70,7 @@ public sealed unsafe class HasRecovery : BotDecision
         ref var unit = ref frame.Get<CharacterData>(entity);
         if (AIUtils.IsHelpless(unit)) return false;
         Fp share = frame.Random.Next((Fp)0.2, Fp.Half);
-        return unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * share && frame.Get<Abilities>(entity).Recovery.TimeControl.Enabled;
+        return unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue * share
+            && frame.Get<Abilities>(entity).Recovery.TimeControl.Enabled;
     }
 }

@@ -3,13 +3,16 @@ using Velmora.Running;
 
 namespace Velmora.Sim;
 
-/// <summary>True once per reaction time, so that the bot checks the decisions that depend on it only a few times a second.</summary>
+/// <summary>
+/// True once per reaction time, so that the bot checks the decisions that depend on it only a few times a second.
+/// </summary>
 public sealed class CheckReactionTime : BotDecision
 {
     /// <summary>Reaction time in ticks: at least MinReactionTim, and less than MaxReactionTim.</summary>
     public int MinReactionTim = 14, MaxReactionTim = 30;
 
-    public override bool Decide(Frame frame, EntityRef entity) => AIUtils.CheckReactionTime(frame, entity, MinReactionTim, MaxReactionTim);
+    public override bool Decide(Frame frame, EntityRef entity) =>
+        AIUtils.CheckReactionTime(frame, entity, MinReactionTim, MaxReactionTim);
 }
 
 public sealed unsafe class NoEnemyHeroAround : BotDecision
@@ -22,7 +25,8 @@ public sealed unsafe class NoEnemyHeroAround : BotDecision
         var unit = frame.Find<CharacterData>(entity);
         if (unit == null || AIUtils.IsHelpless(*unit)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, Radius))
-            if (frame.Has<PlayerData>(hit.Entity) && frame.Find<CharacterData>(hit.Entity) is var other && other != null && other->TeamID != unit->TeamID)
+            if (frame.Has<PlayerData>(hit.Entity) && frame.Find<CharacterData>(hit.Entity) is var other && other != null
+                && other->TeamID != unit->TeamID)
                 return false;
         return true;
     }
@@ -44,10 +48,13 @@ public sealed unsafe class HasEnemyInSight : BotDecision
 /// <summary>Whether a team mate stands too close.</summary>
 public sealed class IsCrowded : BotDecision
 {
-    public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.GetSeparation(frame, entity) != FpVec2.Zero;
+    public override bool Decide(Frame frame, EntityRef entity) =>
+        frame.Has<CharacterData>(entity) && AIUtils.GetSeparation(frame, entity) != FpVec2.Zero;
 }
 
-/// <summary>Whether a player has called the bot to a place that it hasn't reached yet, and no enemy hero is near.</summary>
+/// <summary>
+/// Whether a player has called the bot to a place that it hasn't reached yet, and no enemy hero is near.
+/// </summary>
 public sealed class IsCalled : BotDecision
 {
     const int Fighting = 6;
@@ -64,7 +71,9 @@ public sealed class IsCalled : BotDecision
     }
 }
 
-/// <summary>Whether this is a one-on-one match. Nobody comes to help there, and a retreat only delays the end.</summary>
+/// <summary>
+/// Whether this is a one-on-one match. Nobody comes to help there, and a retreat only delays the end.
+/// </summary>
 public sealed class IsDuel : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity) => frame.Config.TeamSize == 1;
@@ -78,7 +87,9 @@ public sealed unsafe class HasDanger : BotDecision
     /// <summary>Distance within which enemies count, in units.</summary>
     public Fp Range = 7;
 
-    /// <summary>Distance within which allies count, in units, because they can arrive soon. 0: the same as for enemies.</summary>
+    /// <summary>
+    /// Distance within which allies count, in units, because they can arrive soon. 0: the same as for enemies.
+    /// </summary>
     public Fp Company;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -90,17 +101,23 @@ public sealed unsafe class HasDanger : BotDecision
 
     static readonly Fp Weight = Fp.FromRaw(19880);
 
-    /// <summary>Estimates the strength of the heroes around an entity, for the bot's team and the enemy. 0 if the bot can't do anything.</summary>
-    internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends, out Fp foes)
+    /// <summary>
+    /// Estimates the strength of the heroes around an entity, for the bot's team and the enemy. 0 if the bot can't do
+    /// anything.
+    /// </summary>
+    internal static void EstimateStrength(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends,
+        out Fp foes)
     {
         friends = foes = 0;
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
         ref var unit = ref frame.Get<CharacterData>(entity);
-        if (AIUtils.IsHelpless(unit) || frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table) return;
+        if (AIUtils.IsHelpless(unit) || frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table)
+            return;
         foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
             var other = frame.Find<CharacterData>(hit.Entity);
-            if (other == null || other->IsDead || other->Invisible.IsInvisible || !frame.Has<PlayerData>(hit.Entity)) continue;
+            if (other == null || other->IsDead || other->Invisible.IsInvisible || !frame.Has<PlayerData>(hit.Entity))
+                continue;
             Fp worth = AIUtils.FightDamage(frame, hit.Entity, table, onlyLearned: false) * Weight
                 * Fp.SafeDiv(other->BaseStats.Health.Value, other->BaseStats.Health.MaxValue);
             if (other->TeamID == unit.TeamID) friends += worth;
@@ -109,7 +126,10 @@ public sealed unsafe class HasDanger : BotDecision
     }
 }
 
-/// <summary>Whether an enemy hero nearby is worth chasing: its team isn't stronger and no tower protects it. It becomes the bot's target.</summary>
+/// <summary>
+/// Whether an enemy hero nearby is worth chasing: its team isn't stronger and no tower protects it. It becomes the
+/// bot's target.
+/// </summary>
 public sealed unsafe class HasPrey : BotDecision
 {
     /// <summary>Distance within which heroes count, in units.</summary>
@@ -129,7 +149,8 @@ public sealed unsafe class HasPrey : BotDecision
         Fp lowest = Fp.Max;
         foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
-            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero || foe->BaseStats.Health.Value >= lowest)
+            if (!AIUtils.IsVisibleOpponent(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero
+                || foe->BaseStats.Health.Value >= lowest)
                 continue;
             if (IsCovered(frame, foe->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
             (prey, lowest) = (hit.Entity, foe->BaseStats.Health.Value);
@@ -144,14 +165,17 @@ public sealed unsafe class HasPrey : BotDecision
         foreach (var tower in frame.With<Transform2D, CharacterData, TowerData>())
         {
             ref var unit = ref frame.Get<CharacterData>(tower);
-            if (unit.TeamID == team && !unit.IsDead && FpVec2.Distance(place, frame.Get<Transform2D>(tower).Position) < AIUtils.TowerRange(frame, tower) + 1)
+            if (unit.TeamID == team && !unit.IsDead && FpVec2.Distance(place,
+                frame.Get<Transform2D>(tower).Position) < AIUtils.TowerRange(frame, tower) + 1)
                 return true;
         }
         return false;
     }
 }
 
-/// <summary>Whether a player of the team is in a fight nearby that the bot can help to win. Sets the bot's target.</summary>
+/// <summary>
+/// Whether a player of the team is in a fight nearby that the bot can help to win. Sets the bot's target.
+/// </summary>
 public sealed unsafe class HasPlayerInNeed : BotDecision
 {
     const int Lately = 60, Fight = 7;
@@ -159,7 +183,9 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
     /// <summary>Distance within which players count, in units.</summary>
     public Fp Range = 14;
 
-    /// <summary>Strength that the bot's team needs in this fight, relative to the enemy's. With less, the fight is lost anyway.</summary>
+    /// <summary>
+    /// Strength that the bot's team needs in this fight, relative to the enemy's. With less, the fight is lost anyway.
+    /// </summary>
     public Fp Odds = (Fp)0.45;
 
     /// <summary>Relative strength from which the fight is won without the bot.</summary>
@@ -174,7 +200,8 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
             ref var unit = ref frame.Get<CharacterData>(player);
             if (frame.Get<PlayerData>(player).AITakeover || unit.TeamID != team || unit.IsDead
                 || frame.Tick - Math.Max(unit.AttackingHeroFrame, unit.InjuredFrame) >= Lately
-                || FpVec2.Distance(frame.Get<Transform2D>(player).Position, frame.Get<Transform2D>(entity).Position) > Range) continue;
+                || FpVec2.Distance(frame.Get<Transform2D>(player).Position,
+                    frame.Get<Transform2D>(entity).Position) > Range) continue;
             HasDanger.EstimateStrength(frame, entity, player, Fight, out Fp friends, out Fp foes);
             if (friends < foes * Enough && HasPrey.Find(frame, entity, player, Fight, Odds)) return true;
         }

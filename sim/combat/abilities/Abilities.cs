@@ -24,7 +24,8 @@ public unsafe partial struct Abilities
             ref var ability = ref list[i];
             if (IsAutoAttack && ability.Type == AbilityType.Attack && ability.Data.Field == AbilityData.SKILLSHOT)
                 ability = ref AttackAlone(frame, owner, unit, ref ability);
-            if (ability is { Type: AbilityType.Attack_Strengthen, IsStrengthen: false }) ability.PathFindingTarget = EntityRef.None;
+            if (ability is { Type: AbilityType.Attack_Strengthen, IsStrengthen: false })
+                ability.PathFindingTarget = EntityRef.None;
             ability.Update(frame, owner, ref this, !ability.Type.IsAttack, false);
         }
         Recovery.Update(frame, owner, ref this, false, true);
@@ -48,7 +49,10 @@ public unsafe partial struct Abilities
                 (ability.Data.SkillShot.Target, ability.Data.SkillShot.StartPosition) = (target, place);
     }
 
-    /// <summary>Requests the next basic attack while there is a target. Returns the ability that attacks: possibly the strengthened form.</summary>
+    /// <summary>
+    /// Requests the next basic attack while there is a target. Returns the ability that attacks: possibly the
+    /// strengthened form.
+    /// </summary>
     ref Ability AttackAlone(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
     {
         var strengthened = GetAbility(frame, attack.StrengthenAbilityType);
@@ -60,7 +64,8 @@ public unsafe partial struct Abilities
                 : attack.Data.SkillShot.HasAttackTarget(frame, owner, AutoAttackMode));
         if (!IsAutoAttack || !attack.TimeControl.Enabled) return ref attack;
 
-        if (isReplaced && strengthened != null && attack.State == AbilityState.Ready && strengthened->State == AbilityState.Ready)
+        if (isReplaced && strengthened != null && attack.State == AbilityState.Ready
+            && strengthened->State == AbilityState.Ready)
         {
             strengthened->OriginalType = AbilityType.Attack;
             attack = ref *strengthened;
@@ -81,7 +86,8 @@ public unsafe partial struct Abilities
             else if (ability.Type is AbilityType.Skill_1 or AbilityType.Skill_2 or AbilityType.Skill_3)
             {
                 Fp reduction = stats.CDReduction.ModifiedValue;
-                if (ability.TimeControl.GetCd(unit.InputInfo.LevelOf(ability.Type)) > 5) reduction += stats.CalmBoots.ModifiedValue;
+                if (ability.TimeControl.GetCd(unit.InputInfo.LevelOf(ability.Type)) > 5)
+                    reduction += stats.CalmBoots.ModifiedValue;
                 ability.ReductionFactor = FpMath.Min(reduction, RuntimeConfig.MaxCooldownReduction);
             }
         }
@@ -107,7 +113,8 @@ public unsafe partial struct Abilities
         var form = GetAbility(frame, strengthened);
         var ability = GetAbility(frame, type);
         if (form == null || ability == null) return;
-        ability->IsStrengthen = modifier != 0 && (!form->IsApplyStrengtheningAbility || form->IsManyTimesStrengtheningAbility);
+        ability->IsStrengthen = modifier != 0
+            && (!form->IsApplyStrengtheningAbility || form->IsManyTimesStrengtheningAbility);
     }
 
     void FindHeroesInView(Frame frame, EntityRef owner)
@@ -125,7 +132,8 @@ public unsafe partial struct Abilities
     public readonly Fp GetHeroSightRange(Frame frame)
     {
         var attack = GetAbility(frame, AbilityType.Attack);
-        return attack != null && attack->IsStrengthen ? ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen)) : ViewRange(attack) + Fp.Half;
+        return attack != null && attack->IsStrengthen ? ViewRange(GetAbility(frame, AbilityType.Attack_Strengthen))
+            : ViewRange(attack) + Fp.Half;
     }
 
     static Fp ViewRange(Ability* ability) =>

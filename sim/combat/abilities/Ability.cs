@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// One castable action. It cools down, waits for a request and a target (Ready), winds up (Warming), fires its skill objects and cools
-/// down again.
+/// One castable action. It cools down, waits for a request and a target (Ready), winds up (Warming), fires its skill
+/// objects and cools down again.
 /// </summary>
 public unsafe partial struct Ability
 {
@@ -26,7 +26,8 @@ public unsafe partial struct Ability
             frame.Destroy(abilities.Passive.PassiveEffectProjectile);
             abilities.Passive.IsEnabled = false;
         }
-        if (IsInterruptEntity && unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned && frame.Exists(CurrentProjectile))
+        if (IsInterruptEntity && unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned
+            && frame.Exists(CurrentProjectile))
         {
             frame.Events.StopSound(owner);
             frame.Destroy(CurrentProjectile);
@@ -44,7 +45,8 @@ public unsafe partial struct Ability
 
         if (State == AbilityState.Cooldown)
         {
-            // Keep a request for recovery made during a stun or just before it. It is cast as soon as the hero can move again.
+            // Keep a request for recovery made during a stun or just before it. It is cast as soon as the hero can move
+            // again.
             if (!isRecovery || !TimeControl.Enabled) ResetData();
             if (!TimeControl.Enabled) return;
             State = AbilityState.Ready;
@@ -58,9 +60,12 @@ public unsafe partial struct Ability
 
     /// <summary>Whether a control state keeps the unit from casting this. Silence only blocks skills.</summary>
     static bool IsHeld(in CharacterData unit, bool special) =>
-        unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned || special && unit.PlayerState == PlayerState.Silenced;
+        unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned
+            || special && unit.PlayerState == PlayerState.Silenced;
 
-    /// <summary>Cancels the cast without restarting the cooldown, so a hero stunned during the wind-up can cast again at once.</summary>
+    /// <summary>
+    /// Cancels the cast without restarting the cooldown, so a hero stunned during the wind-up can cast again at once.
+    /// </summary>
     void Cancel(Frame frame, EntityRef owner, in CharacterData unit, bool isRecovery)
     {
         if (isRecovery && State == AbilityState.Warming && !unit.IsDead)
@@ -81,7 +86,8 @@ public unsafe partial struct Ability
         var item = frame.Find<ItemData>(CurrentProjectile);
         if (item == null || item->BehaviorData.IsNone) return;
         foreach (ref var behavior in frame.Open(item->BehaviorData))
-            if (behavior.Field == BehaviorData.TIMEDDESTROY && behavior.TimedDestroy.Timeout != behavior.TimedDestroy.Time)
+            if (behavior.Field == BehaviorData.TIMEDDESTROY
+                && behavior.TimedDestroy.Timeout != behavior.TimedDestroy.Time)
                 behavior.TimedDestroy.Timeout = 0;
         if (!CompositeAnimation.IsEnabled) return;
         AnimationPlayTime = 0;
@@ -99,7 +105,9 @@ public unsafe partial struct Ability
     /// <summary>Withdraws a pending request to cast.</summary>
     public void ResetData() => SetEnabled(false);
 
-    /// <summary>Requests a cast or withdraws the request. Abilities that find their own targets don't need one.</summary>
+    /// <summary>
+    /// Requests a cast or withdraws the request. Abilities that find their own targets don't need one.
+    /// </summary>
     public void SetEnabled(bool value)
     {
         if (Data.Field == AbilityData.SKILLSHOT) Data.SkillShot.Enabled = value;

@@ -11,7 +11,8 @@ public partial struct Ability
     readonly bool HasCompositeCooldown => CompositeAnimation.IsEnabled && StrengthenAbilityType != AbilityType.None;
 
     readonly Fp CompositeLength => StrengthenAbilityType == AbilityType.None ? 0
-        : CompositeAnimation.LoopAnimationTime + CompositeAnimation.StartAnimationTime + CompositeAnimation.EndAnimationTime;
+        : CompositeAnimation.LoopAnimationTime + CompositeAnimation.StartAnimationTime
+            + CompositeAnimation.EndAnimationTime;
 
     /// <summary>Returns the length of the part that can be cut short, in seconds.</summary>
     public readonly Fp CalculateAnimationTime()
@@ -29,11 +30,12 @@ public partial struct Ability
     public readonly bool IsMovementBlocked => BlockMovement && IsAnimationPlay;
 
     /// <summary>
-    /// Whether the ability's immunity to control is active. It also covers the dash, which can begin late or outlast the cast, and the
-    /// start and loop of a three-part animation.
+    /// Whether the ability's immunity to control is active. It also covers the dash, which can begin late or outlast
+    /// the cast, and the start and loop of a three-part animation.
     /// </summary>
     internal readonly bool IsControlImmunityActive => IsAnimationPlay || Drift.Timed > 0
-        || !HasCompositeCooldown && CompositeAnimation is { IsEnabled: true, State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
+        || !HasCompositeCooldown && CompositeAnimation is { IsEnabled: true,
+            State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
 
     /// <summary>Whether no control state can interrupt this cast.</summary>
     public readonly bool IsExemptionControl => IsMagicExemptionControl && IsControlImmunityActive;
@@ -46,7 +48,8 @@ public partial struct Ability
         {
             AnimationPlayTime = CompositeAnimation.LoopAnimationTime;
             CompositeAnimation.State = CompositeAnimationState.Loop;
-            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Loop, AnimationPlayTime, HealthBarHeight, Type, CompositeLength);
+            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Loop, AnimationPlayTime, HealthBarHeight,
+                Type, CompositeLength);
         }
         else if (CompositeAnimation.State == CompositeAnimationState.Loop)
         {
@@ -54,7 +57,8 @@ public partial struct Ability
             CompositeAnimation.State = CompositeAnimationState.End;
             if (HasCompositeCooldown) RestartCooldown(frame, owner, unit, special);
             State = AbilityState.Cooldown;
-            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, AnimationPlayTime, 0, Type, CompositeLength);
+            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, AnimationPlayTime, 0, Type,
+                CompositeLength);
         }
     }
 
@@ -71,9 +75,11 @@ public partial struct Ability
         {
             CompositeAnimation.State = CompositeAnimationState.Start;
             AnimationPlayTime = CompositeAnimation.StartAnimationTime;
-            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Start, AnimationPlayTime, HealthBarHeight, Type, CompositeLength);
+            frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Start, AnimationPlayTime,
+                HealthBarHeight, Type, CompositeLength);
         }
-        else if (special || Type == AbilityType.Attack_Strengthen && Data.Field == AbilityData.SKILLSHOT && Data.SkillShot.IsAttackShift)
+        else if (special || Type == AbilityType.Attack_Strengthen && Data.Field == AbilityData.SKILLSHOT
+            && Data.SkillShot.IsAttackShift)
         {
             AnimationPlayTime = AnimationTime;
             frame.Events.AbilityTriggered(owner, Type, 0, AnimationTime, AbilityDuration, FireDirection);
@@ -82,7 +88,8 @@ public partial struct Ability
         {
             DelayInstantiateProjectileTime = AttackSpeedFactor * DelayInstantiateProjectile;
             AnimationPlayTime = AttackSpeedFactor * AnimationTime;
-            frame.Events.AbilityTriggered(owner, Type, ReductionFactor, AnimationPlayTime, AbilityDuration, FireDirection);
+            frame.Events.AbilityTriggered(owner, Type, ReductionFactor, AnimationPlayTime, AbilityDuration,
+                FireDirection);
         }
     }
 }

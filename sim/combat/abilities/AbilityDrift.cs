@@ -21,7 +21,9 @@ public partial struct DriftData
 // The dash or jump of an ability.
 public unsafe partial struct Ability
 {
-    /// <summary>Returns the duration of the dash, which ends when the ability fires and takes at least one tick.</summary>
+    /// <summary>
+    /// Returns the duration of the dash, which ends when the ability fires and takes at least one tick.
+    /// </summary>
     readonly Fp DashTime(Frame frame, in FpVec2 way) =>
         way.Length == 0 ? 0 : FpMath.Max(DelayInstantiateProjectile, frame.DeltaTime);
 

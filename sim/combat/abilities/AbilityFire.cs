@@ -32,15 +32,19 @@ public unsafe partial struct Ability
         FireDirection = FpVec2.Zero;
 
         var original = abilities.GetAbility(frame, OriginalType);
-        if (Drift.IsMoveSkillEntityPosition) MoveOnto(frame, owner, original != null ? original->CurrentProjectile : CurrentProjectile);
+        if (Drift.IsMoveSkillEntityPosition)
+            MoveOnto(frame, owner, original != null ? original->CurrentProjectile : CurrentProjectile);
         if (original != null) original->ReleaseSkill(frame, owner);
 
         var passive = frame.Find<PassiveAbility>(owner);
         if (passive != null) passive->OnAbilityFired(frame, Type, unit.Level);
     }
 
-    /// <summary>Returns the object to fire. A skill may have armed the next basic attack with a different one.</summary>
-    AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool special, bool isRecovery)
+    /// <summary>
+    /// Returns the object to fire. A skill may have armed the next basic attack with a different one.
+    /// </summary>
+    AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool special,
+        bool isRecovery)
     {
         var prototype = ProjectilePrototype;
         if (SameTeamProjectile is { IsEnabled: true, IsSameTeam: true })
@@ -71,11 +75,13 @@ public unsafe partial struct Ability
         switch (SpreadType)
         {
             case SpreadType.None:
-                TryInstantiateProjectile(frame, owner, Target, FireDirection, AbilityPosition, prototype, out last, isOrdinaryAttack);
+                TryInstantiateProjectile(frame, owner, Target, FireDirection, AbilityPosition, prototype, out last,
+                    isOrdinaryAttack);
                 break;
             case SpreadType.Omni:
                 for (int i = 0; i < ProjectileCount; i++)
-                    last = FireTurned(frame, owner, prototype, isOrdinaryAttack, Fp.FromRaw(360 / ProjectileCount * FpMath.Deg2Rad.Raw * i));
+                    last = FireTurned(frame, owner, prototype, isOrdinaryAttack,
+                        Fp.FromRaw(360 / ProjectileCount * FpMath.Deg2Rad.Raw * i));
                 break;
             case SpreadType.Spread:
                 Fp step = Spread * FpMath.Deg2Rad;
@@ -90,14 +96,17 @@ public unsafe partial struct Ability
         return last;
     }
 
-    EntityRef FireTurned(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack, Fp angle)
+    EntityRef FireTurned(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack,
+        Fp angle)
     {
-        TryInstantiateProjectile(frame, owner, Target, FireDirection.Rotate(angle), FpVec2.Zero, prototype, out var item, isOrdinaryAttack);
+        TryInstantiateProjectile(frame, owner, Target, FireDirection.Rotate(angle), FpVec2.Zero, prototype,
+            out var item, isOrdinaryAttack);
         return item;
     }
 
     /// <summary>Spawns a skill object, unless a control state prevents the caster from doing so.</summary>
-    public void TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, in FpVec2 direction, in FpVec2 skillPosition,
+    public void TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, in FpVec2 direction,
+        in FpVec2 skillPosition,
         AssetRefEntityPrototype prototype, out EntityRef item, bool isOrdinaryAttack)
     {
         item = EntityRef.None;

@@ -28,11 +28,13 @@ public unsafe partial struct Ability
         bool isFound = Data.Field switch
         {
             AbilityData.RANGESKILL => AimArea(frame, owner, abilities, out target, out direction, out position),
-            AbilityData.SKILLSHOT => AimShot(frame, owner, ref abilities, special, isRecovery, out target, out direction),
+            AbilityData.SKILLSHOT => AimShot(frame, owner, ref abilities, special, isRecovery, out target,
+                out direction),
             AbilityData.AUTOABILITY => AimAlone(frame, owner, abilities, out target, out direction),
             _ => false,
         };
-        if (isFound && AnimationPlayTime <= 0) Release(frame, owner, ref abilities, special, target, direction, position);
+        if (isFound && AnimationPlayTime <= 0)
+            Release(frame, owner, ref abilities, special, target, direction, position);
     }
 
     bool AimAlone(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction)
@@ -42,7 +44,8 @@ public unsafe partial struct Ability
         return isFound;
     }
 
-    bool AimArea(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction, out FpVec2 position)
+    bool AimArea(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target, out FpVec2 direction,
+        out FpVec2 position)
     {
         ref var area = ref Data.RangeSkill;
         bool isFound = area.Update(frame, owner, abilities, out target);
@@ -66,12 +69,14 @@ public unsafe partial struct Ability
             frame.Events.ShowSkillShotTarget(owner, target);
         }
         var controller = frame.Find<KCC>(owner);
-        if (go && !special && !isRecovery && target.IsNone && controller != null && controller->Velocity.Length >= MovingSpeed)
+        if (go && !special && !isRecovery && target.IsNone && controller != null
+            && controller->Velocity.Length >= MovingSpeed)
             return false;
 
         if (shot.Directional) direction = shot.Direction;
         if (shot.IsAttackFollow && go && !IsFollowing(frame, owner, shot.ViewRange)) PathFindingTarget = target;
-        if (frame.Exists(PathFindingTarget) && !Follow(frame, owner, ref abilities, ref go, ref target, ref direction)) return false;
+        if (frame.Exists(PathFindingTarget) && !Follow(frame, owner, ref abilities, ref go, ref target, ref direction))
+            return false;
 
         if (shot.IsAutoFind && go)
         {
@@ -82,27 +87,37 @@ public unsafe partial struct Ability
         if (shot.IsAttackShift && go) DashToward(frame, owner, ref abilities, target);
         else if (go)
             Drift.Direction = Drift.Distance * (direction != FpVec2.Zero ? direction.Normalized
-                : abilities.Direction != FpVec2.Zero ? abilities.Direction.Normalized : new(abilities.MoveDirection, 0));
+                : abilities.Direction != FpVec2.Zero ? abilities.Direction.Normalized
+                    : new(abilities.MoveDirection, 0));
         if (direction == FpVec2.Zero) direction = new(abilities.MoveDirection, 0);
         return go;
     }
 
     readonly bool IsFollowing(Frame frame, EntityRef owner, Fp viewRange) =>
         frame.Exists(PathFindingTarget)
-        && FpVec2.Distance(frame.Get<Transform2D>(PathFindingTarget).Position, frame.Get<Transform2D>(owner).Position) <= viewRange;
+        && FpVec2.Distance(frame.Get<Transform2D>(PathFindingTarget).Position,
+            frame.Get<Transform2D>(owner).Position) <= viewRange;
 
-    /// <summary>Whether the automatic attack has chased its target too far. It must not lead the hero across the map to an enemy tower.</summary>
+    /// <summary>
+    /// Whether the automatic attack has chased its target too far. It must not lead the hero across the map to an enemy
+    /// tower.
+    /// </summary>
     readonly bool IsTooFar(Frame frame, EntityRef owner, in Abilities abilities)
     {
         if (!abilities.IsAutoAttack || !Type.IsAttack) return false;
         FpVec2 from = frame.Get<Transform2D>(owner).Position, to = frame.Get<Transform2D>(PathFindingTarget).Position;
         ref readonly var shot = ref Data.SkillShot;
         return FpVec2.Distance(from, shot.StartPosition) > shot.ViewRange
-            && FpVec2.Distance(from, to) > shot.AttackRange + frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
+            && FpVec2.Distance(from, to) > shot.AttackRange + frame.Get<PhysicsCollider2D>(PathFindingTarget)
+                .BoundingRadius;
     }
 
-    /// <summary>Walks until the target is in reach. Returns false if it has died, hidden or escaped, or leads the hero too far away.</summary>
-    bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target, ref FpVec2 direction)
+    /// <summary>
+    /// Walks until the target is in reach. Returns false if it has died, hidden or escaped, or leads the hero too far
+    /// away.
+    /// </summary>
+    bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target,
+        ref FpVec2 direction)
     {
         ref var followed = ref frame.Get<CharacterData>(PathFindingTarget);
         var walk = frame.Find<NavMeshPathfinder>(owner);
@@ -118,7 +133,8 @@ public unsafe partial struct Ability
         }
 
         Fp range = Data.SkillShot.AttackRange, reach = range;
-        if (followed.Type is UnitType.Tower or UnitType.Base) reach += frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
+        if (followed.Type is UnitType.Tower or UnitType.Base)
+            reach += frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
         FpVec2 from = frame.Get<Transform2D>(owner).Position, to = frame.Get<Transform2D>(PathFindingTarget).Position;
         direction = (to - from).Normalized;
         if (FpVec2.Distance(from, to) <= reach)
@@ -157,7 +173,8 @@ public unsafe partial struct Ability
             var controller = frame.Find<KCC>(owner);
             if (controller != null) controller->FaceRight = direction.X > 0;
         }
-        if (unit.Type == UnitType.Hero && abilities.IsPathFinding(frame, owner)) abilities.EndOfPathFinding(frame, owner);
+        if (unit.Type == UnitType.Hero && abilities.IsPathFinding(frame, owner))
+            abilities.EndOfPathFinding(frame, owner);
         if (unit.Type == UnitType.Minion && !special) DrawMinionDelay(frame, unit.MinionType);
 
         DelayInstantiateProjectileTime = DelayInstantiateProjectile;

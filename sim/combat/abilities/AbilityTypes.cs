@@ -13,7 +13,9 @@ public static class AbilityTypes
 
 public partial struct InputInfo
 {
-    /// <summary>Returns the level of a skill, which its strengthened form shares; -1 for abilities that have no levels.</summary>
+    /// <summary>
+    /// Returns the level of a skill, which its strengthened form shares; -1 for abilities that have no levels.
+    /// </summary>
     public readonly int LevelOf(AbilityType type) => type switch
     {
         AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => Skill1Level,

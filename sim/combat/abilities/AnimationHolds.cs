@@ -2,7 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// What a unit's running animations block, allow and protect from. The animation of the recovery ability has no such effect.
+// What a unit's running animations block, allow and protect from. The animation of the recovery ability has no such
+// effect.
 public unsafe partial struct Abilities
 {
     /// <summary>Whether an animation holds the unit.</summary>
@@ -14,7 +15,10 @@ public unsafe partial struct Abilities
         return false;
     }
 
-    /// <summary>Whether another ability's animation blocks abilities of this type. If not, all animations can be cut short on request.</summary>
+    /// <summary>
+    /// Whether another ability's animation blocks abilities of this type. If not, all animations can be cut short on
+    /// request.
+    /// </summary>
     public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner, AbilityType type, bool isResetAnimationTime)
     {
         bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
@@ -26,9 +30,12 @@ public unsafe partial struct Abilities
     }
 
     static bool Holds(in Ability ability, bool isSecondForm) =>
-        ability.AnimationPlayTime > 0 && !ability.NotCalculateAnimationTime && !(isSecondForm && ability.Type == AbilityType.Skill_3);
+        ability.AnimationPlayTime > 0 && !ability.NotCalculateAnimationTime
+            && !(isSecondForm && ability.Type == AbilityType.Skill_3);
 
-    /// <summary>Whether an ability blocks movement. If none does, the unit is about to move, so its animations are cut short.</summary>
+    /// <summary>
+    /// Whether an ability blocks movement. If none does, the unit is about to move, so its animations are cut short.
+    /// </summary>
     public readonly bool IsMovementBlocked(Frame frame, EntityRef owner)
     {
         foreach (ref var ability in frame.Open(Abilitys))
@@ -40,7 +47,8 @@ public unsafe partial struct Abilities
     readonly void CutFreeEnds(Frame frame, EntityRef owner)
     {
         foreach (ref var ability in frame.Open(Abilitys))
-            if (ability.AnimationPlayTime > 0 && !ability.CompositeAnimation.IsEnabled && ability.AnimationTime != ability.MinAnimationTime)
+            if (ability.AnimationPlayTime > 0 && !ability.CompositeAnimation.IsEnabled
+                && ability.AnimationTime != ability.MinAnimationTime)
                 ability.SetAnimationTime(frame, owner, 0);
     }
 

@@ -58,12 +58,16 @@ public unsafe partial struct AutoAbility
     {
         inRange = false;
         var unit = frame.Find<CharacterData>(Target);
-        if (unit == null || unit->IsDead || unit->Invisible.IsInvisible || unit->PlayerState == PlayerState.Disappear) return false;
-        inRange = Range >= FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(Target).Position);
+        if (unit == null || unit->IsDead || unit->Invisible.IsInvisible || unit->PlayerState == PlayerState.Disappear)
+            return false;
+        inRange = Range >= FpVec2.Distance(frame.Get<Transform2D>(owner).Position,
+            frame.Get<Transform2D>(Target).Position);
         return true;
     }
 
-    /// <summary>Finds the nearest target: minions, creatures and buildings first, then heroes. Tank minions prefer a building.</summary>
+    /// <summary>
+    /// Finds the nearest target: minions, creatures and buildings first, then heroes. Tank minions prefer a building.
+    /// </summary>
     public static bool GetClosestTarget(Frame frame, EntityRef owner, Fp range, out EntityRef target)
     {
         target = EntityRef.None;

@@ -15,7 +15,9 @@ public partial struct CooldownBehavior
 
     public void Reset() => Time = Cooldown;
 
-    /// <summary>Restarts the timer. Attack speed shortens the cooldown of basic attacks, cooldown reduction that of skills.</summary>
+    /// <summary>
+    /// Restarts the timer. Attack speed shortens the cooldown of basic attacks, cooldown reduction that of skills.
+    /// </summary>
     public void Reset(bool warmup, Fp reductionFactor, AbilityType type, in CharacterData unit)
     {
         if (!warmup && type.IsAttack)

@@ -41,7 +41,8 @@ public partial struct RangeSkill
         var scratch = frame.Scratch;
         var position = frame.Get<Transform2D>(owner).Position;
         Order(frame, position, autoAttackMode, scratch.EntityRefs, scratch.AttackRangeRefs, scratch.OutAttackRangeRefs);
-        Order(frame, position, autoAttackMode, scratch.HeroRefs, scratch.AttackRangeHeroes, scratch.OutAttackRangeHeroes);
+        Order(frame, position, autoAttackMode, scratch.HeroRefs, scratch.AttackRangeHeroes,
+            scratch.OutAttackRangeHeroes);
 
         if (IsCancelIfSkillRangeNoHero) target = HeroInArea(frame, position);
         else if (frame.Get<CharacterData>(owner).Type == UnitType.Hero && scratch.AttackRangeHeroes.Count > 0)
@@ -49,8 +50,11 @@ public partial struct RangeSkill
         else target = Ability.FirstAlive(frame, scratch.AttackRangeRefs);
     }
 
-    /// <summary>Sorts units in range by health, followed by those out of range by distance. Or sorts all of them by health.</summary>
-    readonly void Order(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> found, List<EntityRef> near, List<EntityRef> far)
+    /// <summary>
+    /// Sorts units in range by health, followed by those out of range by distance. Or sorts all of them by health.
+    /// </summary>
+    readonly void Order(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> found,
+        List<EntityRef> near, List<EntityRef> far)
     {
         near.Clear();
         far.Clear();
@@ -69,7 +73,8 @@ public partial struct RangeSkill
     {
         foreach (var hero in frame.Scratch.AttackRangeHeroes)
             if (Position == FpVec2.Zero
-                || FpVec2.Distance(frame.Get<Transform2D>(hero).Position, position + Position) < SkillRange / 2) return hero;
+                || FpVec2.Distance(frame.Get<Transform2D>(hero).Position, position + Position) < SkillRange / 2)
+                    return hero;
         return EntityRef.None;
     }
 

@@ -21,13 +21,16 @@ public unsafe partial struct Abilities
     void ReleaseQueued(Frame frame, EntityRef owner)
     {
         var queue = frame.Open(ReleaseAbilityList);
-        if (queue.Count == 0 || IsPlayAbilityAnim(frame, owner) || !GetReleaseAbilityData(frame, out var entry, out int index)) return;
+        if (queue.Count == 0 || IsPlayAbilityAnim(frame, owner)
+            || !GetReleaseAbilityData(frame, out var entry, out int index)) return;
         var ability = GetAbility(frame, entry.Type);
         if (ability != null) ability->SetEnabled(true);
         queue.RemoveAt(index);
     }
 
-    /// <summary>Finds the entry to cast now. If the hero is moving, entries that have waited too long are dropped.</summary>
+    /// <summary>
+    /// Finds the entry to cast now. If the hero is moving, entries that have waited too long are dropped.
+    /// </summary>
     public readonly bool GetReleaseAbilityData(Frame frame, out ReleaseAbilityData entry, out int index)
     {
         entry = default;

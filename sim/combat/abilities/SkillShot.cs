@@ -5,7 +5,8 @@ namespace Velmora.Sim;
 public unsafe partial struct SkillShot
 {
     /// <summary>Returns true if the shot has been requested and can be fired, with or without a target.</summary>
-    public bool Update(Frame frame, EntityRef owner, ref Abilities abilities, out EntityRef target, bool isOrdinaryAttack,
+    public bool Update(Frame frame, EntityRef owner, ref Abilities abilities, out EntityRef target,
+        bool isOrdinaryAttack,
         AbilityType type, ref SameTeamProjectileData sameTeam, in DriftData drift)
     {
         target = EntityRef.None;
@@ -17,7 +18,8 @@ public unsafe partial struct SkillShot
 
         if (IsAttackFollow || IsAutoFind)
         {
-            if (!Reaches(frame, owner, abilities, Target)) Target = EntityRef.None;   // the chosen target has died or left
+            // The chosen target has died or left.
+            if (!Reaches(frame, owner, abilities, Target)) Target = EntityRef.None;
             if (!Target.IsNone)
             {
                 target = Target;
@@ -46,19 +48,21 @@ public unsafe partial struct SkillShot
     }
 
     /// <summary>
-    /// Whether a unit can be targeted: it must be alive, visible and within view. Allies qualify, too, because they are only chosen by
-    /// abilities that work on them.
+    /// Whether a unit can be targeted: it must be alive, visible and within view. Allies qualify, too, because they are
+    /// only chosen by abilities that work on them.
     /// </summary>
     public readonly bool Reaches(Frame frame, EntityRef owner, in Abilities abilities, EntityRef other)
     {
         const BehaviorConditions anybody = BehaviorConditions.EnemyTeam | BehaviorConditions.SameTeam;
         if (!Ability.ValidateTarget(frame, frame.Get<CharacterData>(owner).TeamID, anybody, other)) return false;
-        Fp range = FpMath.Max(ViewRange, abilities.GetHeroSightRange(frame)) + frame.Get<PhysicsCollider2D>(other).BoundingRadius;
+        Fp range = FpMath.Max(ViewRange, abilities.GetHeroSightRange(frame))
+            + frame.Get<PhysicsCollider2D>(other).BoundingRadius;
         return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(other).Position) <= range;
     }
 
     /// <summary>Finds an enemy or, if the ability also works on allies and there is no enemy, an ally.</summary>
-    void Search(Frame frame, EntityRef owner, int autoAttackMode, bool inView, out EntityRef target, ref SameTeamProjectileData sameTeam)
+    void Search(Frame frame, EntityRef owner, int autoAttackMode, bool inView, out EntityRef target,
+        ref SameTeamProjectileData sameTeam)
     {
         GetClosestTarget(frame, owner, autoAttackMode, inView, out target, BehaviorConditions.EnemyTeam);
         if (!target.IsNone || !sameTeam.IsEnabled) return;
@@ -106,7 +110,9 @@ public unsafe partial struct SkillShot
             scratch.OutAttackRangeHeroes.Count > 0 ? scratch.OutAttackRangeHeroes : scratch.OutAttackRangeRefs);
     }
 
-    /// <summary>Splits the units found into those within attack range and those beyond it. Returns the last building among them.</summary>
+    /// <summary>
+    /// Splits the units found into those within attack range and those beyond it. Returns the last building among them.
+    /// </summary>
     readonly EntityRef SplitByRange(Frame frame, in FpVec2 position, out bool isBuildingInRange)
     {
         var scratch = frame.Scratch;
@@ -121,7 +127,8 @@ public unsafe partial struct SkillShot
         {
             bool isBuilding = frame.Get<CharacterData>(unit).Type is UnitType.Tower or UnitType.Base;
             if (isBuilding) building = unit;
-            if (FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) >= AttackRange) scratch.OutAttackRangeRefs.Add(unit);
+            if (FpVec2.Distance(frame.Get<Transform2D>(unit).Position, position) >= AttackRange)
+                scratch.OutAttackRangeRefs.Add(unit);
             else if (isBuilding) isBuildingInRange = true;
             else scratch.AttackRangeRefs.Add(unit);
         }
@@ -167,7 +174,8 @@ public unsafe partial struct SkillShot
         position = FpVec2.Zero;
         ref var abilities = ref frame.Get<Abilities>(owner);
         var from = frame.Get<Transform2D>(owner).Position;
-        GetClosestTarget(frame, owner, abilities.AutoAttackMode, IsAttackFollow || !IsAutoFind, out var target, BehaviorConditions.EnemyTeam);
+        GetClosestTarget(frame, owner, abilities.AutoAttackMode, IsAttackFollow || !IsAutoFind, out var target,
+            BehaviorConditions.EnemyTeam);
         if (!target.IsNone) position = frame.Get<Transform2D>(target).Position;
         else if (driftDistance > 0 && abilities.Direction != FpVec2.Zero) position = from + abilities.Direction;
         if (position == FpVec2.Zero) position = from + new FpVec2(abilities.MoveDirection, 0) * AttackRange;

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Sorts units by a key, smallest first. Don't change the algorithm: the order of units with equal keys depends on it.</summary>
+/// <summary>
+/// Sorts units by a key, smallest first. Don't change the algorithm: the order of units with equal keys depends on it.
+/// </summary>
 public static class SortUtilsExtensions
 {
     enum Key { HealthPercent, HealthValue, Distance }
@@ -24,7 +26,8 @@ public static class SortUtilsExtensions
         for (int j = low; j < high; j++)
         {
             Fp value = Measure(frame, units[j], key, origin);
-            if (value < pivot || value == pivot && key != Key.Distance && IsNearer(frame, units[j], units[high], origin))
+            if (value < pivot || value == pivot && key != Key.Distance
+                && IsNearer(frame, units[j], units[high], origin))
                 Swap(units, i++, j);
         }
         Swap(units, i, high);

@@ -14,12 +14,18 @@ public unsafe partial struct Ability
             : !unit->Invisible.IsInvisible && (conditions & BehaviorConditions.EnemyTeam) != 0;
     }
 
-    /// <summary>Returns all bodies that touch the circle around an entity, nearest first, without walls and triggers.</summary>
+    /// <summary>
+    /// Returns all bodies that touch the circle around an entity, nearest first, without walls and triggers.
+    /// </summary>
     public static ReadOnlySpan<Hit2D> Around(Frame frame, EntityRef entity, Fp range) =>
-        frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, range, -1, QueryKinds.Kinematic | QueryKinds.Dynamic);
+        frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, range, -1,
+            QueryKinds.Kinematic | QueryKinds.Dynamic);
 
-    /// <summary>Fills <c>EntityRefs</c> with the units in range, including heroes, and <c>HeroRefs</c> with the heroes alone.</summary>
-    public static void SearchInRange(Frame frame, EntityRef owner, Fp range, bool includeBaseTower, BehaviorConditions conditions)
+    /// <summary>
+    /// Fills <c>EntityRefs</c> with the units in range, including heroes, and <c>HeroRefs</c> with the heroes alone.
+    /// </summary>
+    public static void SearchInRange(Frame frame, EntityRef owner, Fp range, bool includeBaseTower,
+        BehaviorConditions conditions)
     {
         var units = frame.Scratch.EntityRefs;
         var heroes = frame.Scratch.HeroRefs;
@@ -36,13 +42,15 @@ public unsafe partial struct Ability
         }
     }
 
-    public static void SortByHealthPercentOrValue(Frame frame, in FpVec2 origin, int autoAttackMode, List<EntityRef> units)
+    public static void SortByHealthPercentOrValue(Frame frame, in FpVec2 origin, int autoAttackMode,
+        List<EntityRef> units)
     {
         if (autoAttackMode == (int)AutoAttackPriority.HealthValue) units.HealthValueSort(frame, origin);
         else units.HealthPercentSort(frame, origin);
     }
 
-    public static void SortByDistance(Frame frame, in FpVec2 origin, List<EntityRef> units) => units.DistanceSort(frame, origin);
+    public static void SortByDistance(Frame frame, in FpVec2 origin, List<EntityRef> units) =>
+        units.DistanceSort(frame, origin);
 
     /// <summary>Returns the first unit that still exists, or none.</summary>
     internal static EntityRef FirstAlive(Frame frame, List<EntityRef> units)
@@ -61,7 +69,8 @@ public unsafe partial struct Ability
     };
 
     /// <summary>Passes the player's aim on to the ability's targeting.</summary>
-    public void SetInputData(Frame frame, in FpVec2 direction, EntityRef owner, EntityRef target, int teamID, in FpVec2 abilityPosition)
+    public void SetInputData(Frame frame, in FpVec2 direction, EntityRef owner, EntityRef target, int teamID,
+        in FpVec2 abilityPosition)
     {
         switch (Data.Field)
         {
@@ -77,16 +86,22 @@ public unsafe partial struct Ability
         position = default;
         switch (Data.Field)
         {
-            case AbilityData.SKILLSHOT: Data.SkillShot.GetClosestTargetPos(frame, owner, out position, Drift.Distance); break;
+            case AbilityData.SKILLSHOT: Data.SkillShot.GetClosestTargetPos(frame, owner, out position,
+                Drift.Distance); break;
             case AbilityData.RANGESKILL: Data.RangeSkill.GetClosestTargetPos(frame, owner, out position); break;
         }
     }
 
     /// <summary>Whether the ability needs a target and wouldn't find one if it were cast now. For display.</summary>
-    /// <param name="aim">offset from the hero to the point that the player aims at; zero if the player doesn't aim</param>
+    /// <param name="aim">
+    /// offset from the hero to the point that the player aims at; zero if the player doesn't aim
+    /// </param>
     public readonly bool HasNoTarget(Frame frame, EntityRef owner, in FpVec2 aim)
     {
-        var (data, abilities, sameTeam) = (Data, frame.Get<Abilities>(owner), SameTeamProjectile);   // copies, as this must not change anything
+        // Copies, as this must not change anything.
+        var data = Data;
+        var abilities = frame.Get<Abilities>(owner);
+        var sameTeam = SameTeamProjectile;
         switch (data.Field)
         {
             case AbilityData.RANGESKILL:
@@ -94,7 +109,8 @@ public unsafe partial struct Ability
                 return !data.RangeSkill.Update(frame, owner, abilities, out _);
             case AbilityData.SKILLSHOT when Type.IsAttack || data.SkillShot.IsAutoFind:
                 data.SkillShot.SetInputData(aim, EntityRef.None, aim);
-                data.SkillShot.Update(frame, owner, ref abilities, out var target, Type.IsAttack, Type, ref sameTeam, Drift);
+                data.SkillShot.Update(frame, owner, ref abilities, out var target, Type.IsAttack, Type, ref sameTeam,
+                    Drift);
                 return target.IsNone;
             default: return false;
         }

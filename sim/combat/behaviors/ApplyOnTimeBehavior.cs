@@ -35,7 +35,8 @@ public unsafe partial struct ApplyOnTimeBehavior
     public void OnTrigger(Frame frame, EntityRef entity, ref ItemData item, EntityRef other, CollisionType type)
     {
         var unit = frame.Find<CharacterData>(other);
-        if (type != TouchType || unit == null || item.IsLockedOnAnother(Conditions, other) || item.IsForOwnerOnly(Conditions, other)) return;
+        if (type != TouchType || unit == null || item.IsLockedOnAnother(Conditions, other)
+            || item.IsForOwnerOnly(Conditions, other)) return;
 
         var dt = frame.DeltaTime;
         bool isTime = IsOpen(TimedApply, dt) || IsLoopApply && IsOpen(LoopApplyTimed, dt);
@@ -49,11 +50,13 @@ public unsafe partial struct ApplyOnTimeBehavior
         }
         item.Apply(frame, other, entity);
         IsApply = true;
-        foreach (ref var data in frame.Open(ProjectileDatas)) TryInstantiateProjectile(frame, entity, ref item, other, data);
+        foreach (ref var data in frame.Open(ProjectileDatas))
+            TryInstantiateProjectile(frame, entity, ref item, other, data);
         if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
     }
 
-    // Contacts are reported before the update of their tick, so each countdown is in this range for the contacts of exactly one tick.
+    // Contacts are reported before the update of their tick, so each countdown is in this range for the contacts of
+    // exactly one tick.
     static bool IsOpen(Fp countdown, Fp dt) => countdown < 0 && countdown >= -dt;
 
     static int GetApplyCount(ListView<EntityRef> reached, EntityRef target)
@@ -64,7 +67,8 @@ public unsafe partial struct ApplyOnTimeBehavior
         return count;
     }
 
-    static void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, in ProjectileData data)
+    static void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target,
+        in ProjectileData data)
     {
         if (!frame.Exists(target)) return;
         var order = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);

@@ -7,7 +7,9 @@ public unsafe partial struct ChainBehavior
 {
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner)
     {
-        (Item, Owner, Target) = (entity, owner, target);
+        Item = entity;
+        Owner = owner;
+        Target = target;
         var from = frame.Find<Transform2D>(owner);
         if (from != null && frame.Has<Transform2D>(target)) frame.Get<Transform2D>(entity).Position = from->Position;
         Update(frame, ref item);

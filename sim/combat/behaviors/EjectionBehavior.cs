@@ -15,7 +15,9 @@ public unsafe partial struct EjectionBehavior
         frame.Open(item.EjectionApplyEntity).Add(next);
     }
 
-    /// <summary>Returns the enemy with the least health that hasn't been hit yet. If equal, the lowest entity index wins.</summary>
+    /// <summary>
+    /// Returns the enemy with the least health that hasn't been hit yet. If equal, the lowest entity index wins.
+    /// </summary>
     readonly EntityRef GetClosestTarget(Frame frame, ref ItemData item, EntityRef touched)
     {
         if (EjectionRange <= 0) return EntityRef.None;
@@ -28,7 +30,11 @@ public unsafe partial struct EjectionBehavior
             if (unit == null || reached.Contains(hit.Entity)) continue;
             var health = unit->BaseStats.Health.ModifiedValue;
             if (health > min || health == min && hit.Entity.Index > best.Index) continue;
-            if (Ability.ValidateTarget(frame, item.TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) (best, min) = (hit.Entity, health);
+            if (Ability.ValidateTarget(frame, item.TeamID, BehaviorConditions.EnemyTeam, hit.Entity))
+            {
+                best = hit.Entity;
+                min = health;
+            }
         }
         return best;
     }

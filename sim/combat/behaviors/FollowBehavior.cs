@@ -2,10 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Homes in on a unit, straight or in an arc. Without a target the object flies straight ahead for Distance.</summary>
+/// <summary>
+/// Homes in on a unit, straight or in an arc. Without a target the object flies straight ahead for Distance.
+/// </summary>
 public unsafe partial struct FollowBehavior
 {
-    public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner, FpVec2 direction)
+    public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner,
+        FpVec2 direction)
     {
         ref var body = ref frame.Get<Transform2D>(entity);
         var from = frame.Find<Transform2D>(owner);
@@ -41,7 +44,8 @@ public unsafe partial struct FollowBehavior
         var unit = frame.Find<CharacterData>(Target);
         if (unit != null)
         {
-            // A hero who disappears keeps the gifts of team mates and creatures. Attacks and everything that opponents have sent lose him.
+            // A hero who disappears keeps the gifts of team mates and creatures. Attacks and everything that opponents
+            // have sent lose him.
             bool isHostile = item.TeamID != unit->TeamID && (item.TeamID is 0 or 1 || item.IsOrdinaryAttack);
             bool isLost = unit->PlayerState == PlayerState.Disappear && isHostile;
             if (isLost || unit->IsDead && FpVec2.Distance(body.Position, place) < Fp.Half)

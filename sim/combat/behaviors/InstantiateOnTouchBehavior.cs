@@ -32,10 +32,12 @@ public unsafe partial struct InstantiateOnTouchBehavior
     void SpawnAll(Frame frame, EntityRef entity, ref ItemData item, EntityRef target)
     {
         IsApply = true;
-        foreach (ref var order in frame.Open(ProjectileDatas)) TryInstantiateProjectile(frame, entity, ref item, target, order);
+        foreach (ref var order in frame.Open(ProjectileDatas))
+            TryInstantiateProjectile(frame, entity, ref item, target, order);
     }
 
-    readonly void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, in ProjectileData data)
+    readonly void TryInstantiateProjectile(Frame frame, EntityRef entity, ref ItemData item, EntityRef target,
+        in ProjectileData data)
     {
         var order = item.CreateSpawnSettings(frame, entity, target, data.IsOwnerAsTarget);
         if (!frame.Exists(order.Target)) return;

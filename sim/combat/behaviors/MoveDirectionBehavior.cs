@@ -37,7 +37,8 @@ public unsafe partial struct MoveDirectionBehavior
     Fp StartArc(Frame frame, FpVec2 from, FpVec2 skillPos)
     {
         BezierCurve.EndPos = from + skillPos;
-        BezierCurve.Start(frame, from, BezierCurve.EndPos, BezierCurveData.ThreeQuarters, BezierCurve.MinRandomHeight, MoveToFixedPos.Speed);
+        BezierCurve.Start(frame, from, BezierCurve.EndPos, BezierCurveData.ThreeQuarters, BezierCurve.MinRandomHeight,
+            MoveToFixedPos.Speed);
         return BezierCurve.Time;
     }
 

@@ -6,5 +6,6 @@ public partial struct RotationBehavior
 {
     public readonly void Init(Frame frame, EntityRef entity) => frame.Get<Transform2D>(entity).Rotation = InitRotation;
 
-    public readonly void Update(Frame frame, EntityRef entity) => frame.Get<Transform2D>(entity).Rotation += UpdateRotation * frame.DeltaTime;
+    public readonly void Update(Frame frame, EntityRef entity) =>
+        frame.Get<Transform2D>(entity).Rotation += UpdateRotation * frame.DeltaTime;
 }

@@ -2,7 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Aims the flight of MOVEDIRECTION at the target, so that the object arrives after one second. It leads walking minions.</summary>
+/// <summary>
+/// Aims the flight of MOVEDIRECTION at the target, so that the object arrives after one second. It leads walking
+/// minions.
+/// </summary>
 public unsafe partial struct TankBehavior
 {
     public readonly void Init(Frame frame, ref ItemData item, EntityRef target, EntityRef owner)

@@ -21,11 +21,14 @@ public unsafe partial struct TimedDestroyBehavior
         if (Timeout > 0) return;
 
         foreach (ref var order in frame.Open(ProjectileDatas))
-            TryInstantiateProjectile(frame, entity, ref item, item.Target, order.ProjectilePrototype, order.IsOwnerAsTarget);
+            TryInstantiateProjectile(frame, entity, ref item, item.Target, order.ProjectilePrototype,
+                order.IsOwnerAsTarget);
         item.Destroy(frame, entity);
     }
 
-    /// <summary>Whether the object follows a unit only to slow it. If it also deals damage, this removes its slows instead.</summary>
+    /// <summary>
+    /// Whether the object follows a unit only to slow it. If it also deals damage, this removes its slows instead.
+    /// </summary>
     static bool IsNegativeState(Frame frame, ref ItemData item)
     {
         bool homes = false, hurts = false;
@@ -33,7 +36,8 @@ public unsafe partial struct TimedDestroyBehavior
         if (!homes) return false;
 
         foreach (ref var effect in frame.Open(item.Active))
-            hurts |= effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health && effect.Stats.Value < 0;
+            hurts |= effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health
+                && effect.Stats.Value < 0;
         foreach (ref var effect in frame.Open(item.Active))
         {
             if (effect.Field != EffectData.STATS) continue;

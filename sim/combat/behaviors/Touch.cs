@@ -10,7 +10,8 @@ public unsafe partial struct ItemData
 
     /// <summary>Whether the object has a target of its own, so that it passes through all other units.</summary>
     public readonly bool IsLockedOnAnother(BehaviorConditions conditions, EntityRef other) =>
-        (conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0 && !Target.IsNone && Target != other;
+        (conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0 && !Target.IsNone
+            && Target != other;
 
     public readonly bool IsForOwnerOnly(BehaviorConditions conditions, EntityRef other) =>
         (conditions & BehaviorConditions.InitOwnerAsTarget) != 0 && other != Owner;
@@ -32,7 +33,8 @@ public unsafe partial struct ItemData
     /// <summary>Whether the object touches a wall.</summary>
     public static bool IsOnWall(Frame frame, EntityRef entity)
     {
-        foreach (var hit in frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, WallRadius, -1, QueryKinds.All | QueryKinds.Triggers))
+        foreach (var hit in frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, WallRadius, -1,
+            QueryKinds.All | QueryKinds.Triggers))
             if (!frame.Exists(hit.Entity)) return true;
         return false;
     }

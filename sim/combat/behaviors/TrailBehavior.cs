@@ -8,7 +8,8 @@ public unsafe partial struct TrailBehavior
     static readonly Fp LongTick = (Fp)0.03;
     static readonly Fp TakeBackHaste = (Fp)1.5;
 
-    public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner, FpVec2 direction)
+    public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner,
+        FpVec2 direction)
     {
         IsApply = false;
         TakeBack.IsTakeBack = false;
@@ -107,7 +108,8 @@ public unsafe partial struct TrailBehavior
             SetSpeed(frame, ref *part, speed);
             foreach (ref var behavior in frame.Open(part->BehaviorData))
                 if (behavior.Field == BehaviorData.TIMEDDESTROY && behavior.TimedDestroy.Timeout > 0)
-                    behavior.TimedDestroy.Timeout = TimeToReturn(behavior.TimedDestroy.Time - behavior.TimedDestroy.Timeout, piece == entity, dt);
+                    behavior.TimedDestroy.Timeout =
+                        TimeToReturn(behavior.TimedDestroy.Time - behavior.TimedDestroy.Timeout, piece == entity, dt);
         }
     }
 
@@ -128,8 +130,10 @@ public unsafe partial struct TrailBehavior
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))
         {
-            if (behavior.Field == BehaviorData.APPLYONTOUCH) behavior.ApplyOnTouch.Conditions = BehaviorConditions.Destroy;
-            if (behavior.Field == BehaviorData.INSTANTIATEONTOUCH) behavior.InstantiateOnTouch.Conditions = BehaviorConditions.Destroy;
+            if (behavior.Field == BehaviorData.APPLYONTOUCH)
+                behavior.ApplyOnTouch.Conditions = BehaviorConditions.Destroy;
+            if (behavior.Field == BehaviorData.INSTANTIATEONTOUCH)
+                behavior.InstantiateOnTouch.Conditions = BehaviorConditions.Destroy;
         }
     }
 
@@ -145,6 +149,9 @@ public unsafe partial struct TrailBehavior
         order.SetUp(frame, piece);
     }
 
-    /// <summary>Returns 0, which means a piece in every tick, for intervals that are short compared with a long tick.</summary>
-    static Fp Rounded(Frame frame, Fp interval) => frame.DeltaTime >= LongTick && interval < frame.DeltaTime / 2 ? 0 : interval;
+    /// <summary>
+    /// Returns 0, which means a piece in every tick, for intervals that are short compared with a long tick.
+    /// </summary>
+    static Fp Rounded(Frame frame, Fp interval) =>
+        frame.DeltaTime >= LongTick && interval < frame.DeltaTime / 2 ? 0 : interval;
 }

@@ -11,6 +11,8 @@ public unsafe partial struct AdditionalDamageEffect
         if (unit == null) return;
         ref var armed = ref unit->AdditionalDamage;
         armed.IsEnabled = true;
-        (armed.DamageType, armed.Time, armed.Value) = (DamageType, Time, Value);
+        armed.DamageType = DamageType;
+        armed.Time = Time;
+        armed.Value = Value;
     }
 }

@@ -24,7 +24,9 @@ public unsafe partial struct AirborneEffect
         CrowdControl.Count(frame, unit, owner, time);
     }
 
-    /// <summary>Whether gravity points down. Otherwise the unit would never land, so it isn't launched at all.</summary>
+    /// <summary>
+    /// Whether gravity points down. Otherwise the unit would never land, so it isn't launched at all.
+    /// </summary>
     readonly bool Falls(Frame frame) => AirborneGravity * frame.DeltaTime < 0;
 
     readonly Fp GetStateTime(Frame frame)

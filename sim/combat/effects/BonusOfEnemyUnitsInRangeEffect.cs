@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Adds damage for each enemy around the owner. In the list it must come before the effect that deals the damage.</summary>
+/// <summary>
+/// Adds damage for each enemy around the owner. In the list it must come before the effect that deals the damage.
+/// </summary>
 public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
 {
     public void Init(Frame frame, EntityRef owner, ref ItemData item)

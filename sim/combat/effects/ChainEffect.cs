@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Binds the first unit hit, and drags it along with the object until it is near the place where the owner stood.</summary>
+/// <summary>
+/// Binds the first unit hit, and drags it along with the object until it is near the place where the owner stood.
+/// </summary>
 public unsafe partial struct ChainEffect
 {
     public void Apply(Frame frame, EntityRef target, EntityRef owner)

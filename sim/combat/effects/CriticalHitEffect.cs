@@ -17,7 +17,8 @@ public unsafe partial struct CriticalHitEffect
     {
         var victim = frame.Find<CharacterData>(target);
         var unit = frame.Find<CharacterData>(owner);
-        if (victim == null || unit == null || !victim->IsCriticalHit || frame.Exists(unit->BaseStats.CriticalHitProjectile)) return;
+        if (victim == null || unit == null || !victim->IsCriticalHit
+            || frame.Exists(unit->BaseStats.CriticalHitProjectile)) return;
         var followUp = new SkillObject { Target = target, Owner = owner }.Spawn(frame, ProjectilePrototype);
         if (!followUp.IsNone) unit->BaseStats.CriticalHitProjectile = followUp;
     }

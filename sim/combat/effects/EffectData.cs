@@ -5,7 +5,8 @@ namespace Velmora.Sim;
 // Calls the rule of each effect.
 public partial struct EffectData
 {
-    public void Init(Frame frame, EntityRef owner, EntityRef target, int ownerLevel, Fp baseDamage, ref ItemData item, bool isOrdinaryAttack)
+    public void Init(Frame frame, EntityRef owner, EntityRef target, int ownerLevel, Fp baseDamage, ref ItemData item,
+        bool isOrdinaryAttack)
     {
         int level = item.EffectLevel(ownerLevel);
         switch (Field)

@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Marks the first unit hit. The mark lasts until it is used or the last object that renewed it ends.</summary>
+/// <summary>
+/// Marks the first unit hit. The mark lasts until it is used or the last object that renewed it ends.
+/// </summary>
 public unsafe partial struct MarkEffect
 {
     public void Init() => Timer = Time;
@@ -10,13 +12,16 @@ public unsafe partial struct MarkEffect
     public void Apply(Frame frame, EntityRef target, EntityRef owner, EntityRef item)
     {
         if (IsApply) return;
-        (IsApply, Owner, Target) = (true, owner, target);
+        IsApply = true;
+        Owner = owner;
+        Target = target;
         var unit = frame.Find<CharacterData>(target);
         if (Timer < frame.DeltaTime || unit == null || unit->MarkInfos.IsNone) return;
         var marks = frame.Open(unit->MarkInfos);
         int old = Find(marks);
         if (old >= 0) marks.RemoveAt(old);
-        marks.Add(new() { MarkType = MarkType, TriggerOnce = TriggerOnce, Owner = owner, Target = target, Item = item });
+        marks.Add(new() { MarkType = MarkType, TriggerOnce = TriggerOnce, Owner = owner, Target = target,
+            Item = item });
     }
 
     public void Update(Frame frame, EntityRef entity)

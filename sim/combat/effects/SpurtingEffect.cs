@@ -11,7 +11,8 @@ public partial struct SpurtingEffect
         int team = frame.Get<CharacterData>(owner).TeamID;
         foreach (ref readonly var hit in Ability.Around(frame, target, SpurtingRange))
         {
-            if (hit.Entity == target || !Ability.ValidateTarget(frame, team, BehaviorConditions.EnemyTeam, hit.Entity)) continue;
+            if (hit.Entity == target || !Ability.ValidateTarget(frame, team, BehaviorConditions.EnemyTeam, hit.Entity))
+                continue;
             new SkillObject
             {
                 Target = hit.Entity,

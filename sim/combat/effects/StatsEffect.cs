@@ -39,8 +39,8 @@ public unsafe partial struct StatsEffect
     }
 
     /// <summary>
-    /// Applies the effect through a copy. The rules change the hit for one target, for example into healing, and that must not affect the
-    /// next target. Only the values that the effect keeps track of are copied back.
+    /// Applies the effect through a copy. The rules change the hit for one target, for example into healing, and that
+    /// must not affect the next target. Only the values that the effect keeps track of are copied back.
     /// </summary>
     void Change(Frame frame, EntityRef target, EntityRef owner, in ItemData item, bool revert)
     {

@@ -26,7 +26,8 @@ public unsafe partial struct StatsEffect
         }
     }
 
-    void InitDamage(Frame frame, ref CharacterData owner, EntityRef target, int level, Fp baseDamage, bool isOrdinaryAttack)
+    void InitDamage(Frame frame, ref CharacterData owner, EntityRef target, int level, Fp baseDamage,
+        bool isOrdinaryAttack)
     {
         var victim = frame.Find<CharacterData>(target);
         if (owner.Type is UnitType.Tower or UnitType.Base && frame.Exists(target))
@@ -93,7 +94,8 @@ public unsafe partial struct StatsEffect
 
     Fp HealBonus(in CharacterStats owner, Fp baseDamage) => AttributeBonus.Field switch
     {
-        Sim.AttributeBonus.PHYSICAL => -(Ratio(AttributeBonus.Physical.Value) * (baseDamage + owner.PhysicalDamage.ModifiedValue)),
+        Sim.AttributeBonus.PHYSICAL =>
+            -(Ratio(AttributeBonus.Physical.Value) * (baseDamage + owner.PhysicalDamage.ModifiedValue)),
         Sim.AttributeBonus.TARGETHASLOSTHEALTH =>
             Ratio(AttributeBonus.TargetHasLostHealth.Value) * (owner.Health.MaxValue - owner.Health.Value),
         _ => 0,

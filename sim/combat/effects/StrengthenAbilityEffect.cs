@@ -15,10 +15,14 @@ public unsafe partial struct StrengthenAbilityEffect
         AbilityType strengthened;
         switch (Type)
         {
-            case AbilityType.Attack: (stats.StrengthenAttack.Modifier, strengthened) = (1, AbilityType.Attack_Strengthen); break;
-            case AbilityType.Skill_1: (stats.StrengthenSkill1.Modifier, strengthened) = (1, AbilityType.Skill_1_Strengthen); break;
-            case AbilityType.Skill_2: (stats.StrengthenSkill2.Modifier, strengthened) = (1, AbilityType.Skill_2_Strengthen); break;
-            case AbilityType.Skill_3: (stats.StrengthenSkill3.Modifier, strengthened) = (1, AbilityType.Skill_3_Strengthen); break;
+            case AbilityType.Attack: (stats.StrengthenAttack.Modifier, strengthened) =
+                (1, AbilityType.Attack_Strengthen); break;
+            case AbilityType.Skill_1: (stats.StrengthenSkill1.Modifier, strengthened) =
+                (1, AbilityType.Skill_1_Strengthen); break;
+            case AbilityType.Skill_2: (stats.StrengthenSkill2.Modifier, strengthened) =
+                (1, AbilityType.Skill_2_Strengthen); break;
+            case AbilityType.Skill_3: (stats.StrengthenSkill3.Modifier, strengthened) =
+                (1, AbilityType.Skill_3_Strengthen); break;
             default: return;
         }
         var ability = abilities->GetAbility(frame, strengthened);

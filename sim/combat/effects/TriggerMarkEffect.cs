@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Triggers the marks of one type on a unit. Each of them spawns skill objects, no matter which hero has set it.</summary>
+/// <summary>
+/// Triggers the marks of one type on a unit. Each of them spawns skill objects, no matter which hero has set it.
+/// </summary>
 public unsafe partial struct TriggerMarkEffect
 {
     public readonly void Apply(Frame frame, EntityRef target, EntityRef owner, in ItemData item)
@@ -13,12 +15,14 @@ public unsafe partial struct TriggerMarkEffect
         for (int i = marks.Count - 1; i >= 0; i--)
         {
             if (marks[i].MarkType != MarkType) continue;
-            foreach (ref var data in frame.Open(ProjectileDatas)) TryInstantiateProjectile(frame, target, owner, item, data);
+            foreach (ref var data in frame.Open(ProjectileDatas))
+                TryInstantiateProjectile(frame, target, owner, item, data);
             if (marks[i].TriggerOnce) marks.RemoveAt(i);
         }
     }
 
-    static void TryInstantiateProjectile(Frame frame, EntityRef target, EntityRef owner, in ItemData item, in ProjectileData data)
+    static void TryInstantiateProjectile(Frame frame, EntityRef target, EntityRef owner, in ItemData item,
+        in ProjectileData data)
     {
         if (data.IsOwnerAsTarget) target = owner;
         var place = frame.Find<Transform2D>(target);

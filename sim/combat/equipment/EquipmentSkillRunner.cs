@@ -9,7 +9,10 @@ sealed class SpawnsAttribute(int count) : Attribute
     public int Count => count;
 }
 
-/// <summary>Runs an equipment skill for one tick. Each has a method, in a file of its own, named as in <see cref="EquipSkillName"/>.</summary>
+/// <summary>
+/// Runs an equipment skill for one tick. Each has a method, in a file of its own, named as in <see
+/// cref="EquipSkillName"/>.
+/// </summary>
 [Rules(typeof(EquipSkillName))]
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
@@ -23,7 +26,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     readonly ref CharacterData unit;
     readonly ref CooldownBehavior timer;
 
-    public EquipmentSkillRunner(Frame frame, EntityRef owner, ref Inventory inventory, EquipSkill skill, ref CooldownBehavior timer)
+    public EquipmentSkillRunner(Frame frame, EntityRef owner, ref Inventory inventory, EquipSkill skill,
+        ref CooldownBehavior timer)
     {
         this.frame = frame;
         this.owner = owner;
@@ -54,7 +58,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     bool HasHitHero => Hit.IsEnabled && Victim != null && Victim->Type == UnitType.Hero;
 
     EntityRef Spawn(int number, EntityRef target) =>
-        number < skill.Projectiles.Count ? Inventory.TryInstantiateProjectile(frame, owner, target, skill.Projectiles[number]) : EntityRef.None;
+        number < skill.Projectiles.Count ? Inventory.TryInstantiateProjectile(frame, owner, target,
+            skill.Projectiles[number]) : EntityRef.None;
 
     void SpawnAll(EntityRef target)
     {
@@ -68,7 +73,9 @@ readonly unsafe ref partial struct EquipmentSkillRunner
             if (!Spawn(i, target, amount)) return;
     }
 
-    /// <summary>Spawns an object and sets its amount. Returns false if it has no effects; the skill then does nothing more.</summary>
+    /// <summary>
+    /// Spawns an object and sets its amount. Returns false if it has no effects; the skill then does nothing more.
+    /// </summary>
     bool Spawn(int number, EntityRef target, Fp amount)
     {
         var item = frame.Find<ItemData>(Spawn(number, target));

@@ -42,7 +42,8 @@ public unsafe partial struct Inventory
     public void Drop(Frame frame, EntityRef owner, int slot)
     {
         var items = frame.Open(Items);
-        if ((uint)slot >= (uint)items.Count || InventorySystem.GetCommodityInfo(frame, items[slot].Index) is not { } info) return;
+        if ((uint)slot >= (uint)items.Count || InventorySystem.GetCommodityInfo(frame,
+            items[slot].Index) is not { } info) return;
         frame.Events.InventoryAction(owner, slot, InventoryActionType.Sell);
         var boots = Boots(frame);
         items[slot].Index = Empty;
@@ -104,7 +105,8 @@ public unsafe partial struct Inventory
             case StatsType.Health:
                 Fp share = Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue) * change;
                 stats.Health.MaxValue += change;
-                stats.Health.Value = FpMath.Min(stats.Health.Value + share, stats.Health.MaxValue);   // rounding could exceed the maximum
+                // Rounding could exceed the maximum.
+                stats.Health.Value = FpMath.Min(stats.Health.Value + share, stats.Health.MaxValue);
                 break;
             case StatsType.MagicResistance: Change(ref stats.MagicResistance, change); break;
             case StatsType.PhysicalResistance: Change(ref stats.PhysicalResistance, change); break;
@@ -114,12 +116,17 @@ public unsafe partial struct Inventory
             case StatsType.Shield: Change(ref stats.Shield, change); break;
             case StatsType.MagicDamage: Change(ref stats.MagicDamage, change); break;
             case StatsType.PhysicalDamage: Change(ref stats.PhysicalDamage, change); break;
-            case StatsType.AttackSpeedAddition: RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, row.ValueType); break;
+            case StatsType.AttackSpeedAddition: RecalculateCappedStats(frame, ref stats.AttackSpeedAddition,
+                row.ValueType); break;
             case StatsType.CDReduction: RecalculateCappedStats(frame, ref stats.CDReduction, row.ValueType); break;
-            case StatsType.PhysicalBloodSucking: RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, row.ValueType); break;
-            case StatsType.MagicBloodSucking: RecalculateCappedStats(frame, ref stats.MagicBloodSucking, row.ValueType); break;
-            case StatsType.CriticalHitProbability: RecalculateCappedStats(frame, ref stats.CriticalHitProbability, row.ValueType); break;
-            case StatsType.CriticalHitEffect: RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax, row.ValueType); break;
+            case StatsType.PhysicalBloodSucking: RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking,
+                row.ValueType); break;
+            case StatsType.MagicBloodSucking: RecalculateCappedStats(frame, ref stats.MagicBloodSucking,
+                row.ValueType); break;
+            case StatsType.CriticalHitProbability: RecalculateCappedStats(frame, ref stats.CriticalHitProbability,
+                row.ValueType); break;
+            case StatsType.CriticalHitEffect: RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax,
+                row.ValueType); break;
         }
     }
 

@@ -5,7 +5,9 @@ namespace Velmora.Sim;
 /// <summary>Updates the equipment of all heroes, and handles what they buy and sell.</summary>
 public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISignalOnComponentAdded<Inventory>
 {
-    /// <summary>Share of the price that is refunded for a sale. As a fixed-point number it is slightly below 0.6.</summary>
+    /// <summary>
+    /// Share of the price that is refunded for a sale. As a fixed-point number it is slightly below 0.6.
+    /// </summary>
     static readonly Fp Refund = (Fp)0.6;
 
     /// <summary>Pieces of equipment after which opposing bots stop buying in a player's first match.</summary>
@@ -13,14 +15,16 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
 
     public override void Update(Frame frame)
     {
-        foreach (var hero in frame.With<Inventory, CharacterData>()) frame.Get<Inventory>(hero).AddToughness(frame, hero);
+        foreach (var hero in frame.With<Inventory, CharacterData>())
+            frame.Get<Inventory>(hero).AddToughness(frame, hero);
         foreach (var hero in frame.With<Inventory, CharacterData, PlayerData, Transform2D>())
         {
             frame.Get<Inventory>(hero).Update(frame, hero);
             var player = frame.Get<PlayerData>(hero).Player;
             if (player.IsNone || frame.GetPlayerCommand(player.Slot) is not ShopCommand command) continue;
             GuideBeginner(frame, hero);
-            Trade(frame, hero, command.PurchaseEquipment, command.SellEquipment, command.CommodityIndex, command.EquipmentIndex);
+            Trade(frame, hero, command.PurchaseEquipment, command.SellEquipment, command.CommodityIndex,
+                command.EquipmentIndex);
         }
     }
 
@@ -44,7 +48,8 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         ref var inventory = ref frame.Get<Inventory>(hero);
         ref var unit = ref frame.Get<CharacterData>(hero);
         int price = GetSynthesisPrice(frame, hero, info, false);
-        if (unit.Coins < price || price == info.Price && IndexOf(frame.Open(inventory.Items), Inventory.Empty) < 0) return;
+        if (unit.Coins < price || price == info.Price && IndexOf(frame.Open(inventory.Items), Inventory.Empty) < 0)
+            return;
         unit.Coins -= GetSynthesisPrice(frame, hero, info, true);
         inventory.Add(frame, hero, index);
         frame.Events.PlayCommonSfx(hero, CommonSfxType.PurchaseEquipment);
@@ -76,10 +81,13 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         }
     }
 
-    /// <summary>Whether a bot has bought enough. In a player's first match this limits the bots of a team without players.</summary>
+    /// <summary>
+    /// Whether a bot has bought enough. In a player's first match this limits the bots of a team without players.
+    /// </summary>
     static bool IsContent(Frame frame, EntityRef hero)
     {
-        if (frame.Config.TotalField != 0 || BotBrain.HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID)) return false;
+        if (frame.Config.TotalField != 0 || BotBrain.HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID))
+            return false;
         int held = 0;
         foreach (ref var item in frame.Open(frame.Get<Inventory>(hero).Items))
             if (item.Index != Inventory.Empty) held++;

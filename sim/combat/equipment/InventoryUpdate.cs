@@ -5,7 +5,10 @@ namespace Velmora.Sim;
 // Per-tick update of the equipment, and the recorded hits that its skills react to.
 public unsafe partial struct Inventory
 {
-    /// <summary>Adds the owner's toughness. All heroes need it before any equipment acts, because it shortens slows by other equipment.</summary>
+    /// <summary>
+    /// Adds the owner's toughness. All heroes need it before any equipment acts, because it shortens slows by other
+    /// equipment.
+    /// </summary>
     public void AddToughness(Frame frame, EntityRef owner) => RunSkills(frame, owner, isToughness: true);
 
     /// <summary>Runs everything but toughness.</summary>
@@ -19,11 +22,15 @@ public unsafe partial struct Inventory
         RunSkills(frame, owner, isToughness: false);
         foreach (ref var item in frame.Open(Items))
             foreach (ref var timer in frame.Open(item.AbilityCds)) timer.Update(frame);
-        IsReleaseSkill = SufferDamage.IsEnabled = CauseDamage.IsEnabled = frame.Get<CharacterData>(owner).ResetFamousKnifeCD = false;
+        IsReleaseSkill = SufferDamage.IsEnabled = CauseDamage.IsEnabled = frame.Get<CharacterData>(owner)
+            .ResetFamousKnifeCD = false;
         ForgetHits(frame);
     }
 
-    /// <summary>Of unique skills with one name only the strongest runs, even while it cools down; of equal ones that in the first slot.</summary>
+    /// <summary>
+    /// Of unique skills with one name only the strongest runs, even while it cools down; of equal ones that in the
+    /// first slot.
+    /// </summary>
     void RunSkills(Frame frame, EntityRef owner, bool isToughness)
     {
         if (Items.IsNone) return;
@@ -46,7 +53,9 @@ public unsafe partial struct Inventory
                 ApplyEquipSkill(frame, owner, skill, ref frame.Open(items[slot].AbilityCds)[i]);
     }
 
-    /// <summary>Compares two skills of the same name. <see cref="EquipSkillName"/> lists them from the strongest to the weakest.</summary>
+    /// <summary>
+    /// Compares two skills of the same name. <see cref="EquipSkillName"/> lists them from the strongest to the weakest.
+    /// </summary>
     static bool IsStronger(EquipSkill skill, EquipSkill other) =>
         skill.IsSmallPieces == other.IsSmallPieces ? skill.EquipSkillName < other.EquipSkillName : other.IsSmallPieces;
 
@@ -59,7 +68,8 @@ public unsafe partial struct Inventory
 
     public void ApplyEquipSkill(Frame frame, EntityRef owner, EquipSkill skill, ref CooldownBehavior timer)
     {
-        if (timer.Enabled && !frame.Get<CharacterData>(owner).IsDead) new EquipmentSkillRunner(frame, owner, ref this, skill, ref timer).Run();
+        if (timer.Enabled && !frame.Get<CharacterData>(owner).IsDead)
+            new EquipmentSkillRunner(frame, owner, ref this, skill, ref timer).Run();
     }
 
     readonly void ForgetHits(Frame frame)
@@ -80,7 +90,8 @@ public unsafe partial struct Inventory
             if (answered[i].FrameNumber < since) answered.RemoveAt(i);
     }
 
-    public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype) =>
+    public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target,
+        AssetRefEntityPrototype prototype) =>
         new SkillObject { Target = target, Owner = owner, IsEquipSkill = true }.Put(frame, prototype);
 
     /// <summary>Whether the hero's basic attack is ranged.</summary>

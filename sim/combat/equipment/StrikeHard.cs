@@ -24,13 +24,17 @@ public unsafe partial struct Inventory
                 var strike = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.Prototype);
                 var item = frame.Find<ItemData>(strike);
                 if (item != null) item->SetDamage(frame, DamageOf(charge, frame.Get<CharacterData>(owner)));
-                Slow(frame, owner, TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.WarriorSpeedPrototype));
+                Slow(frame, owner, TryInstantiateProjectile(frame, owner, CauseDamage.Target,
+                    charge.WarriorSpeedPrototype));
                 charge = default;
             }
         }
     }
 
-    /// <summary>Removes the charge of a piece of equipment that is sold. A piece that becomes part of a better one keeps its charge.</summary>
+    /// <summary>
+    /// Removes the charge of a piece of equipment that is sold. A piece that becomes part of a better one keeps its
+    /// charge.
+    /// </summary>
     internal void Discharge(CommodityInfo info)
     {
         foreach (var skill in info.EquipSkills)

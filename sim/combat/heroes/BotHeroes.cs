@@ -2,10 +2,14 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs the bots' decisions before their heroes are updated like all others, and passes hits and pins on to them.</summary>
+/// <summary>
+/// Runs the bots' decisions before their heroes are updated like all others, and passes hits and pins on to them.
+/// </summary>
 static unsafe class BotHeroes
 {
-    /// <summary>Seconds that a bot takes at most to vote on a surrender, and that it abstains after taking over from a player.</summary>
+    /// <summary>
+    /// Seconds that a bot takes at most to vote on a surrender, and that it abstains after taking over from a player.
+    /// </summary>
     const int LongestThought = 9, LoyalTime = 60;
 
     public static void Update(Frame frame, in Hero hero)
@@ -13,7 +17,8 @@ static unsafe class BotHeroes
         ref var unit = ref hero.Unit;
         if (unit.AiStartMoveTime == 0) unit.AiStartMoveTime = frame.Random.Next(2, 9);
         if (unit.SurrenderTime == 0) unit.SurrenderTime = DrawSurrenderTime(frame);
-        if (!hero.Player.AITakeover || frame.Global.GameTime <= unit.AiStartMoveTime || !frame.Has<HFSMAgent>(hero.Entity)) return;
+        if (!hero.Player.AITakeover || frame.Global.GameTime <= unit.AiStartMoveTime
+            || !frame.Has<HFSMAgent>(hero.Entity)) return;
 
         if (hero.Player.IsAiDisable) hero.Abilities.IsAutoAttack = false;
         else HFSM.Update(frame, hero.Entity);
@@ -24,14 +29,18 @@ static unsafe class BotHeroes
             bot->Input.Clear();
         }
         if (unit.SurrenderTime > LongestThought) unit.SurrenderTime -= frame.DeltaTime;
-        if (!SurrenderVotes.HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender || unit.SurrenderTime > LongestThought) return;
+        if (!SurrenderVotes.HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender
+            || unit.SurrenderTime > LongestThought) return;
         if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
         if (unit.SurrenderTime > 0) return;
         unit.SurrenderTime = DrawSurrenderTime(frame);
         SurrenderVotes.Vote(frame, hero.Entity, unit, hero.Player, true, false);
     }
 
-    /// <summary>Keeps a bot that takes over from a disconnected player from voting for surrender: the player may be back in a minute.</summary>
+    /// <summary>
+    /// Keeps a bot that takes over from a disconnected player from voting for surrender: the player may be back in a
+    /// minute.
+    /// </summary>
     public static void BeginTakeOver(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
 
     static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, LongestThought + 1);
@@ -44,10 +53,12 @@ static unsafe class BotHeroes
         {
             case UnitType.Minion when frame.Has<MinionAI>(origin):
                 FpVec2 a = frame.Get<Transform2D>(origin).Position, b = frame.Get<Transform2D>(target).Position;
-                frame.Global.FarmingCellCenter = new(Fp.FromRaw(a.X.Raw + b.X.Raw >> 1), Fp.FromRaw(a.Y.Raw + b.Y.Raw >> 1));
+                frame.Global.FarmingCellCenter = new(Fp.FromRaw(a.X.Raw + b.X.Raw >> 1),
+                    Fp.FromRaw(a.Y.Raw + b.Y.Raw >> 1));
                 break;
             case UnitType.Tower or UnitType.Base:
-                frame.Signals.OnPinnedMessage(PinedMessageType.Defend, frame.Get<Transform2D>(target).Position, unit->TeamID);
+                frame.Signals.OnPinnedMessage(PinedMessageType.Defend, frame.Get<Transform2D>(target).Position,
+                    unit->TeamID);
                 break;
             case UnitType.Hero when frame.Has<HFSMAgent>(target):
                 if (frame.Has<PlayerData>(origin)) HFSM.TriggerEvent(frame, target, "OnDamageFromHero");
@@ -69,16 +80,23 @@ static unsafe class BotHeroes
     /// <summary>Seconds for which bots follow a player's call. Crossing the whole map takes nearly as long.</summary>
     const int CallTime = 30;
 
-    /// <summary>Seconds for which bots follow a call to attack or retreat, which is over sooner. Then they decide for themselves again.</summary>
+    /// <summary>
+    /// Seconds for which bots follow a call to attack or retreat, which is over sooner. Then they decide for themselves
+    /// again.
+    /// </summary>
     const int MoveTime = 8;
 
     /// <summary>Distance, in units, that a building must be behind a hero to give it cover.</summary>
     const int Behind = 6;
 
-    /// <summary>Stores a player's call apart from the automatic pins, which buildings under attack keep setting and which would replace it.</summary>
+    /// <summary>
+    /// Stores a player's call apart from the automatic pins, which buildings under attack keep setting and which would
+    /// replace it.
+    /// </summary>
     public static void CallTeam(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {
-        if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + seconds, Place = frame.Navigation.Nearest(place) };
+        if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + seconds,
+            Place = frame.Navigation.Nearest(place) };
     }
 
     /// <summary>Lets bots follow a player's signal to attack, retreat or gather.</summary>
@@ -94,7 +112,8 @@ static unsafe class BotHeroes
                 break;
             case InputMessageType.Attack:
                 // Bots join the player's fight. If there is none, they come to a player at the front.
-                if (Gank.GetTarget(frame, hero.Entity, out var opponent)) CallTeam(frame, team, frame.Get<Transform2D>(opponent).Position, MoveTime);
+                if (Gank.GetTarget(frame, hero.Entity, out var opponent))
+                    CallTeam(frame, team, frame.Get<Transform2D>(opponent).Position, MoveTime);
                 else if (AIUtils.IsAtFront(frame, hero.Entity)) CallTeam(frame, team, place, MoveTime);
                 else frame.Global.Calls[team] = default;
                 NotifyBots(frame, team, "OnTagAttack");
@@ -111,7 +130,8 @@ static unsafe class BotHeroes
     {
         var home = frame.LanePaths.GetHeroSpawnPoint(team, 0);
         int tower = frame.Global.Towers(team);
-        while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > FpVec2.Distance(home, place) - Behind) tower--;
+        while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > FpVec2.Distance(home,
+            place) - Behind) tower--;
         return frame.LanePaths.GetTowerPoint(team, tower);
     }
 

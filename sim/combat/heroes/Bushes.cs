@@ -24,7 +24,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D,
         foreach (var other in frame.With<Transform2D, PlayerData, CharacterData, Abilities>().Visible())
         {
             ref var enemy = ref frame.Get<CharacterData>(other);
-            if (enemy.TeamID == unit.TeamID || !enemy.InTheGrass || enemy.Invisible.InvisibleColliderIndex != info.Entity.Index) continue;
+            if (enemy.TeamID == unit.TeamID || !enemy.InTheGrass
+                || enemy.Invisible.InvisibleColliderIndex != info.Entity.Index) continue;
             hiding.IsInvisible = enemy.Invisible.IsInvisible = false;
             hiding.InvisibleCD = enemy.Invisible.InvisibleCD = 1;
         }

@@ -5,7 +5,8 @@ namespace Velmora.Sim;
 /// <summary>Creates the heroes of players and bots when the match starts, and replaces them in practice mode.</summary>
 public static unsafe class HeroCreation
 {
-    public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai, int index,
+    public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai,
+        int index,
         in QString64 nickname, in QString64 userId)
     {
         var entity = frame.Create(prototype);
@@ -62,10 +63,13 @@ public static unsafe class HeroCreation
         }
     }
 
-    static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) => CreateHero(frame, HeroOf(frame, record), slot,
+    static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) =>
+        CreateHero(frame, HeroOf(frame, record), slot,
         record.TeamID, false, index, QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
 
-    /// <summary>Falls back to the player's hero index, or to the first hero, if the prototype sent by the client isn't a hero.</summary>
+    /// <summary>
+    /// Falls back to the player's hero index, or to the first hero, if the prototype sent by the client isn't a hero.
+    /// </summary>
     static AssetRefEntityPrototype HeroOf(Frame frame, RuntimePlayer record)
     {
         var heroes = frame.Config.BotPrototypes;
@@ -73,11 +77,15 @@ public static unsafe class HeroCreation
         return heroes[(uint)record.HeroIndex < heroes.Length ? record.HeroIndex : 0];
     }
 
-    /// <summary>Whether a prototype is a hero. It needn't be listed in the settings, because skins have prototypes of their own.</summary>
+    /// <summary>
+    /// Whether a prototype is a hero. It needn't be listed in the settings, because skins have prototypes of their own.
+    /// </summary>
     internal static bool IsHero(Assets assets, AssetRefEntityPrototype prototype) =>
         assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
 
-    /// <summary>Handles a changed player record: replaces the hero in practice mode, and rejects the change in other matches.</summary>
+    /// <summary>
+    /// Handles a changed player record: replaces the hero in practice mode, and rejects the change in other matches.
+    /// </summary>
     internal static void HandleRecordChange(Frame frame, int slot)
     {
         if (frame.Global.Status != GamePlayStatus.Game || frame.GetPlayerData(slot) is not { } record) return;
@@ -90,14 +98,17 @@ public static unsafe class HeroCreation
         var before = HeroMovementSystem.GetHeroEntity(frame, slot);
         var player = frame.Get<PlayerData>(before);
         var unit = frame.Get<CharacterData>(before);
-        var (mode, isFixed) = (frame.Get<Abilities>(before).AutoAttackMode, frame.Get<Abilities>(before).IsAttackLockFixed);
+        var mode = frame.Get<Abilities>(before).AutoAttackMode;
+        var isFixed = frame.Get<Abilities>(before).IsAttackLockFixed;
         Withdraw(frame, before);
         CreateHero(frame, slot, record, (int)player.Index);
 
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
         frame.Get<PlayerData>(hero).IsAiDisable = player.IsAiDisable;
         ref var next = ref frame.Get<CharacterData>(hero);
-        (next.IsInvincible, next.InvincibleTime, next.IsCooling) = (unit.IsInvincible, unit.InvincibleTime, unit.IsCooling);
+        next.IsInvincible = unit.IsInvincible;
+        next.InvincibleTime = unit.InvincibleTime;
+        next.IsCooling = unit.IsCooling;
         ref var abilities = ref frame.Get<Abilities>(hero);
         (abilities.AutoAttackMode, abilities.IsAttackLockFixed) = (mode, isFixed);
     }

@@ -13,9 +13,10 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
     {
         ref var match = ref frame.Global;
         if (match.Status == GamePlayStatus.Finished) return;
-        for (int team = 0; team < Globals.Teams; team++) SurrenderVotes.ExpireVote(ref match.Vote(team), match.GameTime);
+        for (int team = 0; team < Globals.Teams; team++)
+            SurrenderVotes.ExpireVote(ref match.Vote(team), match.GameTime);
         UpdateTowerBaseProtectDuration(frame);
-        SurrenderVotes.CountTeams(frame);                  // before the commands, because a surrender vote needs the number of voters
+        SurrenderVotes.CountTeams(frame);    // before the commands, because a surrender vote needs the number of voters
         InputCommand(frame);
         foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
             UpdateHero(frame, new(frame, entity));
@@ -38,7 +39,8 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
 
         unit.InputInfo.IsAttackMinion = input.IsAttackMinion == 1;
         unit.InputInfo.IsAttackTowerBase = input.IsAttackTowerBase == 1;
-        if (unit.InputInfo.IsAttackMinion || unit.InputInfo.IsAttackTowerBase) hero.Abilities.LockTarget = EntityRef.None;
+        if (unit.InputInfo.IsAttackMinion || unit.InputInfo.IsAttackTowerBase)
+            hero.Abilities.LockTarget = EntityRef.None;
         if (unit.IsUnderAttack)
         {
             unit.IsUnderAttack = false;
@@ -59,9 +61,13 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
     public void CreateBots(Frame frame) => HeroCreation.CreateBots(frame);
     public void OnPlayerDataSet(Frame frame, int slot) => HeroCreation.HandleRecordChange(frame, slot);
     public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.Notify(frame, origin, target);
-    public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) => BotHeroes.Notify(frame, type, position, teamID);
+    public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) =>
+        BotHeroes.Notify(frame, type, position, teamID);
 
-    /// <summary>Resets the idle time only if the hero acts. Input alone doesn't count, because a key can be held down by an object.</summary>
+    /// <summary>
+    /// Resets the idle time only if the hero acts. Input alone doesn't count, because a key can be held down by an
+    /// object.
+    /// </summary>
     static void UpdateIdleTime(Frame frame, in Hero hero, bool isSteered)
     {
         ref Fp idle = ref hero.Unit.HangUpCheckTime;

@@ -82,7 +82,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
     {
         if (backToCity && !hero.Recall()) return false;
         if (recovery && !hero.Unit.IsDead)
-            hero.Abilities.Recovery.SetInputData(frame, FpVec2.Zero, hero.Entity, EntityRef.None, hero.Unit.TeamID, FpVec2.Zero);
+            hero.Abilities.Recovery.SetInputData(frame, FpVec2.Zero, hero.Entity, EntityRef.None, hero.Unit.TeamID,
+                FpVec2.Zero);
         return true;
     }
 
@@ -97,11 +98,15 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         frame.Events.PlayCommonSfx(entity, CommonSfxType.SkillLevelUp);
     }
 
-    /// <summary>Raises a player's stake, which decides the player's share of the pot. Only the amounts offered on screen are accepted.</summary>
+    /// <summary>
+    /// Raises a player's stake, which decides the player's share of the pot. Only the amounts offered on screen are
+    /// accepted.
+    /// </summary>
     static void Raise(Frame frame, in Hero hero, RaiseCommand command)
     {
         ref Fp stake = ref hero.Player.RaiseCount;
-        if (frame.Config.MatchModeType != MatchModeType.LadderMatching || frame.Global.GameTime > RuntimeConfig.RaiseUntil + RuntimeConfig.RaiseGrace) return;
+        if (frame.Config.MatchModeType != MatchModeType.LadderMatching
+            || frame.Global.GameTime > RuntimeConfig.RaiseUntil + RuntimeConfig.RaiseGrace) return;
         Fp by = command.RaiseCount - stake;
         if (by != (int)by || !RuntimeConfig.RaiseSteps.Contains((int)by)) return;
         stake = command.RaiseCount;

@@ -3,7 +3,9 @@ namespace Velmora.Sim;
 // Recall to the base. It takes a few seconds and stops when the hero moves, casts or is hit.
 readonly unsafe ref partial struct Hero
 {
-    /// <summary>Starts a recall, unless one is running or the hero is dead. Returns false if the hero can't start one now.</summary>
+    /// <summary>
+    /// Starts a recall, unless one is running or the hero is dead. Returns false if the hero can't start one now.
+    /// </summary>
     public bool Recall()
     {
         if (Unit.IsBackToCity || Unit.IsDead) return true;

@@ -5,7 +5,8 @@ namespace Velmora.Sim;
 // Skill levels. Each level of the hero allows one more; the third skill follows later than the others.
 public partial struct CharacterData
 {
-    public readonly bool HasSkillPoint => InputInfo.Skill1Level + InputInfo.Skill2Level + InputInfo.Skill3Level <= Level;
+    public readonly bool HasSkillPoint =>
+        InputInfo.Skill1Level + InputInfo.Skill2Level + InputInfo.Skill3Level <= Level;
 
     /// <param name="level">level of the hero, from 0</param>
     internal static int MaxSkillLevel(int level, int skill)
@@ -21,7 +22,8 @@ public partial struct CharacterData
     internal bool LevelUpSkill(int skill)
     {
         if (skill is < 1 or > 3) return false;
-        ref int learned = ref skill == 1 ? ref InputInfo.Skill1Level : ref skill == 2 ? ref InputInfo.Skill2Level : ref InputInfo.Skill3Level;
+        ref int learned = ref skill == 1 ? ref InputInfo.Skill1Level
+            : ref skill == 2 ? ref InputInfo.Skill2Level : ref InputInfo.Skill3Level;
         if (learned >= MaxSkillLevel(Level, skill)) return false;
         learned++;
         return true;

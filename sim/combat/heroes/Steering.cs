@@ -2,19 +2,23 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Moves the hero by its player's input. If the hero is walking to a target on its own, the input takes over after a moment.
+// Moves the hero by its player's input. If the hero is walking to a target on its own, the input takes over after a
+// moment.
 readonly unsafe ref partial struct Hero
 {
-    static readonly Fp RightAngle = Fp.FromRaw(102944), TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2, ShortGrace = (Fp)0.25;
+    static readonly Fp RightAngle = Fp.FromRaw(102944), TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2,
+        ShortGrace = (Fp)0.25;
 
     /// <summary>Distance of an enemy at which the tutorial accepts that the player has learnt to walk.</summary>
     const int TutorialRange = 8;
 
     public void Steer(ref Input input)
     {
-        // The order matters: IsMovementBlocked cuts animations short, so it must only be called if the hero wants to move.
+        // The order matters: IsMovementBlocked cuts animations short, so it must only be called if the hero wants to
+        // move.
         if (input.Direction == 0 || Unit.IsDead || Abilities.IsMovementBlocked(frame, Entity)
-            || Unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable) input.Direction = 0;
+            || Unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable)
+                input.Direction = 0;
         else Unit.IsBackToCity = false;
 
         if (input.Direction != 0)
@@ -38,10 +42,13 @@ readonly unsafe ref partial struct Hero
 
     const int StepOutInterval = 15;
 
-    /// <summary>Moves a hero out of a tower or from behind a closed gate, where a leap, throw or pull may have left it.</summary>
+    /// <summary>
+    /// Moves a hero out of a tower or from behind a closed gate, where a leap, throw or pull may have left it.
+    /// </summary>
     public void LeaveObstacle()
     {
-        if ((frame.Tick + Entity.Index) % StepOutInterval != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame)) return;
+        if ((frame.Tick + Entity.Index) % StepOutInterval != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame))
+            return;
         ref var place = ref frame.Get<Transform2D>(Entity).Position;
         var way = frame.Navigation.Nearest(place);
         if (FpVec2.Distance(way, place) > 1 && !MapControlSystem.IsOpening(frame, place)) place = way;

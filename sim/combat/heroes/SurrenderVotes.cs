@@ -8,7 +8,9 @@ public static class SurrenderVotes
     /// <summary>Seconds for which a vote stays open.</summary>
     public const int Time = 120;
 
-    /// <summary>Seconds from the start of a vote until the same team can start another, no matter which player does.</summary>
+    /// <summary>
+    /// Seconds from the start of a vote until the same team can start another, no matter which player does.
+    /// </summary>
     const int Pause = 60;
 
     public const int Seats = 3;
@@ -23,9 +25,12 @@ public static class SurrenderVotes
     /// <summary>Whether the unit belongs to a team and may vote.</summary>
     internal static bool HasVote(in CharacterData unit) => unit.TeamID is 0 or 1;
 
-    /// <summary>Returns the seconds until a team can start another vote; 0 or less: now. Practice mode has no such delay.</summary>
+    /// <summary>
+    /// Returns the seconds until a team can start another vote; 0 or less: now. Practice mode has no such delay.
+    /// </summary>
     public static Fp GetSecondsToNextVote(Frame frame, int team) =>
-        frame.Global.Vote(team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice
+        frame.Global.Vote(team).SurrenderTime is var last && last > 0
+            && frame.Config.MatchModeType != MatchModeType.Practice
             ? last + Pause - frame.Global.GameTime : 0;
 
     internal static void Answer(Frame frame, in Hero hero, SurrenderCommand command)
@@ -40,7 +45,8 @@ public static class SurrenderVotes
             vote.SurrenderTime = frame.Global.GameTime;
             vote.SurrenderTeam = hero.Unit.TeamID;
         }
-        if (vote.IsSurrender) Vote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree, command.IsRefuse);
+        if (vote.IsSurrender) Vote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree,
+            command.IsRefuse);
     }
 
     /// <summary>Records a vote. Returns false if the player has already voted: votes can't be changed.</summary>
@@ -52,13 +58,15 @@ public static class SurrenderVotes
         return true;
     }
 
-    internal static void Vote(Frame frame, EntityRef hero, in CharacterData unit, in PlayerData player, bool isAgree, bool isRefuse)
+    internal static void Vote(Frame frame, EntityRef hero, in CharacterData unit, in PlayerData player, bool isAgree,
+        bool isRefuse)
     {
         ref var match = ref frame.Global;
         int team = unit.TeamID;
         ref var vote = ref frame.Global.Vote(team);
         int seat = (int)player.Index;
-        if (!(isAgree && Cast(ref vote, seat, Agreed)) && !(isRefuse && Cast(ref vote, seat, Refused))) return;         // no new vote
+        // No new vote.
+        if (!(isAgree && Cast(ref vote, seat, Agreed)) && !(isRefuse && Cast(ref vote, seat, Refused))) return;
 
         bool isUnanimous = true, isComplete = true;
         int voters = Math.Min(match.Voters(team), Seats);

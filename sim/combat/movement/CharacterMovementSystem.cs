@@ -2,16 +2,21 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Updates all units, and moves those that follow a path: minions, and heroes on their way to a target.</summary>
+/// <summary>
+/// Updates all units, and moves those that follow a path: minions, and heroes on their way to a target.
+/// </summary>
 public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnComponentAdded<CharacterData>,
     ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
 {
-    /// <summary>Distance ahead of a minion at which it looks for its next goal after the tower it was heading for has fallen.</summary>
+    /// <summary>
+    /// Distance ahead of a minion at which it looks for its next goal after the tower it was heading for has fallen.
+    /// </summary>
     const int Ahead = 10;
 
     public override void Update(Frame frame)
     {
-        foreach (var entity in frame.With<CharacterData>().Visible()) frame.Get<CharacterData>(entity).Update(frame, entity);
+        foreach (var entity in frame.With<CharacterData>().Visible())
+            frame.Get<CharacterData>(entity).Update(frame, entity);
     }
 
     public void OnAdded(Frame frame, EntityRef entity, ref CharacterData unit)
@@ -25,7 +30,8 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
     {
         var proxy = CharacterProxy.Resolve(frame, entity);
         if (proxy.CharacterData == null || proxy.KCC == null || proxy.Transform == null) return;
-        if (proxy.Abilities != null) proxy.Abilities->IsMovementBlocked(frame, entity);   // cuts the end of its animations short
+        // Cuts the end of its animations short.
+        if (proxy.Abilities != null) proxy.Abilities->IsMovementBlocked(frame, entity);
         if (proxy.CharacterData->IsHalted(frame, proxy.Abilities))
         {
             proxy.KCC->Stop(frame, entity);
@@ -42,11 +48,14 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         CheckMinionStuckMovement(frame, proxy, desiredDirection);
     }
 
-    static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 from) => frame.LanePaths.GetTarget(from.X, from.Y,
+    static FpVec2 LaneTarget(Frame frame, in CharacterProxy proxy, FpVec2 from) =>
+        frame.LanePaths.GetTarget(from.X, from.Y,
         proxy.CharacterData->TeamID, frame.Global.Towers(0), frame.Global.Towers(1),
         proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up);
 
-    /// <summary>Gives a minion its next goal when it stands still or when the tower it was heading for has fallen.</summary>
+    /// <summary>
+    /// Gives a minion its next goal when it stands still or when the tower it was heading for has fallen.
+    /// </summary>
     static void KeepLane(Frame frame, in CharacterProxy proxy)
     {
         if (proxy.Agent == null) return;
@@ -69,7 +78,9 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         }
     }
 
-    /// <summary>Detects minions that are stuck turning back and forth, and sends them around the outside of their lane.</summary>
+    /// <summary>
+    /// Detects minions that are stuck turning back and forth, and sends them around the outside of their lane.
+    /// </summary>
     public static void CheckMinionStuckMovement(Frame frame, in CharacterProxy proxy, in FpVec2 direction)
     {
         const int window = 10, mostFlips = 3, detour = 2;
@@ -86,10 +97,12 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         history.HistoryFrameNumber = frame.Tick;
         history.FlipTimes = 0;
         bool isUp = proxy.MinionAI == null || proxy.MinionAI->LaneType == LaneType.Up;
-        if (proxy.Agent != null) proxy.Agent->SetTarget(frame, proxy.Transform->Position + new FpVec2(0, isUp ? detour : -detour));
+        if (proxy.Agent != null)
+            proxy.Agent->SetTarget(frame, proxy.Transform->Position + new FpVec2(0, isUp ? detour : -detour));
     }
 
-    public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags, ref bool resetAgent)
+    public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags,
+        ref bool resetAgent)
     {
         if ((flags & WaypointFlags.Target) == 0) return;
         var proxy = CharacterProxy.Resolve(frame, entity);

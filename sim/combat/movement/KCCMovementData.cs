@@ -13,7 +13,10 @@ public struct KCCMovementData
     /// <summary>The requested direction, or the one along the obstacle.</summary>
     public FpVec2 Direction;
 
-    /// <summary>Depth of the overlap with the obstacle ahead, or with any other contact that is far too deep; 0: nothing to correct.</summary>
+    /// <summary>
+    /// Depth of the overlap with the obstacle ahead, or with any other contact that is far too deep; 0: nothing to
+    /// correct.
+    /// </summary>
     public Fp MaxPenetration;
 
     public FpVec2 OriginDirection;

@@ -22,12 +22,15 @@ public sealed unsafe class KCCSettings : Asset
 
     static readonly Fp RightAngle = Fp.FromRaw(102943), NoTangent = Fp.FromRaw(7), Grazing = (Fp)0.05;
 
-    /// <summary>Physics layers of units that others can walk through, and of skill objects that block the way.</summary>
+    /// <summary>
+    /// Physics layers of units that others can walk through, and of skill objects that block the way.
+    /// </summary>
     const int Heroes = 9, Blocking = 10, Minions = 11, Creatures = 12;
 
     /// <param name="direction">of any length; zero: stand still</param>
     /// <param name="targetPosition">end of a dash, for which only obstacles on the way count; zero: no dash</param>
-    public KCCMovementData ComputeRawMovement(Frame frame, EntityRef entity, FpVec2 direction, in FpVec2 targetPosition = default)
+    public KCCMovementData ComputeRawMovement(Frame frame, EntityRef entity, FpVec2 direction,
+        in FpVec2 targetPosition = default)
     {
         var controller = frame.Find<KCC>(entity);
         var body = frame.Find<Transform2D>(entity);
@@ -37,7 +40,8 @@ public sealed unsafe class KCCSettings : Asset
         // A unit that stands still needs no collision response.
         if (direction == FpVec2.Zero) return default;
 
-        var movement = new KCCMovementData { Type = KCCMovementType.Free, Direction = direction, OriginDirection = direction, IsPushed = isPushed };
+        var movement = new KCCMovementData { Type = KCCMovementType.Free, Direction = direction,
+            OriginDirection = direction, IsPushed = isPushed };
         var position = body->Position;
         if (targetPosition == FpVec2.Zero)
         {
@@ -54,11 +58,14 @@ public sealed unsafe class KCCSettings : Asset
         var step = direction * controller->Acceleration * (frame.DeltaTime * frame.DeltaTime);
         Fp distance = FpVec2.Distance(position, targetPosition);
         foreach (ref readonly var contact in frame.Physics.Line(position, position + step))
-            if (contact.Distance > distance || Resolve(frame, entity, position, contact, true, true, ref movement)) break;
+            if (contact.Distance > distance || Resolve(frame, entity, position, contact, true, true, ref movement))
+                break;
         return movement;
     }
 
-    /// <summary>Whether a unit can stand at a position and walk on from there. Paths behind the hedge may still be closed.</summary>
+    /// <summary>
+    /// Whether a unit can stand at a position and walk on from there. Paths behind the hedge may still be closed.
+    /// </summary>
     bool IsFree(Frame frame, EntityRef entity, in FpVec2 position)
     {
         if (FpVec2.Distance(frame.Navigation.Nearest(position), position) > Fp.Half) return false;
@@ -67,27 +74,39 @@ public sealed unsafe class KCCSettings : Asset
         return true;
     }
 
-    /// <summary>Handles a contact. The first one deflects the unit, all of them push it out. Returns false if the contact can be ignored.</summary>
-    bool Resolve(Frame frame, EntityRef entity, in FpVec2 position, in Hit2D hit, bool isFirst, bool isDash, ref KCCMovementData movement)
+    /// <summary>
+    /// Handles a contact. The first one deflects the unit, all of them push it out. Returns false if the contact can be
+    /// ignored.
+    /// </summary>
+    bool Resolve(Frame frame, EntityRef entity, in FpVec2 position, in Hit2D hit, bool isFirst, bool isDash,
+        ref KCCMovementData movement)
     {
         if (filterHitEntity(frame, hit, entity)) return false;
         Fp penetration = FpVec2.Distance(position, hit.Point) - Radius;
         var normal = (position - hit.Point).Normalized;
-        if (frame.Has<KCC>(hit.Entity) && !MeetUnit(frame, entity, position, hit.Entity, ref penetration, ref normal)) return false;
+        if (frame.Has<KCC>(hit.Entity) && !MeetUnit(frame, entity, position, hit.Entity, ref penetration, ref normal))
+            return false;
 
         var wish = movement.OriginDirection;
         if (isFirst && FpVec2.Angle(wish, normal) >= RightAngle)
         {
             var tangent = SlideAlong(wish, normal);
-            if (tangent.SqrLength >= NoTangent) (movement.Type, movement.Direction, movement.Normal) = (KCCMovementType.Tangent, tangent.Normalized, normal);
+            if (tangent.SqrLength >= NoTangent)
+            {
+                movement.Type = KCCMovementType.Tangent;
+                movement.Direction = tangent.Normalized;
+                movement.Normal = normal;
+            }
             else (movement.Type, movement.Direction) = (KCCMovementType.None, isDash ? FpVec2.Zero : wish);
             movement.MaxPenetration = FpMath.Abs(penetration);
         }
         else
         {
-            if (movement.Type == KCCMovementType.Tangent && FpVec2.Dot(movement.Direction, normal) < -Grazing) TurnInCorner(normal, ref movement);
+            if (movement.Type == KCCMovementType.Tangent && FpVec2.Dot(movement.Direction, normal) < -Grazing)
+                TurnInCorner(normal, ref movement);
             // A unit carried deep into a thin gate would come out behind it, even if it is already turning away.
-            if (FpMath.Abs(penetration) > 2 * AllowedPenetration) movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
+            if (FpMath.Abs(penetration) > 2 * AllowedPenetration)
+                movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
         }
         movement.Correction -= normal * penetration;
         if (!isDash)
@@ -120,19 +139,24 @@ public sealed unsafe class KCCSettings : Asset
 
     static FpVec2 SlideAlong(in FpVec2 wish, in FpVec2 normal) => wish - normal * FpVec2.Dot(wish, normal);
 
-    static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) => FpVec2.Dot(way, normal) < 0 ? SlideAlong(way, normal) : way;
+    static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) =>
+        FpVec2.Dot(way, normal) < 0 ? SlideAlong(way, normal) : way;
 
-    /// <summary>Handles a second obstacle while sliding along the first: the unit continues along the second one, or stops.</summary>
+    /// <summary>
+    /// Handles a second obstacle while sliding along the first: the unit continues along the second one, or stops.
+    /// </summary>
     static void TurnInCorner(in FpVec2 normal, ref KCCMovementData movement)
     {
         var wish = movement.OriginDirection;
         var tangent = SlideAlong(wish, normal);
-        if (FpVec2.Dot(wish, normal) < 0 && FpVec2.Dot(tangent, movement.Normal) >= 0) movement.Direction = tangent.Normalized;
+        if (FpVec2.Dot(wish, normal) < 0 && FpVec2.Dot(tangent, movement.Normal) >= 0)
+            movement.Direction = tangent.Normalized;
         else (movement.Type, movement.Direction) = (KCCMovementType.None, wish);
     }
 
     /// <summary>Pushes two units apart sideways. Returns false if they can walk through each other.</summary>
-    bool MeetUnit(Frame frame, EntityRef entity, in FpVec2 position, EntityRef other, ref Fp penetration, ref FpVec2 normal)
+    bool MeetUnit(Frame frame, EntityRef entity, in FpVec2 position, EntityRef other, ref Fp penetration,
+        ref FpVec2 normal)
     {
         var mine = frame.Find<PhysicsCollider2D>(entity);
         var theirs = frame.Find<PhysicsCollider2D>(other);
@@ -148,7 +172,9 @@ public sealed unsafe class KCCSettings : Asset
         return true;
     }
 
-    /// <summary>Whether a contact can be ignored. Only walls, buildings and skill objects made to block stand in the way.</summary>
+    /// <summary>
+    /// Whether a contact can be ignored. Only walls, buildings and skill objects made to block stand in the way.
+    /// </summary>
     public static bool filterHitEntity(Frame frame, in Hit2D hit, EntityRef owner)
     {
         if (hit.Entity.IsNone) return false;
@@ -165,8 +191,11 @@ public sealed unsafe class KCCSettings : Asset
     }
 
     /// <param name="maxSpeed">0: the controller's own</param>
-    /// <param name="forcedDirection">side to face: positive for right, negative for left, 0 for the direction of movement</param>
-    public void SteerAndMove(Frame frame, EntityRef entity, in KCCMovementData movement, Fp maxSpeed = default, Fp forcedDirection = default)
+    /// <param name="forcedDirection">
+    /// side to face: positive for right, negative for left, 0 for the direction of movement
+    /// </param>
+    public void SteerAndMove(Frame frame, EntityRef entity, in KCCMovementData movement, Fp maxSpeed = default,
+        Fp forcedDirection = default)
     {
         var controller = frame.Find<KCC>(entity);
         var body = frame.Find<Transform2D>(entity);
@@ -185,12 +214,14 @@ public sealed unsafe class KCCSettings : Asset
             if (unit == null || unit->Type == UnitType.Hero)
             {
                 // Keep only the speed along the wall. The rest would carry the unit into it.
-                if (movement.Type == KCCMovementType.Tangent) velocity = movement.Direction * FpVec2.Dot(velocity, movement.Direction);
+                if (movement.Type == KCCMovementType.Tangent)
+                    velocity = movement.Direction * FpVec2.Dot(velocity, movement.Direction);
                 velocity += movement.Direction * controller->Acceleration * frame.DeltaTime;
             }
             else velocity = movement.Direction.Normalized * controller->MaxSpeed;
         }
-        if (velocity.SqrLength > controller->MaxSpeed * controller->MaxSpeed) velocity = velocity.Normalized * controller->MaxSpeed;
+        if (velocity.SqrLength > controller->MaxSpeed * controller->MaxSpeed)
+            velocity = velocity.Normalized * controller->MaxSpeed;
 
         if (movement.MaxPenetration > AllowedPenetration)
             body->Position += movement.MaxPenetration > 2 * AllowedPenetration
@@ -200,7 +231,8 @@ public sealed unsafe class KCCSettings : Asset
 
         if (forcedDirection != 0) controller->FaceRight = forcedDirection > 0;
         else if (movement.Direction != FpVec2.Zero && !movement.IsPushed)
-            controller->FaceRight = (movement.Type == KCCMovementType.Tangent ? movement.OriginDirection : movement.Direction).X >= 0;
+            controller->FaceRight =
+                (movement.Type == KCCMovementType.Tangent ? movement.OriginDirection : movement.Direction).X >= 0;
         controller->Force = FpVec2.Zero;
     }
 }

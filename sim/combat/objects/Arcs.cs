@@ -7,11 +7,16 @@ public partial struct ItemData
 {
     static readonly Fp Third = Fp.FromRaw(21845);
 
-    /// <summary>Returns the point at <paramref name="t"/> (0 to 1) of the curve from a to c with the control point b.</summary>
+    /// <summary>
+    /// Returns the point at <paramref name="t"/> (0 to 1) of the curve from a to c with the control point b.
+    /// </summary>
     public static FpVec2 GetBezierCurve(Fp t, FpVec2 a, FpVec2 b, FpVec2 c) =>
         FpVec2.Lerp(FpVec2.Lerp(a, b, t), FpVec2.Lerp(b, c, t), t);
 
-    /// <summary>Returns the control point of an arc from a to b. If <paramref name="rd"/> is positive, the arc bends upwards on the map.</summary>
+    /// <summary>
+    /// Returns the control point of an arc from a to b. If <paramref name="rd"/> is positive, the arc bends upwards on
+    /// the map.
+    /// </summary>
     public static FpVec2 GetThirdPointPos(FpVec2 a, FpVec2 b, Fp t, Fp rd)
     {
         var n = (a - b).Normalized;

@@ -10,7 +10,9 @@ public unsafe partial struct ItemData
     /// <param name="owner">unit or skill object that gets the credit and determines the team</param>
     /// <param name="sourceItemEntity">skill object that has spawned this one, or none</param>
     /// <param name="skillPos">offset from the owner</param>
-    /// <param name="isFixedPosition">whether the object is placed at the owner's position plus <paramref name="skillPos"/></param>
+    /// <param name="isFixedPosition">
+    /// whether the object is placed at the owner's position plus <paramref name="skillPos"/>
+    /// </param>
     /// <param name="isValidForTower">whether it affects towers and palaces even if it isn't a basic attack</param>
     public void Init(Frame frame, EntityRef entity, EntityRef target, EntityRef owner, EntityRef sourceItemEntity,
         bool isOrdinaryAttack, Fp equipmentEffectBonus, FpVec2 direction = default, FpVec2 skillPos = default,
@@ -33,7 +35,8 @@ public unsafe partial struct ItemData
         {
             TeamID = unit->TeamID;
             foreach (ref var effect in frame.Open(Active))
-                effect.Init(frame, owner, target, unit->Level, unit->BaseStats.BaseDamage.ModifiedValue, ref this, isOrdinaryAttack);
+                effect.Init(frame, owner, target, unit->Level, unit->BaseStats.BaseDamage.ModifiedValue, ref this,
+                    isOrdinaryAttack);
         }
         var parent = frame.Find<ItemData>(owner);
         if (parent != null) TeamID = parent->TeamID;
@@ -68,7 +71,10 @@ public unsafe partial struct ItemData
         foreach (ref var effect in frame.Open(Active)) effect.Update(frame, entity, ref this);
     }
 
-    /// <summary>Whether control of the owner ends the object. Objects of equipment and passives go on, as their shields must be taken back.</summary>
+    /// <summary>
+    /// Whether control of the owner ends the object. Objects of equipment and passives go on, as their shields must be
+    /// taken back.
+    /// </summary>
     readonly bool IsInterrupted(Frame frame)
     {
         if (IsEquipSkill || IsPassiveSkill) return false;
@@ -142,7 +148,8 @@ public unsafe partial struct ItemData
     }
 
     /// <summary>Returns the settings for an object that this one spawns. It has the same owner.</summary>
-    public readonly SkillObject CreateSpawnSettings(Frame frame, EntityRef entity, EntityRef target, bool isOwnerAsTarget = false)
+    public readonly SkillObject CreateSpawnSettings(Frame frame, EntityRef entity, EntityRef target,
+        bool isOwnerAsTarget = false)
     {
         var owner = frame.Exists(Owner) ? Owner : entity;
         return new()
@@ -157,7 +164,10 @@ public unsafe partial struct ItemData
         };
     }
 
-    /// <summary>Whether the object affects this type of unit. Towers and palaces only take basic attacks and objects marked for them.</summary>
+    /// <summary>
+    /// Whether the object affects this type of unit. Towers and palaces only take basic attacks and objects marked for
+    /// them.
+    /// </summary>
     public readonly bool CanReach(UnitType type) =>
         type is not (UnitType.Tower or UnitType.Base) || IsOrdinaryAttack || IsValidForTower;
 

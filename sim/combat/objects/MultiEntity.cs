@@ -67,13 +67,16 @@ public partial struct MultiEntity
         CurIndex += 1;
     }
 
-    /// <summary>Fires rockets in pairs, one at the weakest enemy and one at a random one, followed by a pause.</summary>
+    /// <summary>
+    /// Fires rockets in pairs, one at the weakest enemy and one at a random one, followed by a pause.
+    /// </summary>
     void ShootRocket(Frame frame, EntityRef entity, ref ItemData item)
     {
         if (CurIndex < frame.Open(Datas).Count)
         {
             GetClosestTarget(frame, item.Owner);
-            var found = frame.Scratch.AttackRangeHeroes.Count > 0 ? frame.Scratch.AttackRangeHeroes : frame.Scratch.AttackRangeRefs;
+            var found = frame.Scratch.AttackRangeHeroes.Count > 0 ? frame.Scratch.AttackRangeHeroes
+                : frame.Scratch.AttackRangeRefs;
             EntityRef first = Target, pick = Target;
             if (found.Count > 0)
             {
@@ -99,7 +102,8 @@ public partial struct MultiEntity
         Time = Interval;
     }
 
-    readonly void ShootAt(Frame frame, EntityRef entity, ref ItemData item, AssetRefEntityPrototype prototype, List<EntityRef> targets)
+    readonly void ShootAt(Frame frame, EntityRef entity, ref ItemData item, AssetRefEntityPrototype prototype,
+        List<EntityRef> targets)
     {
         foreach (var target in targets)
             if (target != Target) TryInstantiateProjectile(frame, prototype, entity, ref item, target, FpVec2.Zero, 0);
@@ -110,10 +114,14 @@ public partial struct MultiEntity
         var slot = frame.Open(Datas)[(int)CurIndex];
         var prototypes = frame.Open(ProjectilePrototype);
         int index = (int)slot.index;
-        if (index < prototypes.Count) TryInstantiateProjectile(frame, prototypes[index], entity, ref item, target, slot.pos, slot.size);
+        if (index < prototypes.Count) TryInstantiateProjectile(frame, prototypes[index], entity, ref item, target,
+            slot.pos, slot.size);
     }
 
-    /// <summary>Fills AttackRangeRefs with the enemies around the owner, weakest first, and AttackRangeHeroes with the heroes among them.</summary>
+    /// <summary>
+    /// Fills AttackRangeRefs with the enemies around the owner, weakest first, and AttackRangeHeroes with the heroes
+    /// among them.
+    /// </summary>
     readonly void GetClosestTarget(Frame frame, EntityRef owner)
     {
         var scratch = frame.Scratch;
@@ -132,10 +140,12 @@ public partial struct MultiEntity
     static void KeepNear(Frame frame, FpVec2 center, List<EntityRef> found, List<EntityRef> near)
     {
         foreach (var entity in found)
-            if (frame.Exists(entity) && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, center) < SearchRange) near.Add(entity);
+            if (frame.Exists(entity) && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, center) < SearchRange)
+                near.Add(entity);
     }
 
-    readonly void TryInstantiateProjectile(Frame frame, AssetRefEntityPrototype prototype, EntityRef entity, ref ItemData item,
+    readonly void TryInstantiateProjectile(Frame frame, AssetRefEntityPrototype prototype, EntityRef entity,
+        ref ItemData item,
         EntityRef target, FpVec2 offsetPos, Fp size)
     {
         if (prototype.IsNone) return;
@@ -144,7 +154,8 @@ public partial struct MultiEntity
 
         // The positions are written for a flight to the right.
         bool isLeft = Direction.X <= 0;
-        var offset = IsDirectionOffset ? Direction.Normalized * offsetPos.Length : new(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
+        var offset = IsDirectionOffset ? Direction.Normalized * offsetPos.Length
+            : new(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
         var order = item.CreateSpawnSettings(frame, entity, target);
         order.Source = EntityRef.None;
         order.IsOrdinaryAttack = IsOrdinaryAttack;

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>Settings for spawning a skill object. Values that aren't set come from its prototype.</summary>
-/// <example><c>new SkillObject { Target = enemy, Owner = hero, IsEquipSkill = true }.Spawn(frame, prototype)</c></example>
+/// <example><c>new SkillObject { Target = enemy, Owner = hero, IsEquipSkill = true }.Spawn(frame,
+/// prototype)</c></example>
 public unsafe struct SkillObject()
 {
     /// <summary>The unit aimed at. If the data says IsOwnerAsTarget, the caller passes the owner.</summary>
@@ -39,7 +40,9 @@ public unsafe struct SkillObject()
         return entity;
     }
 
-    /// <summary>Sets up an object that has just been created. Does nothing if it has no <see cref="ItemData"/>.</summary>
+    /// <summary>
+    /// Sets up an object that has just been created. Does nothing if it has no <see cref="ItemData"/>.
+    /// </summary>
     public readonly void SetUp(Frame frame, EntityRef entity)
     {
         var item = frame.Find<ItemData>(entity);

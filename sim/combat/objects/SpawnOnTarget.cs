@@ -6,12 +6,16 @@ public static unsafe class SpawnOnTarget
 {
     extension(SkillObject order)
     {
-        /// <summary>Spawns an object of a hero's equipment or passive at its target's position and rotation, or none if the target is gone.</summary>
+        /// <summary>
+        /// Spawns an object of a hero's equipment or passive at its target's position and rotation, or none if the
+        /// target is gone.
+        /// </summary>
         public EntityRef Put(Frame frame, AssetRefEntityPrototype prototype)
         {
             var place = frame.Find<Transform2D>(order.Target);
             if (place == null) return EntityRef.None;
-            var item = (order with { Source = order.Owner, Position = place->Position, HasFeedback = true }).Spawn(frame, prototype);
+            var item = (order with { Source = order.Owner, Position = place->Position,
+                HasFeedback = true }).Spawn(frame, prototype);
             var body = frame.Find<Transform2D>(item);
             if (body != null) *body = *place;
             return item;

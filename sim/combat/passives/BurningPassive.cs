@@ -16,7 +16,8 @@ public unsafe partial struct BurningPassive
             var item = fire == null ? null : frame.Find<ItemData>(*fire);
             if (item != null) item->RestartLifetime(frame);
             else if (fire == null || !frame.Exists(*fire))
-                burning.Set(hit.Target, PassiveAbility.TryInstantiateProjectile(frame, owner, hit.Target, ProjectilePrototype));
+                burning.Set(hit.Target, PassiveAbility.TryInstantiateProjectile(frame, owner, hit.Target,
+                    ProjectilePrototype));
         }
     }
 }

@@ -5,7 +5,9 @@ namespace Velmora.Sim;
 /// <summary>Marks enemy heroes without team mates nearby, and adds damage to basic attacks against them.</summary>
 public unsafe partial struct DesolationPassive
 {
-    /// <summary>Distance within which enemies are marked, and distance within which a team mate prevents the mark.</summary>
+    /// <summary>
+    /// Distance within which enemies are marked, and distance within which a team mate prevents the mark.
+    /// </summary>
     const int View = 14, Company = 5;
 
     public void Update(Frame frame, EntityRef owner, in CharacterData unit, in PassiveAbility passive)
@@ -31,7 +33,8 @@ public unsafe partial struct DesolationPassive
     }
 
     static void Spawn(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype, Fp damage) =>
-        PassiveAbility.SetEntityDamage(frame, PassiveAbility.TryInstantiateProjectile(frame, owner, target, prototype), damage);
+        PassiveAbility.SetEntityDamage(frame, PassiveAbility.TryInstantiateProjectile(frame, owner, target, prototype),
+            damage);
 
     readonly void UpdateMarks(Frame frame, EntityRef owner, int team, MapView<EntityRef, EntityRef> marks)
     {
@@ -48,7 +51,8 @@ public unsafe partial struct DesolationPassive
         foreach (var hero in near)
         {
             if (PassiveAbility.IsExistEnemyHero(frame, hero, Company)) Unmark(frame, marks, hero);
-            else if (!marks.Has(hero)) marks.Set(hero, PassiveAbility.TryInstantiateProjectile(frame, owner, hero, MarkPrototype));
+            else if (!marks.Has(hero))
+                marks.Set(hero, PassiveAbility.TryInstantiateProjectile(frame, owner, hero, MarkPrototype));
         }
     }
 

@@ -8,7 +8,8 @@ public unsafe partial struct PassiveAbility
     public void Init(Frame frame, EntityRef owner)
     {
         Initialized = true;
-        if (frame.Has<CharacterData>(owner) && Passive.Field == PassiveAbilityData.TIDEPOWER) Passive.TidePower.Time = Passive.TidePower.Cooldown;
+        if (frame.Has<CharacterData>(owner) && Passive.Field == PassiveAbilityData.TIDEPOWER)
+            Passive.TidePower.Time = Passive.TidePower.Cooldown;
     }
 
     public void Update(Frame frame, EntityRef owner)
@@ -51,13 +52,17 @@ public unsafe partial struct PassiveAbility
         {
             case (AbilityType.Attack, PassiveAbilityData.FIREPOUREDOUT): Passive.FirePouredOut.AttackNumber += 1; break;
             case (AbilityType.Attack, PassiveAbilityData.DOUBLESTRIKE): Passive.DoubleStrike.AttackNumber += 1; break;
-            case (AbilityType.Attack_Strengthen, PassiveAbilityData.TIDEPOWER): Passive.TidePower.Discharge(frame, level); break;
-            case (AbilityType.Attack_Strengthen, PassiveAbilityData.DOUBLESTRIKE): frame.Destroy(Passive.DoubleStrike.Projectile); break;
-            case (AbilityType.Skill_3, PassiveAbilityData.WINDWARD): Passive.Windward.IsRefreshImmediately = true; break;
+            case (AbilityType.Attack_Strengthen, PassiveAbilityData.TIDEPOWER): Passive.TidePower.Discharge(frame,
+                level); break;
+            case (AbilityType.Attack_Strengthen,
+                PassiveAbilityData.DOUBLESTRIKE): frame.Destroy(Passive.DoubleStrike.Projectile); break;
+            case (AbilityType.Skill_3, PassiveAbilityData.WINDWARD): Passive.Windward.IsRefreshImmediately =
+                true; break;
         }
     }
 
-    public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype) =>
+    public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target,
+        AssetRefEntityPrototype prototype) =>
         new SkillObject { Target = target, Owner = owner, IsPassiveSkill = true }.Put(frame, prototype);
 
     /// <summary>Sets the damage of a skill object, if it does any.</summary>
@@ -67,7 +72,9 @@ public unsafe partial struct PassiveAbility
         if (data != null) data->SetDamage(frame, damage);
     }
 
-    /// <summary>Whether another hero of the unit's own team is in range. The name is misleading, but others rely on it.</summary>
+    /// <summary>
+    /// Whether another hero of the unit's own team is in range. The name is misleading, but others rely on it.
+    /// </summary>
     public static bool IsExistEnemyHero(Frame frame, EntityRef unit, Fp range)
     {
         int team = frame.Get<CharacterData>(unit).TeamID;

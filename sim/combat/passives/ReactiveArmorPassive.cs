@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Adds a layer with each heavy hit taken, up to eight. Each layer regenerates health; they last for 4 seconds.</summary>
+/// <summary>
+/// Adds a layer with each heavy hit taken, up to eight. Each layer regenerates health; they last for 4 seconds.
+/// </summary>
 public partial struct ReactiveArmorPassive
 {
     public void Update(Frame frame, ref CharacterData unit)

@@ -2,7 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>All components of a unit, looked up at once. Pointers are null for missing components, and valid only until the frame changes.</summary>
+/// <summary>
+/// All components of a unit, looked up at once. Pointers are null for missing components, and valid only until the
+/// frame changes.
+/// </summary>
 public unsafe struct CharacterProxy
 {
     public EntityRef Entity;
@@ -20,7 +23,9 @@ public unsafe struct CharacterProxy
     /// <summary>The player's record; null for units other than heroes.</summary>
     public RuntimePlayer? RuntimePlayer;
 
-    /// <summary>Derives <see cref="ProxyType"/> from the unit's components. Combat rules use <see cref="UnitType"/> instead.</summary>
+    /// <summary>
+    /// Derives <see cref="ProxyType"/> from the unit's components. Combat rules use <see cref="UnitType"/> instead.
+    /// </summary>
     public static CharacterProxy Resolve(Frame frame, EntityRef entity)
     {
         var proxy = new CharacterProxy

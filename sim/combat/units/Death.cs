@@ -5,7 +5,9 @@ namespace Velmora.Sim;
 // Death of a unit: the match may end, the killer is credited and paid, and a hero leaves the field until it respawns.
 public unsafe partial struct CharacterData
 {
-    /// <summary>Seconds for which a team's remaining towers or palace take half damage after it has lost a tower.</summary>
+    /// <summary>
+    /// Seconds for which a team's remaining towers or palace take half damage after it has lost a tower.
+    /// </summary>
     const int TowerProtection = 12, BaseProtection = 16;
 
     /// <summary>The team that benefits from this unit's death.</summary>
@@ -61,7 +63,8 @@ public unsafe partial struct CharacterData
     {
         // Kills by neutral units count for the victim's opponents.
         int side = unit->TeamID is 0 or 1 ? unit->TeamID : Opponent;
-        ApplyScoreAndXP(frame, killer, frame.Find<Score>(killer), ref frame.Global.TeamScores[side], out Fp xp, out Fp coins);
+        ApplyScoreAndXP(frame, killer, frame.Find<Score>(killer), ref frame.Global.TeamScores[side], out Fp xp,
+            out Fp coins);
         if (Type == UnitType.Hero)
         {
             unit->ContinuousKillingOrContinuousDeath = Math.Max(0, unit->ContinuousKillingOrContinuousDeath) + 1;
@@ -69,14 +72,17 @@ public unsafe partial struct CharacterData
         }
 
         var credited = Credit(frame, entity, killer, unit, xp, ref coins);
-        if (Type == UnitType.Hero && !credited.IsNone) AssistXP(frame, credited, entity, Fp.FromRaw(xp.Raw >> 2), Fp.FromRaw(coins.Raw >> 2));
+        if (Type == UnitType.Hero && !credited.IsNone)
+            AssistXP(frame, credited, entity, Fp.FromRaw(xp.Raw >> 2), Fp.FromRaw(coins.Raw >> 2));
         if (Type == UnitType.Tower) PayForTower(frame, entity, killer, unit->TeamID);
         Announce(frame, entity, killer, credited);
         if (Type == UnitType.Minion)
             MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), unit->TeamID, Fp.FromRaw(3 * coins.Raw >> 2));
     }
 
-    /// <summary>Pays and returns the credited hero: the killer, or the last hero to hit the victim if something else killed it.</summary>
+    /// <summary>
+    /// Pays and returns the credited hero: the killer, or the last hero to hit the victim if something else killed it.
+    /// </summary>
     readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit, Fp xp, ref Fp coins)
     {
         if (unit->Type == UnitType.Hero)
@@ -117,7 +123,8 @@ public unsafe partial struct CharacterData
         var abilities = frame.Find<Abilities>(hero);
         var ability = abilities == null ? null : abilities->GetAbility(frame, type);
         if (ability == null) return;
-        var order = ability->KillingTargetAsOwner ? new SkillObject { Target = hero, Owner = victim } : new SkillObject { Owner = hero };
+        var order = ability->KillingTargetAsOwner ? new SkillObject { Target = hero, Owner = victim }
+            : new SkillObject { Owner = hero };
         order.Spawn(frame, ability->ProjectilePrototype);
     }
 
@@ -143,7 +150,8 @@ public unsafe partial struct CharacterData
         {
             score->Deaths++;
             score->HeroContinuousKills = 0;
-            if (frame.Config.MatchModeType == MatchModeType.Solo && score->Deaths >= SoloLives) frame.Signals.GameEnded(Opponent);
+            if (frame.Config.MatchModeType == MatchModeType.Solo && score->Deaths >= SoloLives)
+                frame.Signals.GameEnded(Opponent);
         }
         frame.Open(MarkInfos).Clear();
         var passive = frame.Find<PassiveAbility>(entity);
@@ -163,7 +171,9 @@ public unsafe partial struct CharacterData
     /// <summary>Number of deaths that lose a one-on-one match.</summary>
     const int SoloLives = 3;
 
-    /// <summary>Places a hero at its spawn point with full health and energy, at the start of the match and after each death.</summary>
+    /// <summary>
+    /// Places a hero at its spawn point with full health and energy, at the start of the match and after each death.
+    /// </summary>
     public void SpawnHero(Frame frame, EntityRef entity)
     {
         PlaceAtSpawn(frame, entity);

@@ -11,7 +11,10 @@ unsafe ref partial struct HealthChange
     /// <summary>Minimum damage of a heavy hit, and the maximum number of them recorded per unit.</summary>
     const int HeavyHit = 80, MostHeavyHits = 10;
 
-    /// <summary>Seconds for which a unit can't hide after being hit or hitting an enemy, and of protection after a prevented death.</summary>
+    /// <summary>
+    /// Seconds for which a unit can't hide after being hit or hitting an enemy, and of protection after a prevented
+    /// death.
+    /// </summary>
     static readonly Fp HurtReveals = (Fp)0.75, HurtingReveals = 5, AMoment = (Fp)0.05;
 
     readonly Frame frame;
@@ -99,7 +102,8 @@ unsafe ref partial struct HealthChange
     {
         if (effect.DamageType is DamageType.PercentageMagic or DamageType.PercentagePhysical)
         {
-            effect.DamageType = effect.DamageType == DamageType.PercentageMagic ? DamageType.Magic : DamageType.Physical;
+            effect.DamageType = effect.DamageType == DamageType.PercentageMagic
+                ? DamageType.Magic : DamageType.Physical;
             effect.Value *= Health.MaxValue;
         }
         multiplier = 1;
@@ -119,14 +123,16 @@ unsafe ref partial struct HealthChange
                     armour = Pierce(armour, attacker->BaseStats.PhysicalPierceThrough,
                         attacker->BaseStats.PhysicalPierceThroughPercentage, effect.PhysicalPierceThroughPercentage);
                 multiplier = Through(armour) * attackShare * (1 - stats.PhysicalImmunity.ModifiedValue);
-                return abilities == null || stats.PhysicalImmunity.ModifiedValue != 1 && !abilities->IsPhysicsImmunity(frame);
+                return abilities == null || stats.PhysicalImmunity.ModifiedValue != 1
+                    && !abilities->IsPhysicsImmunity(frame);
             case DamageType.Magic:
                 Fp ward = stats.MagicResistance.ModifiedValue;
                 if (attacker != null)
                     ward = Pierce(ward, attacker->BaseStats.MagicPierceThrough,
                         attacker->BaseStats.MagicPierceThroughPercentage, effect.MagicPierceThroughPercentage);
                 multiplier = Through(ward) * (1 - stats.MagicImmunity.ModifiedValue);
-                return abilities == null || stats.MagicImmunity.ModifiedValue != 1 && !abilities->IsMagicImmunity(frame);
+                return abilities == null || stats.MagicImmunity.ModifiedValue != 1
+                    && !abilities->IsMagicImmunity(frame);
             default:
                 return true;
         }
@@ -137,9 +143,12 @@ unsafe ref partial struct HealthChange
 
     static Fp Through(Fp resistance) => 1 - Fp.SafeDiv(resistance, resistance + HalfResistance);
 
-    readonly void RaiseImmunity() => frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true, effect.DamageType);
+    readonly void RaiseImmunity() => frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true,
+        effect.DamageType);
 
-    /// <summary>Applies the change to the shields and the health. Returns false if a lethal hit was prevented.</summary>
+    /// <summary>
+    /// Applies the change to the shields and the health. Returns false if a lethal hit was prevented.
+    /// </summary>
     bool Change(Fp multiplier)
     {
         switch (effect.DamageType)
@@ -157,11 +166,14 @@ unsafe ref partial struct HealthChange
                 if (unit.IsCriticalHit) damage *= unit.CriticalHitEffect;
                 if (IsLeftToPlayer(damage) || IsDeadly(damage - Shields) && IsSaved()) return false;
                 if (Shields > 0) Break(damage);
-                else CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit, unit.CriticalHitEffect);
+                else CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit,
+                    unit.CriticalHitEffect);
                 return true;
             case DamageType.Percentage:
-                if (IsDamage && IsDeadly(-(CharacterData.PerTick(frame, effect) * Health.MaxValue)) && IsSaved()) return false;
-                CharacterData.ApplyPercentage(frame, ref Health, ref effect, IsDamage ? 1 : multiplier, out amount, true);
+                if (IsDamage && IsDeadly(-(CharacterData.PerTick(frame, effect) * Health.MaxValue)) && IsSaved())
+                    return false;
+                CharacterData.ApplyPercentage(frame, ref Health, ref effect, IsDamage ? 1 : multiplier, out amount,
+                    true);
                 return true;
             default:
                 return true;
@@ -185,7 +197,10 @@ unsafe ref partial struct HealthChange
         return true;
     }
 
-    /// <summary>In the tutorial only the player may destroy towers and the palace: minions can't take them below a fifth of their health.</summary>
+    /// <summary>
+    /// In the tutorial only the player may destroy towers and the palace: minions can't take them below a fifth of
+    /// their health.
+    /// </summary>
     readonly bool IsLeftToPlayer(Fp damage) =>
         frame.IsTutorial && unit.TeamID == 1 && unit.Type is UnitType.Tower or UnitType.Base
             && (attacker == null || attacker->Type != UnitType.Hero) && Health.Value - damage < Health.MaxValue / 5;
@@ -224,7 +239,9 @@ unsafe ref partial struct HealthChange
         effect.Accumulated -= rest;
     }
 
-    /// <summary>Adds the extra damage that the attacker has armed. Returns false if it would have been lethal and was prevented.</summary>
+    /// <summary>
+    /// Adds the extra damage that the attacker has armed. Returns false if it would have been lethal and was prevented.
+    /// </summary>
     readonly bool AddArmedDamage()
     {
         if (!IsDamage || attacker == null || !attacker->AdditionalDamage.IsEnabled || IsSideEffect) return true;

@@ -15,7 +15,8 @@ unsafe ref partial struct HealthChange
             rate = stats.MagicBloodSucking.ModifiedValue;
             if (effect.Flags == EffectFlags.MultipleShots) rate /= 2;
         }
-        else if (effect.DamageType == DamageType.Physical && (item.IsOrdinaryAttack || (effect.TriggerEffect & TriggerEffect.Bloodsucking) != 0))
+        else if (effect.DamageType == DamageType.Physical
+            && (item.IsOrdinaryAttack || (effect.TriggerEffect & TriggerEffect.Bloodsucking) != 0))
         {
             rate = stats.PhysicalBloodSucking.ModifiedValue;
         }
@@ -59,7 +60,8 @@ unsafe ref partial struct HealthChange
         {
             inventory->CauseDamage = hit with
             {
-                EquipmentEffectBonus = effect.EquipmentEffectBonus > 0 ? effect.EquipmentEffectBonus : item.EquipmentEffectBonus,
+                EquipmentEffectBonus = effect.EquipmentEffectBonus > 0 ? effect.EquipmentEffectBonus
+                    : item.EquipmentEffectBonus,
             };
             if (unit.Type == UnitType.Hero && !inventory->CauseDamageFrameNumber.IsNone)
                 frame.Open(inventory->CauseDamageFrameNumber).Add(frame.Tick);
@@ -76,7 +78,8 @@ unsafe ref partial struct HealthChange
         if (dealt == null || taken == null) return;
         if (amount > 0)
         {
-            // Healing that an enemy's object brings, such as a reward left by the hero's victim, counts as the hero's own.
+            // Healing that an enemy's object brings, such as a reward left by the hero's victim, counts as the hero's
+            // own.
             (attacker->TeamID == unit.TeamID ? dealt : taken)->TotalHeal += amount;
             return;
         }

@@ -12,7 +12,9 @@ public unsafe partial struct CharacterData
 
     static ReadOnlySpan<short> XPOfLevel => [159, 297, 454, 535, 615, 658, 706, 756, 808, 866, 930, 1000, 1080, 1200];
 
-    /// <summary>Match times in seconds at which the experience gained per second rises by one, starting from 2.</summary>
+    /// <summary>
+    /// Match times in seconds at which the experience gained per second rises by one, starting from 2.
+    /// </summary>
     static ReadOnlySpan<short> IncomeSteps => [60, 240, 420, 600, 780, 960];
 
     /// <summary>Sets the starting gold, the default stats and their limits.</summary>
@@ -20,7 +22,8 @@ public unsafe partial struct CharacterData
     {
         ref var stats = ref BaseStats;
         Coins = TotalCoins = StartCoins;
-        stats.MagicBloodSucking.MaxValue = stats.PhysicalBloodSucking.MaxValue = stats.CriticalHitProbability.MaxValue = 1;
+        stats.MagicBloodSucking.MaxValue = stats.PhysicalBloodSucking.MaxValue = stats.CriticalHitProbability.MaxValue =
+            1;
         if (stats.CriticalHitEffectMax.Value == 0) stats.CriticalHitEffectMax.Value = 2;
         if (stats.CriticalHitEffectMin.Value == 0) stats.CriticalHitEffectMin.Value = 2;
         stats.CriticalHitEffectMax.MaxValue = stats.CriticalHitEffectMin.MaxValue = (Fp)2.5;
@@ -71,7 +74,9 @@ public unsafe partial struct CharacterData
         Type is UnitType.Tower or UnitType.Base ? level > 4 ? 500 : 250
         : level is >= 1 and <= MaxLevel ? XPOfLevel[level - 1] : XPOfLevel[^1];
 
-    /// <summary>Adds experience and gold. A unit gains at most one level at a time; the rest counts towards the next.</summary>
+    /// <summary>
+    /// Adds experience and gold. A unit gains at most one level at a time; the rest counts towards the next.
+    /// </summary>
     public void AddXPAndCoin(Frame frame, EntityRef entity, Fp xp, Fp coins)
     {
         Coins += coins;
@@ -120,7 +125,9 @@ public unsafe partial struct CharacterData
         stat.Value += more;
     }
 
-    /// <summary>Gives living units some experience and gold each second. Buildings and minions level up by it, too.</summary>
+    /// <summary>
+    /// Gives living units some experience and gold each second. Buildings and minions level up by it, too.
+    /// </summary>
     public void GainedCoinsAndXPOverTime(Frame frame, EntityRef entity)
     {
         Fp time = frame.Global.GameTime;

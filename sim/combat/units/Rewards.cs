@@ -22,7 +22,8 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>Counts the kill for the killer and its team, and returns the reward.</summary>
-    public readonly void ApplyScoreAndXP(Frame frame, EntityRef killer, Score* score, ref Score team, out Fp xp, out Fp coins)
+    public readonly void ApplyScoreAndXP(Frame frame, EntityRef killer, Score* score, ref Score team, out Fp xp,
+        out Fp coins)
     {
         xp = coins = 0;
         Score none = default;
@@ -49,7 +50,8 @@ public unsafe partial struct CharacterData
                 own.HeroContinuousKills++;
                 team.HeroKills++;
                 xp = GetHeroKilledXP(Level);
-                coins = Bounty + Math.Clamp(StreakBounty * ContinuousKillingOrContinuousDeath, LeastStreakBounty, MostStreakBounty);
+                coins = Bounty + Math.Clamp(StreakBounty * ContinuousKillingOrContinuousDeath, LeastStreakBounty,
+                    MostStreakBounty);
                 break;
             case UnitType.Base:
                 own.BaseKill = true;
@@ -79,7 +81,9 @@ public unsafe partial struct CharacterData
         infos.Add(new() { AttackedFrame = frame.Tick, AttackedHero = attacker });
     }
 
-    /// <summary>Returns the last hero to hit this one, apart from the killer, or none if that was too long ago.</summary>
+    /// <summary>
+    /// Returns the last hero to hit this one, apart from the killer, or none if that was too long ago.
+    /// </summary>
     public readonly EntityRef GetLastAttackHero(Frame frame, EntityRef killer)
     {
         var last = EntityRef.None;
@@ -109,7 +113,9 @@ public unsafe partial struct CharacterData
         }
     }
 
-    /// <summary>Pays all heroes of the team that destroyed the tower, and more to the hero who dealt the final blow.</summary>
+    /// <summary>
+    /// Pays all heroes of the team that destroyed the tower, and more to the hero who dealt the final blow.
+    /// </summary>
     readonly void PayForTower(Frame frame, EntityRef entity, EntityRef killer, int team)
     {
         ref var match = ref frame.Global;
@@ -132,7 +138,8 @@ public unsafe partial struct CharacterData
         foreach (ref readonly var hit in Ability.Around(frame, entity, MinionShareRange))
         {
             var unit = frame.Find<CharacterData>(hit.Entity);
-            if (unit == null || hit.Entity == killer || unit->TeamID != team || unit->Type != UnitType.Hero || unit->IsDead) continue;
+            if (unit == null || hit.Entity == killer || unit->TeamID != team || unit->Type != UnitType.Hero
+                || unit->IsDead) continue;
             Pay(frame, entity, hit.Entity, unit, xp, coins);
             frame.CountMinion(hit.Entity, ref *unit);
         }

@@ -3,8 +3,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// A unit's shields absorb damage as one pool, but each expires on its own. Damage therefore uses up the shield that expires first.
-// The unit's own shield, which no skill object has granted, is used last.
+// A unit's shields absorb damage as one pool, but each expires on its own. Damage therefore uses up the shield that
+// expires first. The unit's own shield, which no skill object has granted, is used last.
 public unsafe partial struct CharacterData
 {
     internal static void UseShields(Frame frame, EntityRef unit, Fp amount)
@@ -45,12 +45,15 @@ public unsafe partial struct CharacterData
         return own;
     }
 
-    /// <summary>Returns the shield that a skill object grants a unit, or null if there is none or it is used up.</summary>
+    /// <summary>
+    /// Returns the shield that a skill object grants a unit, or null if there is none or it is used up.
+    /// </summary>
     static StatsEffect* LentBy(Frame frame, in ItemData item, EntityRef unit)
     {
         if (item.Target != unit) return null;
         foreach (ref var effect in frame.Open(item.Active))
-            if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield && effect.Stats.Accumulated > 0)
+            if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield
+                && effect.Stats.Accumulated > 0)
                 return (StatsEffect*)Unsafe.AsPointer(ref effect.Stats);
         return null;
     }

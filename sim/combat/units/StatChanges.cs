@@ -5,7 +5,9 @@ namespace Velmora.Sim;
 
 public partial struct CharacterStats
 {
-    /// <summary>Returns a stat by its type. Invisibility isn't a stat, and the critical hit effect consists of two: both throw.</summary>
+    /// <summary>
+    /// Returns a stat by its type. Invisibility isn't a stat, and the critical hit effect consists of two: both throw.
+    /// </summary>
     [UnscopedRef]
     public ref StatsData Of(StatsType type)
     {
@@ -53,12 +55,15 @@ public partial struct CharacterData
         Add(ref stat, ref effect, ref amount);
     }
 
-    public static void Apply(Frame frame, ref StatsData stat, ref StatsEffect effect) => Apply(frame, ref stat, ref effect, 1, out _);
+    public static void Apply(Frame frame, ref StatsData stat, ref StatsEffect effect) =>
+        Apply(frame, ref stat, ref effect, 1, out _);
 
     /// <summary>Applies an effect whose value is a share of the stat or of its maximum.</summary>
-    public static void ApplyPercentage(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier, out Fp amount, bool isMaxValue)
+    public static void ApplyPercentage(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier,
+        out Fp amount, bool isMaxValue)
     {
-        Fp whole = !isMaxValue && effect.Type == StatsType.AttackSpeedAddition ? 1 : multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
+        Fp whole = !isMaxValue && effect.Type == StatsType.AttackSpeedAddition
+            ? 1 : multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
         amount = effect.Value * whole;
         if ((effect.Flags & EffectFlags.Continuous) != 0) amount *= frame.DeltaTime;
         Add(ref stat, ref effect, ref amount);
@@ -87,7 +92,8 @@ public partial struct CharacterData
                 stat.Modifier += amount;
                 if (effect.Type is not (StatsType.AttackSpeedAddition or StatsType.CDReduction)) break;
                 if (stat.ModifiedValue > stat.MaxValue) stat.Modifier = stat.MaxValue - stat.Value;
-                if (effect.Type == StatsType.AttackSpeedAddition && stat.ModifiedValue < 0) stat.Modifier -= stat.ModifiedValue / 2;
+                if (effect.Type == StatsType.AttackSpeedAddition && stat.ModifiedValue < 0)
+                    stat.Modifier -= stat.ModifiedValue / 2;
                 break;
         }
     }

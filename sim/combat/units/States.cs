@@ -2,8 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Control states such as stuns and silences. Each lasts for its own time: the unit is in the strongest of them while the others run
-// out in the background.
+// Control states such as stuns and silences. Each lasts for its own time: the unit is in the strongest of them while
+// the others run out in the background.
 public partial struct CharacterData
 {
     const int Protection = 4;
@@ -42,7 +42,8 @@ public partial struct CharacterData
         if (state == PlayerState.Airborne) Held.Airborne = FpMath.Max(Held.Airborne, time);
         else if (state == PlayerState.Stunned) Held.Stunned = FpMath.Max(Held.Stunned, time);
         else if (state == PlayerState.Unmovable) Held.Unmovable = FpMath.Max(Held.Unmovable, time);
-        else if (state == PlayerState.Silenced) PlayerStateTime.SilencedTime = FpMath.Max(PlayerStateTime.SilencedTime, time);
+        else if (state == PlayerState.Silenced)
+            PlayerStateTime.SilencedTime = FpMath.Max(PlayerStateTime.SilencedTime, time);
     }
 
     /// <summary>Ends all control states. Protection stays.</summary>
@@ -69,7 +70,8 @@ public partial struct CharacterData
             if (Held.Airborne > 0) Begin(PlayerState.Airborne, Held.Airborne);
             else if (Held.Stunned > 0) Begin(PlayerState.Stunned, Held.Stunned);
             else if (Held.Unmovable > 0) Begin(PlayerState.Unmovable, Held.Unmovable);
-            else Begin(PlayerStateTime.SilencedTime > 0 ? PlayerState.Silenced : PlayerState.Normal, PlayerStateTime.SilencedTime);
+            else Begin(PlayerStateTime.SilencedTime > 0 ? PlayerState.Silenced : PlayerState.Normal,
+                PlayerStateTime.SilencedTime);
         }
         CountDown(ref Held.Airborne, passed);
         CountDown(ref Held.Stunned, passed);

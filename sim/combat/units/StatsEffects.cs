@@ -13,7 +13,8 @@ public unsafe partial struct CharacterData
     /// <param name="owner">unit that gets the credit; may no longer exist</param>
     /// <param name="effect">is updated with what it has changed, so pass a copy for each target</param>
     /// <param name="revert">whether the effect ends and its change is undone</param>
-    public void ApplyStatsEffect(Frame frame, EntityRef entity, EntityRef owner, ref StatsEffect effect, in ItemData item, bool revert)
+    public void ApplyStatsEffect(Frame frame, EntityRef entity, EntityRef owner, ref StatsEffect effect,
+        in ItemData item, bool revert)
     {
         if (Type is UnitType.Tower or UnitType.Base && TeamID == 0 && frame.IsTutorial) return;
         if (revert)
@@ -29,7 +30,8 @@ public unsafe partial struct CharacterData
 
     void TakeBack(in StatsEffect effect)
     {
-        if (effect.Type is StatsType.Invisibility or StatsType.CriticalHitProbability or StatsType.CriticalHitEffect) return;
+        if (effect.Type is StatsType.Invisibility or StatsType.CriticalHitProbability or StatsType.CriticalHitEffect)
+            return;
         ref var stat = ref BaseStats.Of(effect.Type);
         bool isHealth = effect.Type == StatsType.Health;
         if (isHealth && effect.ValueType == StatsValue.Value && IsDead) return;
@@ -78,7 +80,8 @@ public unsafe partial struct CharacterData
                 ApplyPercentage(frame, ref BaseStats.Of(effect.Type), ref effect, 1, out _, true);
                 break;
             case StatsType.Energy or StatsType.HealthRegen or StatsType.EnergyRegen or StatsType.BaseDamage
-                or StatsType.MagicResistance or StatsType.PhysicalResistance when effect.DamageType > DamageType.Percentage:
+                or StatsType.MagicResistance or StatsType.PhysicalResistance
+                    when effect.DamageType > DamageType.Percentage:
                 break;
             default:
                 Apply(frame, ref BaseStats.Of(effect.Type), ref effect);
@@ -113,7 +116,8 @@ public unsafe partial struct CharacterData
     {
         var abilities = frame.Find<Abilities>(entity);
         if (effect.Value < 0 && abilities != null
-            && (isOrdinaryAttack ? abilities->IsPhysicsExemptionControl(frame) : abilities->IsMagicExemptionControl(frame))) return;
+            && (isOrdinaryAttack ? abilities->IsPhysicsExemptionControl(frame)
+                : abilities->IsMagicExemptionControl(frame))) return;
 
         ref var speed = ref BaseStats.Speed;
         effect.Value += effect.Attenuation * frame.DeltaTime;

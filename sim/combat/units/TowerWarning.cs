@@ -12,7 +12,8 @@ public unsafe partial struct CharacterData
     {
         if (Type is not (UnitType.Tower or UnitType.Base)) return;
         var abilities = frame.Find<Abilities>(entity);
-        if (abilities == null || frame.Tick % abilities->ScheduleInterval != entity.Index % abilities->ScheduleInterval) return;
+        if (abilities == null || frame.Tick % abilities->ScheduleInterval != entity.Index % abilities->ScheduleInterval)
+            return;
         if (IsDead)
         {
             frame.Events.ShowRangeCircle(entity, EntityRef.None, 0, false, false, false);
@@ -28,7 +29,8 @@ public unsafe partial struct CharacterData
         if (!hero.IsNone)
         {
             bool isAttacked = hero == victim;
-            if (isAttacked && frame.IsTutorial) frame.TakeStep(ref frame.Global.NoviceGuidance.LeaveTowerAttackRange, hero, 12);
+            if (isAttacked && frame.IsTutorial)
+                frame.TakeStep(ref frame.Global.NoviceGuidance.LeaveTowerAttackRange, hero, 12);
             frame.Events.ShowRangeCircle(entity, hero, range, false, true, !isAttacked);
             frame.Events.ShowPushTowerButtonHighlight(entity, true);
             return;
@@ -36,7 +38,8 @@ public unsafe partial struct CharacterData
         frame.Events.ShowPushTowerButtonHighlight(entity, false);
         hero = FindPlayer(frame, entity, range + WarningRing);
         bool isBusy = !victim.IsNone && victim != hero;
-        if (!hero.IsNone && !isBusy && frame.IsTutorial) frame.TakeStep(ref frame.Global.NoviceGuidance.CarefulTower, hero, 11);
+        if (!hero.IsNone && !isBusy && frame.IsTutorial)
+            frame.TakeStep(ref frame.Global.NoviceGuidance.CarefulTower, hero, 11);
         frame.Events.ShowRangeCircle(entity, hero, range, !hero.IsNone, false, !hero.IsNone && isBusy);
     }
 
@@ -45,8 +48,10 @@ public unsafe partial struct CharacterData
         foreach (ref readonly var hit in Ability.Around(frame, entity, range))
         {
             var player = frame.Find<PlayerData>(hit.Entity);
-            if (player == null || !Ability.ValidateTarget(frame, TeamID, BehaviorConditions.EnemyTeam, hit.Entity)) continue;
-            if (frame.IsTutorial ? frame.Get<CharacterData>(hit.Entity).TeamID == 0 : frame.IsLocal(player->Player.Slot)) return hit.Entity;
+            if (player == null || !Ability.ValidateTarget(frame, TeamID, BehaviorConditions.EnemyTeam, hit.Entity))
+                continue;
+            if (frame.IsTutorial ? frame.Get<CharacterData>(hit.Entity).TeamID == 0
+                : frame.IsLocal(player->Player.Slot)) return hit.Entity;
         }
         return EntityRef.None;
     }

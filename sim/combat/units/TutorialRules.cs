@@ -30,10 +30,11 @@ static class TutorialRules
         }
 
         /// <summary>
-        /// Whether neutral creatures are inactive. In the tutorial they neither attack nor get targeted until the player has destroyed the
-        /// first tower, because the player doesn't know about them yet.
+        /// Whether neutral creatures are inactive. In the tutorial they neither attack nor get targeted until the
+        /// player has destroyed the first tower, because the player doesn't know about them yet.
         /// </summary>
-        public bool LetsSleep(UnitType type) => type == UnitType.NPC && frame.IsTutorial && !frame.Global.NoviceGuidance.DestroyTower;
+        public bool LetsSleep(UnitType type) => type == UnitType.NPC && frame.IsTutorial
+            && !frame.Global.NoviceGuidance.DestroyTower;
 
         /// <summary>Counts an enemy minion that the player has killed or that has died nearby.</summary>
         public void CountMinion(EntityRef hero, ref CharacterData unit)

@@ -69,7 +69,10 @@ public unsafe partial struct CharacterData
     /// <summary>Counts down to the respawn. Returns false if the unit has been removed instead.</summary>
     bool StayDead(Frame frame, EntityRef entity)
     {
-        (PlayerState, StateTime, PlayerStateTime, Held) = (PlayerState.Normal, 0, default, default);
+        PlayerState = PlayerState.Normal;
+        StateTime = 0;
+        PlayerStateTime = default;
+        Held = default;
         IsBackToCity = false;
         TimeSinceCooldown += frame.DeltaTime;
         Cooldown -= frame.DeltaTime;
@@ -84,7 +87,8 @@ public unsafe partial struct CharacterData
     void Regenerate(Frame frame, EntityRef entity)
     {
         ref var energy = ref BaseStats.Energy;
-        energy.Value = FpMath.Min(energy.MaxValue, energy.Value + BaseStats.EnergyRegen.ModifiedValue * frame.DeltaTime);
+        energy.Value = FpMath.Min(energy.MaxValue,
+            energy.Value + BaseStats.EnergyRegen.ModifiedValue * frame.DeltaTime);
 
         ref var health = ref BaseStats.Health;
         Fp gain = BaseStats.HealthRegen.ModifiedValue * frame.DeltaTime;
@@ -98,8 +102,8 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Resets the modifiers, which effects, equipment and passives add again in every tick. Two of them stay: the critical hit chance
-    /// until the next roll, and immunity to true damage until its effect ends.
+    /// Resets the modifiers, which effects, equipment and passives add again in every tick. Two of them stay: the
+    /// critical hit chance until the next roll, and immunity to true damage until its effect ends.
     /// </summary>
     void ClearModifiers()
     {
@@ -112,8 +116,10 @@ public unsafe partial struct CharacterData
         stats.Speed.PassiveModifier = 0;
         stats.BaseDamage.Modifier = stats.MagicDamage.Modifier = stats.PhysicalDamage.Modifier = 0;
         stats.Energy.Modifier = stats.EnergyRegen.Modifier = stats.Health.Modifier = stats.HealthRegen.Modifier = 0;
-        stats.MagicResistance.Modifier = stats.PhysicalResistance.Modifier = stats.OrdinaryAttackResistance.Modifier = 0;
-        stats.AttackSpeedAddition.Modifier = stats.CDReduction.Modifier = stats.CalmBoots.Modifier = stats.Speed.Modifier = 0;
+        stats.MagicResistance.Modifier = stats.PhysicalResistance.Modifier = stats.OrdinaryAttackResistance.Modifier =
+            0;
+        stats.AttackSpeedAddition.Modifier = stats.CDReduction.Modifier = stats.CalmBoots.Modifier =
+            stats.Speed.Modifier = 0;
         stats.StrengthenAttack.Modifier = stats.StrengthenSkill1.Modifier = 0;
         stats.StrengthenSkill2.Modifier = stats.StrengthenSkill3.Modifier = 0;
         stats.Shield.Modifier = stats.MagicShield.Modifier = stats.TreatmentEffectBonus.Modifier = 0;

@@ -9,7 +9,10 @@ public sealed class FruitSystem : GameSystem, ISignalOnTrigger2D
         foreach (var entity in frame.With<Fruit>().Visible()) frame.Get<Fruit>(entity).Update(frame, entity);
     }
 
-    /// <summary>Called in every tick of contact, because a hero may already stand on the fruit when it ripens or the hero gets hurt.</summary>
+    /// <summary>
+    /// Called in every tick of contact, because a hero may already stand on the fruit when it ripens or the hero gets
+    /// hurt.
+    /// </summary>
     public unsafe void OnTrigger2D(Frame frame, in TriggerInfo2D info)
     {
         var fruit = frame.Find<Fruit>(info.Entity);

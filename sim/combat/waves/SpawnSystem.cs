@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs the spawners. Each time both teams have sent all waves, the lane without tank minions changes.</summary>
+/// <summary>
+/// Runs the spawners. Each time both teams have sent all waves, the lane without tank minions changes.
+/// </summary>
 public sealed class SpawnSystem : GameSystem
 {
     public override void Update(Frame frame)

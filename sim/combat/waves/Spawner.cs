@@ -30,12 +30,15 @@ public unsafe partial struct Spawner
             WaveIndex++;
         }
         if (WaveIndex < waves.Count) return;
-        WaveIndex = SpawnsCreatures ? waves.Count - 1 : 0;   // heroes keep growing, so creatures don't start again from the weakest
+        // Heroes keep growing, so creatures don't start again from the weakest.
+        WaveIndex = SpawnsCreatures ? waves.Count - 1 : 0;
         if (Loop) IsCompleteSpawn = true;
         else frame.Destroy(entity);
     }
 
-    /// <summary>Whether the last wave of a lane is skipped: early in the match, and later on one lane at a time.</summary>
+    /// <summary>
+    /// Whether the last wave of a lane is skipped: early in the match, and later on one lane at a time.
+    /// </summary>
     readonly bool SkipsLastWave(Frame frame)
     {
         if (SpawnsCreatures) return false;

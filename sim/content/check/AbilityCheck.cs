@@ -10,9 +10,11 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
     public void Run()
     {
         foreach (var tower in data.Assets.All<EntityPrototype>())
-            if (tower.Find<CharacterData>() is var building && building != null && building->Type == UnitType.Tower && !tower.Name.StartsWith("shared/"))
+            if (tower.Find<CharacterData>() is var building && building != null && building->Type == UnitType.Tower
+                && !tower.Name.StartsWith("shared/"))
                 foreach (ref var ability in tower.Open(tower.Find<Abilities>()->Abilitys))
-                    if (ability.Data.Field == AbilityData.AUTOABILITY) shortestTower = FpMath.Min(shortestTower, ability.Data.AutoAbility.Range);
+                    if (ability.Data.Field == AbilityData.AUTOABILITY)
+                        shortestTower = FpMath.Min(shortestTower, ability.Data.AutoAbility.Range);
         foreach (var unit in data.Assets.All<EntityPrototype>())
         {
             var abilities = unit.Find<Abilities>();
@@ -23,9 +25,11 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             foreach (ref var ability in unit.Open(abilities->Abilitys)) Check(unit, ref ability, place++, isHero);
             if (!isHero) continue;
             for (var type = AbilityType.Attack; type <= AbilityType.Skill_3; type++)
-                if (!Has(unit, abilities, type)) ReportError(unit, $"a hero needs an ability of type {type}", "Abilities", "Abilitys");
+                if (!Has(unit, abilities, type))
+                    ReportError(unit, $"a hero needs an ability of type {type}", "Abilities", "Abilitys");
             if (unit.Find<KCC>() is var controller && (controller == null || controller->Acceleration < 60))
-                ReportError(unit, "a hero's KCC needs an Acceleration of 60, or a dash covers only part of its way", "KCC", "Acceleration");
+                ReportError(unit, "a hero's KCC needs an Acceleration of 60, or a dash covers only part of its way",
+                    "KCC", "Acceleration");
         }
     }
 
@@ -39,10 +43,13 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
     void Check(EntityPrototype unit, ref Ability ability, int place, bool isHero)
     {
         var type = ability.Type;
-        bool isAttack = type is AbilityType.Attack or AbilityType.Attack_Strengthen, isSkill = type is >= AbilityType.Skill_1 and <= AbilityType.Skill_3;
+        bool isAttack = type is AbilityType.Attack or AbilityType.Attack_Strengthen;
+        bool isSkill = type is >= AbilityType.Skill_1 and <= AbilityType.Skill_3;
         if (type == AbilityType.None) At("an ability needs a Type");
-        if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move) At("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
-        if (ability.StrengthenAbilityType != AbilityType.None && !Has(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
+        if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move)
+            At("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
+        if (ability.StrengthenAbilityType != AbilityType.None
+            && !Has(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
             At($"there is no ability of type {ability.StrengthenAbilityType} to change into", "StrengthenAbilityType");
         if (ability.MinAnimationTime > ability.AnimationTime)
             At("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
@@ -54,31 +61,39 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             if (ability.MinAnimationTime < ability.Drift.Time) At(Dash, "MinAnimationTime");
         }
         if (ability.IsJump && ability.Drift.JumpSpeed <= 0) At("a jump needs a JumpSpeed", "Drift");
-        if (isAttack && !ability.DontWait) At("attacks need DontWait, or each waits for the shot before it", "DontWait");
+        if (isAttack && !ability.DontWait)
+            At("attacks need DontWait, or each waits for the shot before it", "DontWait");
         switch (ability.Data.Field)
         {
             case AbilityData.SKILLSHOT:
                 ref var shot = ref ability.Data.SkillShot;
                 if (shot.ViewRange < shot.AttackRange) At("ViewRange must be at least AttackRange", "Data");
                 if (isHero && isAttack && shot.AttackRange >= shortestTower)
-                    At($"a hero's attack must not outrange towers, which reach {shortestTower} units", "Data", "SKILLSHOT", "AttackRange");
+                    At($"a hero's attack must not outrange towers, which reach {shortestTower} units", "Data",
+                        "SKILLSHOT", "AttackRange");
                 if (isHero && isAttack && !shot.IsAttackFollow && !shot.IsAutoFind)
                     At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it hits nothing", "Data");
                 break;
-            case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):
+            case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam
+                && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):
                 At($"{area} only affects the nearest enemy; remove Destroy and SingleTarget", "ProjectilePrototype");
                 break;
         }
-        if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT) At("a hero's attack must be a SKILLSHOT", "Data");
+        if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT)
+            At("a hero's attack must be a SKILLSHOT", "Data");
         if (data.Assets.Find(ability.ProjectilePrototype) is not { } thing) return;
-        if (isSkill && LifeOf(thing) > ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * (type == AbilityType.Skill_3 ? 2 : 5))
+        if (isSkill && LifeOf(thing) > ability.TimeControl.Cooldown
+            + ability.TimeControl.AddPerLevel * (type == AbilityType.Skill_3 ? 2 : 5))
             At($"{thing} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");
-        if (ability.IsInterruptEntity && thing.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))
-            At($"{thing} has an effect with Restore, which stays for good if the ability is interrupted", "ProjectilePrototype");
+        if (ability.IsInterruptEntity
+            && thing.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))
+            At($"{thing} has an effect with Restore, which stays for good if the ability is interrupted",
+                "ProjectilePrototype");
         if (!isSkill && thing.Behaviors().Any(b => b.Field == BehaviorData.DISTANCEINCREASESDAMAGE))
             At($"{thing} has DISTANCEINCREASESDAMAGE, which only works for the three skills", "ProjectilePrototype");
 
-        void At(string fix, params ReadOnlySpan<string> path) => ReportError(unit, $"{type}: {fix}", ["Abilities", "Abilitys", place.ToString(), .. path]);
+        void At(string fix, params ReadOnlySpan<string> path) =>
+            ReportError(unit, $"{type}: {fix}", ["Abilities", "Abilitys", place.ToString(), .. path]);
     }
 
     static bool IsForOne(EntityPrototype thing) => thing.Behaviors().Any(b => b.Field == BehaviorData.APPLYONTOUCH
@@ -86,7 +101,8 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         && !b.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.InitOwnerAsTarget));
 
     static Fp LifeOf(EntityPrototype thing) =>
-        thing.Behaviors().Where(b => b.Field == BehaviorData.TIMEDDESTROY).Select(b => b.TimedDestroy.Timeout).FirstOrDefault();
+        thing.Behaviors().Where(b => b.Field == BehaviorData.TIMEDDESTROY).Select(b => b.TimedDestroy.Timeout)
+            .FirstOrDefault();
 
     void ReportError(EntityPrototype prototype, string fix, params ReadOnlySpan<string> path) =>
         data.ReportError(prototypes.FindSource(prototype, path), $"{prototype}: {fix}");

@@ -8,11 +8,14 @@ sealed class EmoticonCheck(DataFolder data)
     public void Run()
     {
         var taken = new HashSet<string>();
-        foreach (var emoticon in data.Read("emoticons.json").Items.SelectMany(static pack => pack["emoticons"]?.Items ?? []))
+        foreach (var emoticon in data.Read("emoticons.json")
+            .Items.SelectMany(static pack => pack["emoticons"]?.Items ?? []))
         {
-            if (!taken.Add(emoticon["index"]?.Text ?? "")) data.ReportError(emoticon, "another emoticon has this index; use the next free one");
+            if (!taken.Add(emoticon["index"]?.Text ?? ""))
+                data.ReportError(emoticon, "another emoticon has this index; use the next free one");
             string[] icon = (emoticon["icon"]?.Text ?? "").Split('/', ':');
-            if (icon is not ["cat", var cat, var clip, _] || !data.Has($"art/puppets/{cat}.svg") || data.Read(Clips).Find("clips", clip) == null)
+            if (icon is not ["cat", var cat, var clip, _] || !data.Has($"art/puppets/{cat}.svg")
+                || data.Read(Clips).Find("clips", clip) == null)
                 data.ReportError(emoticon["icon"] ?? emoticon,
                     $"the icon must be cat/LOOK:CLIP:FRAME, with a look from art/puppets and a clip from {Clips}");
         }

@@ -8,8 +8,10 @@ sealed class EquipmentCheck(DataFolder data)
 {
     static readonly StatsType[] Useful =
     [
-        StatsType.Health, StatsType.HealthRegen, StatsType.PhysicalResistance, StatsType.MagicResistance, StatsType.Speed, StatsType.PhysicalDamage,
-        StatsType.MagicDamage, StatsType.AttackSpeedAddition, StatsType.CDReduction, StatsType.PhysicalBloodSucking, StatsType.MagicBloodSucking,
+        StatsType.Health, StatsType.HealthRegen, StatsType.PhysicalResistance, StatsType.MagicResistance,
+        StatsType.Speed, StatsType.PhysicalDamage,
+        StatsType.MagicDamage, StatsType.AttackSpeedAddition, StatsType.CDReduction, StatsType.PhysicalBloodSucking,
+        StatsType.MagicBloodSucking,
         StatsType.CriticalHitProbability,
     ];
 
@@ -31,32 +33,43 @@ sealed class EquipmentCheck(DataFolder data)
         int group = info.Index / 1000, column = info.Index / 100 % 10, row = info.Index % 100;
         if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0)
             ReportError(at, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
-        if (row > 1 && !all.ContainsKey(info.Index - 1)) ReportError(at, info, $"rows have no gaps; {info.Index - 1} is missing");
+        if (row > 1 && !all.ContainsKey(info.Index - 1))
+            ReportError(at, info, $"rows have no gaps; {info.Index - 1} is missing");
         if (column == 1 && info.Price > 300)
-            ReportError(at["Price"], info, "the first column may cost 300 at most, because heroes start with no more gold");
+            ReportError(at["Price"], info,
+                "the first column may cost 300 at most, because heroes start with no more gold");
         foreach (var data in info.Datas)
         {
             var written = at.Find("Datas", data.ValueType.ToString());
             bool isAttack = data.ValueType is StatsType.PhysicalDamage or StatsType.MagicDamage;
             if (!Useful.Contains(data.ValueType))
-                ReportError(written, info, $"{data.ValueType} can't be used here; choose one of {string.Join(", ", Useful)}");
+                ReportError(written, info,
+                    $"{data.ValueType} can't be used here; choose one of {string.Join(", ", Useful)}");
             if (data.Value > 0 == isAttack)
                 ReportError(written, info,
-                    isAttack ? $"{data.ValueType} is stored negative: more attack is a smaller number" : $"{data.ValueType} must be positive");
-            if (data.ValueType == StatsType.Speed && info.Type != CommodityType.Move) ReportError(written, info, "only boots can have Speed");
-            if (data.ValueType == StatsType.Speed && data.Value != all.Values.SelectMany(i => i.Datas).First(d => d.ValueType == StatsType.Speed).Value)
-                ReportError(written, info, "all boots must have the same Speed, because two pairs can be sold in any order");
+                    isAttack ? $"{data.ValueType} is stored negative: more attack is a smaller number"
+                        : $"{data.ValueType} must be positive");
+            if (data.ValueType == StatsType.Speed && info.Type != CommodityType.Move)
+                ReportError(written, info, "only boots can have Speed");
+            if (data.ValueType == StatsType.Speed
+                && data.Value != all.Values.SelectMany(i => i.Datas).First(d => d.ValueType == StatsType.Speed).Value)
+                ReportError(written, info,
+                    "all boots must have the same Speed, because two pairs can be sold in any order");
         }
         for (int i = 0; i < info.SynthesisIndexs.Count; i++)
         {
             int index = info.SynthesisIndexs[i];
             var written = at.Find("SynthesisIndexs", i.ToString());
-            if (!all.TryGetValue(index, out var part)) ReportError(written, info, $"there is no {index}, which is one of its parts");
-            else if (index / 100 != info.Index / 100 - 1) ReportError(written, info, $"{index} must be one column to the left in the same group");
+            if (!all.TryGetValue(index, out var part))
+                ReportError(written, info, $"there is no {index}, which is one of its parts");
+            else if (index / 100 != info.Index / 100 - 1)
+                ReportError(written, info, $"{index} must be one column to the left in the same group");
             else
                 foreach (var old in part.Datas)
-                    if (FpMath.Abs(info.Datas.FirstOrDefault(d => d.ValueType == old.ValueType).Value) < FpMath.Abs(old.Value))
-                        ReportError(at["Datas"], info, $"an upgrade must not lower a stat, but {index} has more {old.ValueType}");
+                    if (FpMath.Abs(info.Datas.FirstOrDefault(d => d.ValueType == old.ValueType)
+                        .Value) < FpMath.Abs(old.Value))
+                        ReportError(at["Datas"], info,
+                            $"an upgrade must not lower a stat, but {index} has more {old.ValueType}");
         }
         if (info.SynthesisIndexs.Sum(part => all.GetValueOrDefault(part)?.Price ?? 0) > info.Price)
             ReportError(at["Price"], info, "it costs less than its parts");
@@ -71,14 +84,16 @@ sealed class EquipmentCheck(DataFolder data)
         foreach (var name in Enum.GetValues<EquipSkillName>())
         {
             var at = file[name.ToString()] ?? file;
-            if (carried[name].FirstOrDefault() is not { } skill) data.ReportError(at, $"no commodity has {name}; add it to the EquipSkills of one");
+            if (carried[name].FirstOrDefault() is not { } skill)
+                data.ReportError(at, $"no commodity has {name}; add it to the EquipSkills of one");
             else if (skill.Projectiles.Count < Spawned(name))
                 data.ReportError(at, $"{name} spawns {Spawned(name)} different objects; name them in Projectiles");
         }
     }
 
     static int Spawned(EquipSkillName name) =>
-        typeof(EquipmentSkillRunner).GetMethod(name.ToString(), BindingFlags.Instance | BindingFlags.NonPublic)!.GetCustomAttribute<SpawnsAttribute>()?.Count
+        typeof(EquipmentSkillRunner).GetMethod(name.ToString(),
+            BindingFlags.Instance | BindingFlags.NonPublic)!.GetCustomAttribute<SpawnsAttribute>()?.Count
             ?? 0;
 
     void CheckHeirlooms()
@@ -90,9 +105,12 @@ sealed class EquipmentCheck(DataFolder data)
                 if (!pieces.ContainsKey(100 * ((int)type + 1) + (int)quality))
                     data.ReportError(file, $"there is no {quality} heirloom for {type}; it would be {100 * ((int)type + 1) + (int)quality}");
         foreach (var (id, at) in file.Fields)
-            foreach (var attribute in pieces.GetValueOrDefault(int.TryParse(id, out int number) ? number : 0)?.AttributeInfos ?? [])
-                if (attribute.Value <= 0 || attribute.GrowthValue < 0 || attribute.Type == AttributeType.CriticalHitEffect)
-                    data.ReportError(at, $"{attribute.Type} of {id} must be positive here, attack too, and never CriticalHitEffect");
+            foreach (var attribute in pieces.GetValueOrDefault(int.TryParse(id, out int number)
+                ? number : 0)?.AttributeInfos ?? [])
+                if (attribute.Value <= 0 || attribute.GrowthValue < 0
+                    || attribute.Type == AttributeType.CriticalHitEffect)
+                    data.ReportError(at,
+                        $"{attribute.Type} of {id} must be positive here, attack too, and never CriticalHitEffect");
     }
 
     void ReportError(DataNode? at, CommodityInfo info, string fix) =>

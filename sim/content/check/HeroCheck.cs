@@ -11,7 +11,8 @@ sealed unsafe class HeroCheck(DataFolder data, Content content)
     public void Run()
     {
         var order = data.Read("heroes/order.json");
-        if (content.Heroes.Length < LeastHeroes) data.ReportError(order, $"matches need {LeastHeroes} heroes; there are only {content.Heroes.Length}");
+        if (content.Heroes.Length < LeastHeroes)
+            data.ReportError(order, $"matches need {LeastHeroes} heroes; there are only {content.Heroes.Length}");
         foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"));
     }
 
@@ -31,18 +32,25 @@ sealed unsafe class HeroCheck(DataFolder data, Content content)
             return;
         }
         ref var stats = ref unit->BaseStats;
-        if (stats.PhysicalDamage.Value >= 0) Complain("attack is stored negative: -180 hits for 180", "Hero", "CharacterData", "BaseStats", "PhysicalDamage");
-        if (unit->LevelUpStats.BaseDamageAdd > 0) Complain("attack is stored negative: -10 adds 10 with each level", "Hero", "CharacterData", "LevelUpStats");
+        if (stats.PhysicalDamage.Value >= 0) Complain("attack is stored negative: -180 hits for 180", "Hero",
+            "CharacterData", "BaseStats", "PhysicalDamage");
+        if (unit->LevelUpStats.BaseDamageAdd > 0)
+            Complain("attack is stored negative: -10 adds 10 with each level", "Hero", "CharacterData", "LevelUpStats");
         if (stats.Health.Value <= 0) Complain("a hero needs Health", "Hero", "CharacterData", "BaseStats");
         if (stats.Speed.Value < (Fp)0.75 || stats.Speed.Value > 10)
             Complain("Speed must be from 0.75 to 10", "Hero", "CharacterData", "BaseStats", "Speed");
         var build = new HashSet<int>();
         foreach (int index in prototype.Open(prototype.Find<Inventory>()->Preset))
-            if (data.Assets.Find<CommodityInfo>($"equipment/{index}") == null) Complain($"the shop has no {index}", "Hero", "Inventory", "Preset");
-            else if (!build.Add(index)) Complain($"{index} is listed twice, but bots never buy a second one", "Hero", "Inventory", "Preset");
-        if (build.Count != Inventory.MAX_ITEMS) Complain($"a build needs {Inventory.MAX_ITEMS} different pieces", "Hero", "Inventory", "Preset");
-        if (prototype.Find<PassiveAbility>()->Passive.Field == 0) Complain("a hero needs a passive", "Hero", "PassiveAbility");
+            if (data.Assets.Find<CommodityInfo>($"equipment/{index}") == null)
+                Complain($"the shop has no {index}", "Hero", "Inventory", "Preset");
+            else if (!build.Add(index)) Complain($"{index} is listed twice, but bots never buy a second one", "Hero",
+                "Inventory", "Preset");
+        if (build.Count != Inventory.MAX_ITEMS)
+            Complain($"a build needs {Inventory.MAX_ITEMS} different pieces", "Hero", "Inventory", "Preset");
+        if (prototype.Find<PassiveAbility>()->Passive.Field == 0)
+            Complain("a hero needs a passive", "Hero", "PassiveAbility");
 
-        void Complain(string fix, params ReadOnlySpan<string> path) => data.ReportError(at.Find(path) ?? at, $"{hero.Folder}: {fix}");
+        void Complain(string fix, params ReadOnlySpan<string> path) =>
+            data.ReportError(at.Find(path) ?? at, $"{hero.Folder}: {fix}");
     }
 }

@@ -10,24 +10,30 @@ sealed class MapCheck(DataFolder data)
         var file = data.Read(MapReader.Garden + ".json");
         foreach (var (name, value) in file.Fields)
             if (name is not ("Lanes" or "View")) CheckNumbers(value);
-        if (data.Assets.Find<LanePaths>("map/lanes") is not { Sides: [var side, _] } lanes || file["Side"] is not { } at) return;
+        if (data.Assets.Find<LanePaths>("map/lanes") is not { Sides: [var side, _] } lanes
+            || file["Side"] is not { } at) return;
         if (lanes.CellTargetsNPCs.Length == 0)
         {
-            data.ReportError(file["Lanes"] ?? file, "the lanes need CellTargetsNPCs, a target for each column of the garden");
+            data.ReportError(file["Lanes"] ?? file,
+                "the lanes need CellTargetsNPCs, a target for each column of the garden");
             return;
         }
-        if (side.SpawnPoints.Length < 3) data.ReportError(at["SpawnPoints"] ?? at, "SpawnPoints needs a point for each of three heroes");
+        if (side.SpawnPoints.Length < 3)
+            data.ReportError(at["SpawnPoints"] ?? at, "SpawnPoints needs a point for each of three heroes");
         if (side.TowerPoints.Length != lanes.TowerCount + 1)
         {
-            data.ReportError(at["TowerPoints"] ?? at, "TowerPoints must be the palace and then each tower, from home to the front");
+            data.ReportError(at["TowerPoints"] ?? at,
+                "TowerPoints must be the palace and then each tower, from home to the front");
             return;
         }
         CheckLane(lanes, side.CellTargetsUp, at["CellTargetsUp"] ?? at);
         CheckLane(lanes, side.CellTargetsDown, at["CellTargetsDown"] ?? at);
         string[] buildings = ["map/palace", "map/back_post", "map/front_post"];
         for (int i = 0; i < Math.Min(buildings.Length, side.TowerPoints.Length); i++)
-            if (!lanes.Entities.Any(e => e.Team == 0 && e.Position == side.TowerPoints[i] && data.Assets.Find(e.Prototype)?.Name == buildings[i]))
-                data.ReportError(at.Find("TowerPoints", i.ToString()) ?? at, $"no {buildings[i]} stands here; TowerPoints and Entities must agree");
+            if (!lanes.Entities.Any(e => e.Team == 0 && e.Position == side.TowerPoints[i]
+                && data.Assets.Find(e.Prototype)?.Name == buildings[i]))
+                data.ReportError(at.Find("TowerPoints", i.ToString()) ?? at,
+                    $"no {buildings[i]} stands here; TowerPoints and Entities must agree");
     }
 
     void CheckLane(LanePaths lanes, FpVec2[] targets, DataNode at)
@@ -41,15 +47,19 @@ sealed class MapCheck(DataFolder data)
         for (int column = 0; column < columns - 1; column++)
         {
             // In a column with an enemy tower, the tower is the target until it is destroyed.
-            int tower = Enumerable.Range(1, lanes.TowerCount).FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
+            int tower = Enumerable.Range(1, lanes.TowerCount)
+                .FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
             if (tower > 0 && targets[column].X != lanes.GetTowerPoint(1, tower).X)
                 data.ReportError(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
             else if (tower == 0 && lanes.VecToIndex(targets[column].X, targets[column].Y, 0) <= column)
-                data.ReportError(at.Items[column], $"the target of column {column} must lie in a later column, or units stop there");
+                data.ReportError(at.Items[column],
+                    $"the target of column {column} must lie in a later column, or units stop there");
         }
     }
 
-    /// <summary>Checks that coordinates are multiples of 1/16. Others would be rounded when they are mirrored.</summary>
+    /// <summary>
+    /// Checks that coordinates are multiples of 1/16. Others would be rounded when they are mirrored.
+    /// </summary>
     void CheckNumbers(DataNode node)
     {
         if (node.IsNumber && Fp.Parse(node.Text).Raw % (Fp.RawOne / 16) != 0)

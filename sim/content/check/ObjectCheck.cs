@@ -5,7 +5,9 @@ namespace Velmora.Sim;
 /// <summary>Checks skill objects for mistakes that are hard to find in a match.</summary>
 sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>Maximum duration of a control state, in seconds. Players don't want to lose control of their hero for longer.</summary>
+    /// <summary>
+    /// Maximum duration of a control state, in seconds. Players don't want to lose control of their hero for longer.
+    /// </summary>
     static readonly Fp LongestState = (Fp)1.3;
 
     readonly HashSet<long> endless = [];
@@ -14,13 +16,15 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     {
         foreach (var prototype in data.Assets.All<EntityPrototype>()) FindEndless(prototype);
         foreach (var prototype in data.Assets.All<EntityPrototype>())
-            if (prototype.Find<ItemData>() is var item && item != null && !prototype.Name.StartsWith("shared/")) Check(prototype, item);
+            if (prototype.Find<ItemData>() is var item && item != null && !prototype.Name.StartsWith("shared/"))
+                Check(prototype, item);
     }
 
     /// <summary>Finds the objects that passives keep on a unit. They don't need an end.</summary>
     void FindEndless(EntityPrototype prototype)
     {
-        if (prototype.Find<Abilities>() is var abilities && abilities != null) endless.Add(abilities->Passive.PassiveEffectPrototype.Id);
+        if (prototype.Find<Abilities>() is var abilities && abilities != null)
+            endless.Add(abilities->Passive.PassiveEffectPrototype.Id);
         var passive = prototype.Find<PassiveAbility>();
         if (passive == null) return;
         ref var kind = ref passive->Passive;
@@ -37,7 +41,13 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     {
         if (item->ItemLevel != -1 || item->AscriptionAbilityLevel != -1)
             ReportError(prototype, "an object's levels must start at -1, or it grows one level less; base it on shared/object", "ItemData");
-        bool follows = false, ends = false, timed = false, touches = false, everyTick = false, single = false, bites = false;
+        bool follows = false;
+        bool ends = false;
+        bool timed = false;
+        bool touches = false;
+        bool everyTick = false;
+        bool single = false;
+        bool bites = false;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
             switch (behavior.Field)
             {
@@ -65,7 +75,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case BehaviorData.APPLYONTIME:
                     touches = true;
                     if (!behavior.ApplyOnTime.IsLoopApply && behavior.ApplyOnTime.TimedApply < (Fp)0.05)
-                        ReportError(prototype, "TimedApply must be at least 0.05: an object touches nobody in its first ticks",
+                        ReportError(prototype,
+                            "TimedApply must be at least 0.05: an object touches nobody in its first ticks",
                             "ItemData", "BehaviorData");
                     break;
                 case BehaviorData.EJECTION:
@@ -74,21 +85,27 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
             }
         var body = prototype.Find<PhysicsCollider2D>();
         if (touches && body == null)
-            ReportError(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData", "BehaviorData");
+            ReportError(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData",
+                "BehaviorData");
         if (bites && body != null && body->Radius > ItemData.WallRadius)
-            ReportError(prototype, "it needs a Radius of 0.33 at most: only its first contact counts, and it only touches walls that near",
+            ReportError(prototype,
+                "it needs a Radius of 0.33 at most: only its first contact counts, and it only touches walls that near",
                 "PhysicsCollider2D", "Radius");
-        if (item->entityCount.Field == EntityCount.MULTIENTITY && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
+        if (item->entityCount.Field == EntityCount.MULTIENTITY
+            && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
             ReportError(prototype, "an emitter needs at least one slot in Datas", "ItemData", "entityCount");
         CheckEffects(prototype, item, follows && timed, everyTick, single, ref ends);
         if (!ends && !endless.Contains(prototype.Id) && !IsPlaced(prototype))
-            ReportError(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy", "ItemData", "BehaviorData");
+            ReportError(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy",
+                "ItemData", "BehaviorData");
     }
 
     bool IsPlaced(EntityPrototype prototype) =>
-        data.Assets.Find<LanePaths>("map/lanes") is { } lanes && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
+        data.Assets.Find<LanePaths>("map/lanes") is { } lanes
+            && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
 
-    void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool everyTick, bool single, ref bool ends)
+    void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool everyTick, bool single,
+        ref bool ends)
     {
         int place = -1, firstDamage = -1, slow = -1;
         foreach (ref var effect in prototype.Open(item->Active))
@@ -121,7 +138,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case EffectData.PLAYERSTATEEFFECT:
                     ref var state = ref effect.PlayerStateEffect;
                     bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
-                    if (!isLabel && state.PlayerStateTime > LongestState) At(place, $"{state.State} may last {LongestState} s at most");
+                    if (!isLabel && state.PlayerStateTime > LongestState)
+                        At(place, $"{state.State} may last {LongestState} s at most");
                     break;
                 case EffectData.MARK:
                     ends = true;   // the object ends with its mark
@@ -137,7 +155,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
         if (followsForAWhile && firstDamage >= 0 && slow >= 0)
             At(slow, "an object that follows a unit and damages it loses its slow; put the slow on a separate object");
 
-        void At(int effect, string fix, params ReadOnlySpan<string> path) => ReportError(prototype, fix, ["ItemData", "Active", effect.ToString(), .. path]);
+        void At(int effect, string fix, params ReadOnlySpan<string> path) =>
+            ReportError(prototype, fix, ["ItemData", "Active", effect.ToString(), .. path]);
     }
 
     void ReportError(EntityPrototype prototype, string fix, params ReadOnlySpan<string> path) =>

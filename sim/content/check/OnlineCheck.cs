@@ -23,22 +23,27 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         var ranks = rows["RankData"]?.Items ?? [];
         if (ranks.Count != Ranks) data.ReportError(rows["RankData"] ?? rows, $"there must be {Ranks} ranks");
         for (int i = 0; i < ranks.Count; i++)
-            if (ranks[i]["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture)) data.ReportError(ranks[i], $"this is the rank of level {i + 1}");
+            if (ranks[i]["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture))
+                data.ReportError(ranks[i], $"this is the rank of level {i + 1}");
         foreach (var prices in rows["HeroPriceList"]?.Items ?? [])
         {
-            foreach (var (name, _) in prices["limitedHeroExemption"]?.Fields ?? []) Knows(prices["limitedHeroExemption"]!, name);
+            foreach (var (name, _) in prices["limitedHeroExemption"]?.Fields ?? [])
+                Knows(prices["limitedHeroExemption"]!, name);
             foreach (var offer in prices["discounts"]?.Items ?? [])
             {
                 Knows(offer, offer["name"]?.Text ?? "");
-                if (!IsPrice(offer["currentPrice"])) data.ReportError(offer, "an offer needs a currentPrice, a whole number above 0");
+                if (!IsPrice(offer["currentPrice"]))
+                    data.ReportError(offer, "an offer needs a currentPrice, a whole number above 0");
             }
         }
-        foreach (var rewards in (rows["SignInData"]?.Items ?? []).Select(row => row["firstWeekRewards"]).OfType<DataNode>())
+        foreach (var rewards in (rows["SignInData"]?.Items ?? []).Select(row => row["firstWeekRewards"])
+            .OfType<DataNode>())
         {
             string[] days = rewards.Text.Split('&');
             if (days.Length != SignInDays || !days.All(day => Reward().IsMatch(day)))
                 data.ReportError(rewards, "the first week needs seven rewards, such as \"金币:300&英雄:NAME&皮肤:NAME_1\"");
-            foreach (string day in days.Where(day => !day.StartsWith("金币"))) Knows(rewards, day[(day.IndexOf(':') + 1)..].Split('_')[0]);
+            foreach (string day in days.Where(day => !day.StartsWith("金币")))
+                Knows(rewards, day[(day.IndexOf(':') + 1)..].Split('_')[0]);
         }
     }
 
@@ -48,7 +53,8 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
             data.ReportError(price ?? thing, "the price must be a whole number of Vouchers; 0: not sold for them");
     }
 
-    static bool IsPrice(DataNode? price) => int.TryParse(price?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) && number > 0;
+    static bool IsPrice(DataNode? price) =>
+        int.TryParse(price?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) && number > 0;
 
     void Knows(DataNode at, string hero)
     {

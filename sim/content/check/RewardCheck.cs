@@ -15,9 +15,11 @@ sealed class RewardCheck(DataFolder data, Content content)
         CheckTasks(data.Read("online/tasks.json"));
         var season = data.Read("online/season.json");
         foreach (var skin in (DataNode[])[season["skin"] ?? season, .. season["skins"]?.Items ?? []])
-            if (!content.Heroes.Any(hero => hero.Skins.Index().Any(own => skin.Text == $"{hero.HeroName}_{own.Index + 1}")))
+            if (!content.Heroes.Any(hero => hero.Skins.Index()
+                .Any(own => skin.Text == $"{hero.HeroName}_{own.Index + 1}")))
                 data.ReportError(skin, $"there is no \"{skin.Text}\"; a season's skin is written as \"HERO_1\"");
-        foreach (string track in (string[])["ordinary", "elite"]) CheckTrack(season[track] ?? season, isElite: track == "elite");
+        foreach (string track in (string[])["ordinary", "elite"])
+            CheckTrack(season[track] ?? season, isElite: track == "elite");
     }
 
     void CheckTasks(DataNode tasks)
@@ -28,7 +30,8 @@ sealed class RewardCheck(DataFolder data, Content content)
                 if (!value.IsText) data.ReportError(value, $"{name} must be text, even if it is a number");
             if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"]))
                 data.ReportError(task, "maxProgress and rewardAmount must be numbers above 0");
-            if (task["rewardId"]?.Text is not ("coin" or "voucher")) data.ReportError(task, "rewardId must be \"coin\" or \"voucher\"");
+            if (task["rewardId"]?.Text is not ("coin" or "voucher"))
+                data.ReportError(task, "rewardId must be \"coin\" or \"voucher\"");
         }
     }
 
@@ -38,10 +41,13 @@ sealed class RewardCheck(DataFolder data, Content content)
         for (int i = 0; i < track.Items.Count; i++)
         {
             var reward = track.Items[i];
-            if (reward["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture)) data.ReportError(reward, $"this is the reward of level {i + 1}");
-            if (!rewards.Contains(reward["rewardType"]?.Text)) data.ReportError(reward, $"rewardType must be one of {string.Join(", ", rewards)}");
+            if (reward["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture))
+                data.ReportError(reward, $"this is the reward of level {i + 1}");
+            if (!rewards.Contains(reward["rewardType"]?.Text))
+                data.ReportError(reward, $"rewardType must be one of {string.Join(", ", rewards)}");
             if (!IsCount(reward["rewardCount"]))
-                data.ReportError(reward, "a level without a reward could be claimed for nothing; rewardCount must be above 0");
+                data.ReportError(reward,
+                    "a level without a reward could be claimed for nothing; rewardCount must be above 0");
             if (reward["isElite"]?.Text != (isElite ? "true" : "false"))
                 data.ReportError(reward, "isElite must be true in the elite list, and only there");
             if (reward["rewardType"]?.Text == "heroChest" && !(isElite && i == 0))
@@ -49,5 +55,6 @@ sealed class RewardCheck(DataFolder data, Content content)
         }
     }
 
-    static bool IsCount(DataNode? value) => int.TryParse(value?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int count) && count > 0;
+    static bool IsCount(DataNode? value) =>
+        int.TryParse(value?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int count) && count > 0;
 }

@@ -20,7 +20,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         ReadTable("texts/screens.tsv");
         ReadTable("texts/pethome.tsv");
         foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
-            foreach (string text in (string[])[mode.Name, .. mode.CreditRequirement is { } gate ? (string[])[gate.Refusal, gate.Name] : []])
+            foreach (string text in (string[])[mode.Name, .. mode.CreditRequirement is { } gate
+                ? (string[])[gate.Refusal, gate.Name] : []])
                 if (!terms.Contains(text))
                     data.Errors.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
         foreach (var hero in content.Heroes)
@@ -29,15 +30,19 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             ReadTable($"heroes/{hero.Folder}/words.tsv", at);
             RequireText(at["HeroName"] ?? at, hero.HeroName);
             for (int i = 0; i < hero.Skins.Length; i++) RequireText(at["Skins"]!.Items[i], hero.Skins[i].Name);
-            for (int i = 0; i < hero.Skills.Length; i++) RequireText(at["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
+            for (int i = 0; i < hero.Skills.Length; i++)
+                RequireText(at["Skills"]!.Items[i], hero.Skills[i].Name, hero.Skills[i].Name + "描述");
         }
         foreach (var unit in data.Assets.All<EntityPrototype>())
             if (unit.Note("Name") is { Length: > 0 } name) RequireText(prototypes.FindSource(unit, "Name"), name);
         foreach (var (_, at) in data.Read("equipment/heirlooms.json").Fields) RequireText(at, at["Name"]?.Text ?? "");
-        foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? []) RequireText(task, task["name"]?.Text ?? "");
+        foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
+            RequireText(task, task["name"]?.Text ?? "");
         foreach (var pack in data.Read("emoticons.json").Items)
-            foreach (var named in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []]) RequireText(named, named["name"]?.Text ?? "");
-        foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"]) RequireTexts(data.Read(table));
+            foreach (var named in (DataNode[])[pack, .. pack["emoticons"]?.Items ?? []])
+                RequireText(named, named["name"]?.Text ?? "");
+        foreach (string table in (string[])["pethome/pethome.json", "pethome/collections.json"])
+            RequireTexts(data.Read(table));
         var skills = data.Read("equipment/skills.json");
         foreach (var (_, at) in data.Read("equipment/commodities.json").Fields)
         {
@@ -61,15 +66,18 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
                 Complain($"a row needs {Columns} cells separated by tabs: the term, four languages and a note; "
                     + $"this one has {cells.Count(c => c.Length > 0)}");
             else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} is listed twice");
-            else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} and {names} must appear in all languages");
-            else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2]) && !cells[5].Split(" = ")[0].Contains(SameWord))
+            else if (cells[1..5].Select(Places).Distinct().Count() > 1)
+                Complain("the same {0} and {names} must appear in all languages");
+            else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
+                && !cells[5].Split(" = ")[0].Contains(SameWord))
                 Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if other languages use the English word, too");
 
             void Complain(string fix) => data.Errors.Add($"data/{path}:{number}: {fix}");
         }
     }
 
-    static string Places(string text) => string.Join(' ', Place().Matches(text).Select(m => m.Value).Distinct().Order());
+    static string Places(string text) =>
+        string.Join(' ', Place().Matches(text).Select(m => m.Value).Distinct().Order());
 
     [GeneratedRegex(@"\{\w[^}]*\}")]
     private static partial Regex Place();

@@ -5,7 +5,8 @@ public sealed class BannedWordTests : IDisposable
     readonly TestScene test = new();
     readonly SensitiveWordsManager words;
 
-    public BannedWordTests() => words = test.Root.Attach(new SensitiveWordsManager { sensitiveWords = "foul,foulest,坏人, blue,,taxi,坏人王" });
+    public BannedWordTests() =>
+        words = test.Root.Attach(new SensitiveWordsManager { sensitiveWords = "foul,foulest,坏人, blue,,taxi,坏人王" });
 
     public void Dispose() => test.Dispose();
 
@@ -37,8 +38,10 @@ public sealed class BannedWordTests : IDisposable
     {
         test.Run(.1f);
         Assert.Equal([4, 7, 0, 0],
-            new[] { ("a foul", 2), ("foulest!", 0), ("foul", 1), ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
-        Assert.Equal("a ******* *** x", SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x", out bool isFound));
+            new[] { ("a foul", 2), ("foulest!", 0), ("foul", 1),
+                ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
+        Assert.Equal("a ******* *** x", SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x",
+            out bool isFound));
         Assert.True(isFound);
     }
 }

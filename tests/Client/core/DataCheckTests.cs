@@ -3,7 +3,9 @@ using Velmora.Sim.Tests;
 
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>Heroes, equipment and the map are checked where they are read, and have their own tests. These are the other checks.</summary>
+/// <summary>
+/// Heroes, equipment and the map are checked where they are read, and have their own tests. These are the other checks.
+/// </summary>
 public sealed class DataCheckTests
 {
     [Fact]
@@ -30,11 +32,15 @@ public sealed class DataCheckTests
     [InlineData("online/edition.json", "\"Server\": \"\"", "\"Server\": \"cats.example\"", "https://")]
     [InlineData("online/tasks.json", "\"winMatch2\"", "\"sleepAllDay\"", "nothing reports \"sleepAllDay\"")]
     // numbers of the rules
-    [InlineData("texts/game.tsv", "Not enough vouchers", "Not enough vouchers for 99", "where does this number come from?")]
+    [InlineData("texts/game.tsv", "Not enough vouchers", "Not enough vouchers for 99",
+        "where does this number come from?")]
     // values that would block players in the pet home
-    [InlineData("pethome/pethome.json", "\"duration\": 4, \"price\": 0", "\"duration\": 0, \"price\": 0", "duration must")]
-    [InlineData("pethome/pethome.json", "{\"id\": 3, \"name\": \"逗猫棒\"", "{\"id\": 9, \"name\": \"逗猫棒\"", "the id must be 3")]
-    [InlineData("pethome/pethome.json", "\"silverFish\": -20", "\"silverFish\": -21", "may leave the cat without money")]
+    [InlineData("pethome/pethome.json", "\"duration\": 4, \"price\": 0", "\"duration\": 0, \"price\": 0",
+        "duration must")]
+    [InlineData("pethome/pethome.json", "{\"id\": 3, \"name\": \"逗猫棒\"", "{\"id\": 9, \"name\": \"逗猫棒\"",
+        "the id must be 3")]
+    [InlineData("pethome/pethome.json", "\"silverFish\": -20", "\"silverFish\": -21",
+        "may leave the cat without money")]
     [InlineData("pethome/pethome.json", "\"harbour_boat\"", "\"harbour_ship\"", "outing_harbour_ship.svg is missing")]
     [InlineData("pethome/collections.json", "\"漂流瓶\"", "\"漂流的瓶\"", "the words for \"漂流的瓶\"")]
     public void Data_check_reports_file_line_and_error(string file, string right, string wrong, string error)
@@ -44,6 +50,7 @@ public sealed class DataCheckTests
         string reported = Assert.Single(DataCheck.Run(copy.Root));
         Assert.StartsWith($"data/{file}:", reported);
         Assert.Contains(error, reported);
-        if (file != "online/edition.json") Assert.StartsWith($"data/{file}:{line}:", reported);      // an invalid value has no line number
+        // An invalid value has no line number.
+        if (file != "online/edition.json") Assert.StartsWith($"data/{file}:{line}:", reported);
     }
 }

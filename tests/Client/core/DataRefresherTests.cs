@@ -11,16 +11,18 @@ public sealed class DataRefresherTests
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     [Fact]
-    public void Season_that_has_ended_stays_open_until_the_player_claims_its_rewards() => TestDevice.Play(async device =>
+    public void Season_that_has_ended_stays_open_until_the_player_claims_its_rewards() =>
+        TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.GivePlayer<SeasonPass>(static season => season.level = 3);
         int endedSeason = Pass.Season.seasonId;
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
         await device.Until(() => Player.Season.seasonId == endedSeason + 1);
-        Assert.Equal((endedSeason, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(), Player.Season.level));
+        Assert.Equal((endedSeason, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(),
+            Player.Season.level));
         Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!.Open();
-        await device.Press("eliteLock");                                                   // the elite pass of a season that is over can't be bought
+        await device.Press("eliteLock");                      // the elite pass of a season that is over can't be bought
         await device.Until(() => device.IsShown("messages"));
         Assert.Equal((false, false), (device.IsShown("buyElitePassView"), device.IsShown("buyLevels")));
         Assert.Equal(Outcome.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
@@ -29,7 +31,8 @@ public sealed class DataRefresherTests
 
     /// <summary>The player has claimed all free rewards and buys the elite pass for the others.</summary>
     [Fact]
-    public void Elite_pass_is_bought_for_the_season_on_the_screen_even_if_it_has_just_ended() => TestDevice.Play(async device =>
+    public void Elite_pass_is_bought_for_the_season_on_the_screen_even_if_it_has_just_ended() =>
+        TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.GivePlayer<SeasonPass>(static season => (season.level, season.receivedLevels) = (3, [1, 2, 3]));
@@ -42,17 +45,21 @@ public sealed class DataRefresherTests
         await device.Until(() => Player.Season.seasonId == endedSeason + 1);
         await device.Press("elite");
         await device.Until(() => Player.Voucher == 0);
-        Assert.Equal((endedSeason, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite, Pass.CanClaimLevelRewardsCount(), Player.Season.isBuyElite));
+        Assert.Equal((endedSeason, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite,
+            Pass.CanClaimLevelRewardsCount(), Player.Season.isBuyElite));
     });
 
     /// <summary>
-    /// The server is updated while the player is at home, before the home screen appears, or while the account is loading. Now it has other prices.
+    /// The server is updated while the player is at home, before the home screen appears, or while the account is
+    /// loading. Now it has other prices.
     /// </summary>
     [Theory, InlineData("at home"), InlineData("before it"), InlineData("coming in")]
-    public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string when) => TestDevice.Run(async device =>
+    public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string when) =>
+        TestDevice.Run(async device =>
     {
         TaskCompletionSource answered = new(), isBack = new();
-        device.DelayResponse = envelope => envelope.Name == nameof(ComeIn) && answered.TrySetResult() && when == "coming in" ? isBack.Task : Task.CompletedTask;
+        device.DelayResponse = envelope => envelope.Name == nameof(ComeIn) && answered.TrySetResult()
+            && when == "coming in" ? isBack.Task : Task.CompletedTask;
         var entering = device.Enter();
         await (when == "coming in" ? answered.Task : entering);
         if (when == "at home") device.Show(new MainMenu());

@@ -26,11 +26,12 @@ public sealed class DateTimeTests
     [InlineData(3599, "59:59")]
     [InlineData(3600, "01:00:00")]
     [InlineData(360061, "100:01:01")]
-    public void Seconds_are_formatted_as_a_clock(int seconds, string text) => Assert.Equal(text, DateTimeUtil.FormatTimeForSeconds(seconds));
+    public void Seconds_are_formatted_as_a_clock(int seconds, string text) =>
+        Assert.Equal(text, DateTimeUtil.FormatTimeForSeconds(seconds));
 
     [Theory]
-    [InlineData("2023-10-02", true)]                                       // a Monday during the holidays
-    [InlineData("2023-10-07", true)]                                       // a Saturday on which people work to make up for a holiday
+    [InlineData("2023-10-02", true)]                         // a Monday during the holidays
+    [InlineData("2023-10-07", true)]                         // a Saturday on which people work to make up for a holiday
     [InlineData("2023-10-09", false)]
     public void Holidays_include_weekends_and_public_holidays(string day, bool isHoliday) =>
         Assert.Equal(isHoliday, DateTimeUtil.IsHoliday(DateTime.Parse(day)));

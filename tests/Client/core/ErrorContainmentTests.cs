@@ -52,7 +52,8 @@ public sealed class ErrorContainmentTests : IDisposable
         button.Attach(new Listener("broken", _ => Break("listener")));
         ObjectEventDispatcher.dispatcher.DispatchEvent(new("broken"), this);
         test.Run(.1f);
-        Assert.Equal(["tap", "listener", "call", "tween", "row"], reported.Select(line => line.Split("Exception: ")[1].Split(' ')[0]));
+        Assert.Equal(["tap", "listener", "call", "tween", "row"],
+            reported.Select(line => line.Split("Exception: ")[1].Split(' ')[0]));
 
         button.Destroy();
         ObjectEventDispatcher.dispatcher.DispatchEvent(new("broken"), this);

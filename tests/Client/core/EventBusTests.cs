@@ -23,7 +23,8 @@ public class EventBusTests
         bus.DispatchEvent(evt, this);
         Assert.Null(evt.target);
 
-        foreach (var handler in (UEventListener.EventListenerDelegate[])[First, Second, First]) bus.AddEventListener("a", handler);
+        foreach (var handler in (UEventListener.EventListenerDelegate[])[First, Second, First])
+            bus.AddEventListener("a", handler);
         bus.RemoveEventListener("a", First);
         bus.RemoveEventListener("a", Nested);
         bus.DispatchEvent(evt, this);

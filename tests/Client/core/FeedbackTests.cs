@@ -6,7 +6,8 @@ public sealed class FeedbackTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    FeedbackPlayer Motion(float seconds, Action? step = null) => new(test.App, new MotionFeedback(seconds, _ => step?.Invoke()));
+    FeedbackPlayer Motion(float seconds, Action? step = null) =>
+        new(test.App, new MotionFeedback(seconds, _ => step?.Invoke()));
 
     [Fact]
     public void Feedbacks_follow_their_delay_and_chance_and_can_be_stopped()
@@ -31,7 +32,8 @@ public sealed class FeedbackTests : IDisposable
     public void Main_button_animation_is_not_restarted_while_it_runs()
     {
         int starts = 0;
-        var manager = test.Root.Attach(new GUIFeedbacksManager { ShowMainButtonFeedbacks = Motion(1, () => { if (test.App.FrameTime > 0) starts++; }) });
+        var manager = test.Root.Attach(new GUIFeedbacksManager { ShowMainButtonFeedbacks =
+            Motion(1, () => { if (test.App.FrameTime > 0) starts++; }) });
         test.Run(.5f);
         int before = starts;
         manager.PlayShowMainButtonFeedbacks();
@@ -45,7 +47,8 @@ public sealed class FeedbackTests : IDisposable
     {
         Node shop = test.Root.Add(new Node { Visible = false }), mail = test.Root.Add(new Node { Visible = false });
         var manager = test.Root.Attach(
-            new GUIFeedbacksManager { views = [shop, mail], ShowMainButtonFeedbacks = Motion(.1f), HideMainButtonFeedbacks = Motion(.1f) });
+            new GUIFeedbacksManager { views = [shop, mail], ShowMainButtonFeedbacks = Motion(.1f),
+                HideMainButtonFeedbacks = Motion(.1f) });
         test.Run(.2f);
         Assert.True(manager.isMainButtonShown);
         manager.PlayHideMainButtonFeedbacks();
@@ -69,7 +72,8 @@ public sealed class FeedbackTests : IDisposable
         plain.Clicked += static () => { };
         sells.Clicked += sounds.PlaySaleSound;
         casts.Clicked += static () => { };
-        foreach (var (button, clicks, isSale) in ((Widget, bool, bool)[])[(plain, true, false), (sells, false, true), (casts, false, false)])
+        foreach (var (button, clicks, isSale) in ((Widget, bool,
+            bool)[])[(plain, true, false), (sells, false, true), (casts, false, false)])
         {
             test.Root.Add(button);
             test.Run(.1f);

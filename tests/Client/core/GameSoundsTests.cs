@@ -6,8 +6,10 @@ public class GameSoundsTests
     public void Every_sound_that_the_client_plays_by_name_has_a_file()
     {
         using var app = new App(silent: true);
-        string[] announcements = [.. typeof(EventAnnounceParam).GetFields().Select(f => "announcer/{0}/" + f.GetRawConstantValue())];
-        string[] calls = [.. new[] { "attack", "defend", "gather" }.Concat(Enumerable.Range(0, 15).Select(i => "quick_" + i))
+        string[] announcements = [.. typeof(EventAnnounceParam).GetFields()
+            .Select(f => "announcer/{0}/" + f.GetRawConstantValue())];
+        string[] calls = [.. new[] { "attack", "defend", "gather" }.Concat(Enumerable.Range(0, 15)
+            .Select(i => "quick_" + i))
             .Select(name => "signals/{0}/" + name)];
         string[] spoken = [.. announcements, .. calls];
         var names = typeof(GUISoundManager).GetFields().Select(f => "ui/" + f.Name)

@@ -14,7 +14,8 @@ public sealed class LogTests : IDisposable
     [Fact]
     public void Log_has_one_file_per_day_and_keeps_a_month()
     {
-        for (int day = 1; day <= 31; day++) File.WriteAllText(Path.Combine(folder.FullName, $"Log_2024_05_{day:D2}.txt"), "");
+        for (int day = 1; day <= 31; day++)
+            File.WriteAllText(Path.Combine(folder.FullName, $"Log_2024_05_{day:D2}.txt"), "");
         DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-05-31T12:00:00Z");
         using var log = new DunmoLog(folder.FullName + "//");
         Assert.Equal((30, "Log_2024_05_02.txt"), (Files.Length, Files[0]));
@@ -30,11 +31,13 @@ public sealed class LogTests : IDisposable
         Assert.Contains("--------------------------[12:00:00.000000]--------------------------\na message\n", today);
         Assert.DoesNotContain("a warning", today);
         Assert.Matches("an error\n +at [\\s\\S]*LogTests", today);
-        Assert.Equal("--------------------------[00:00:01.000000]--------------------------\ntomorrow\nhere\n", next.ReplaceLineEndings("\n"));
+        Assert.Equal("--------------------------[00:00:01.000000]--------------------------\ntomorrow\nhere\n",
+            next.ReplaceLineEndings("\n"));
         Assert.Equal("Log_2024_05_03.txt", Files[0]);
         log.Dispose();
         log.LogMessage("too late", "", LogKind.Error);
-        Assert.EndsWith("System Shutdown at 00:00:01\n" + new string('*', 57) + "\n\n", Read("Log_2024_06_01.txt").ReplaceLineEndings("\n"));
+        Assert.EndsWith("System Shutdown at 00:00:01\n" + new string('*', 57) + "\n\n",
+            Read("Log_2024_06_01.txt").ReplaceLineEndings("\n"));
     }
 
     [Fact]
@@ -53,7 +56,8 @@ public sealed class LogTests : IDisposable
 
     string Read(string name)
     {
-        using var file = new StreamReader(new FileStream(Path.Combine(folder.FullName, name), FileMode.Open, FileAccess.Read, FileShare.ReadWrite));
+        using var file = new StreamReader(new FileStream(Path.Combine(folder.FullName, name), FileMode.Open,
+            FileAccess.Read, FileShare.ReadWrite));
         return file.ReadToEnd();
     }
 }

@@ -6,7 +6,8 @@ public sealed class MusicTests : IDisposable
     readonly LoopPlaybackClip music;
 
     public MusicTests() =>
-        music = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = ["ui/SaleSound"], BattleBgmClips = ["ui/CardWoosh", "ui/BackReturnSound"] });
+        music = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = ["ui/SaleSound"],
+            BattleBgmClips = ["ui/CardWoosh", "ui/BackReturnSound"] });
 
     public void Dispose() => test.Dispose();
 
@@ -35,7 +36,8 @@ public sealed class MusicTests : IDisposable
         test.Run(.1f);
         Assert.False(music.audioSource.IsPlaying);
         Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
-        Assert.Equal(("ui/SaleSound", .3f, true), (music.audioSource.Clip, music.audioSource.Volume, music.audioSource.IsPlaying));
+        Assert.Equal(("ui/SaleSound", .3f, true), (music.audioSource.Clip, music.audioSource.Volume,
+            music.audioSource.IsPlaying));
 
         Raise(EventTypeName.MUSIC_STOP);
         test.Run(1);

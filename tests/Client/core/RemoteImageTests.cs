@@ -12,7 +12,8 @@ public sealed class RemoteImageTests : IDisposable
         public readonly Dictionary<string, TaskCompletionSource<byte[]>> Files = [];
         public readonly List<string> Requested = [];
 
-        protected override async Task<HttpResponseMessage> SendAsync(HttpRequestMessage request, CancellationToken cancellation)
+        protected override async Task<HttpResponseMessage> SendAsync(HttpRequestMessage request,
+            CancellationToken cancellation)
         {
             lock (Requested) Requested.Add(request.RequestUri!.ToString());
             return Files.TryGetValue(request.RequestUri!.ToString(), out var file)
@@ -48,7 +49,9 @@ public sealed class RemoteImageTests : IDisposable
     [Fact]
     public void Avatar_in_a_reused_row_is_the_one_that_was_requested_last() => MainLoop.Run(async () =>
     {
-        var (loader, row, other) = (NewLoader(), test.Root.Add(new Widget()), test.Root.Add(new Widget()));
+        var loader = NewLoader();
+        var row = test.Root.Add(new Widget());
+        var other = test.Root.Add(new Widget());
         string own = ImageMogr2Util.ConvertImageUrl("https://pictures/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
         foreach (string url in (string[])["https://pictures/a", own]) host.Files[url] = new();
         bool isCalled = false;
@@ -80,7 +83,8 @@ public sealed class RemoteImageTests : IDisposable
         var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
         host.Files["https://pictures/text"] = new();
         host.Files["https://pictures/text"].SetResult([1, 2, 3]);
-        foreach (string url in (string[])["https://pictures/none", "https://pictures/text", "no address", "https://pictures/none"])
+        foreach (string url in (string[])["https://pictures/none", "https://pictures/text", "no address",
+            "https://pictures/none"])
         {
             image.Look = "";
             await Load(loader, url, image);
@@ -95,7 +99,8 @@ public sealed class RemoteImageTests : IDisposable
     public void Avatars_are_never_requested_from_unknown_hosts() => MainLoop.Run(async () =>
     {
         var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
-        foreach (string url in (string[])["https://his/cat.png", "http://his/cat.png", "https://pictures.his/a", "https://pictures@his/a"])
+        foreach (string url in (string[])["https://his/cat.png", "http://his/cat.png", "https://pictures.his/a",
+            "https://pictures@his/a"])
         {
             image.Look = "";
             await Load(loader, url, image);
@@ -107,7 +112,9 @@ public sealed class RemoteImageTests : IDisposable
     [Fact]
     public void Avatar_loads_when_its_row_joins_a_scene_and_never_for_a_destroyed_row() => MainLoop.Run(async () =>
     {
-        var (loader, early, gone) = (NewLoader(), new Widget(), test.Root.Add(new Widget()));
+        var loader = NewLoader();
+        var early = new Widget();
+        var gone = test.Root.Add(new Widget());
         host.Files["https://pictures/a"] = new();
         host.Files["https://pictures/a"].SetResult(Picture(4));
         gone.Destroy();

@@ -9,11 +9,15 @@ public sealed class TerminationSignalTests
     public async Task Termination_signal_closes_the_client_normally()
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
-        string script = Path.Combine(folder.FullName, "script"), build = Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/'));
-        File.WriteAllText(script, "0 wait startButton\n+0 tap startButton\n+0 wait creditScoreTxt\n+0 print home\n+1000000 end\n");
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", build, "velmora-client"), ["--script", script])
+        string script = Path.Combine(folder.FullName, "script");
+        string build = Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/'));
+        File.WriteAllText(script,
+            "0 wait startButton\n+0 tap startButton\n+0 wait creditScoreTxt\n+0 print home\n+1000000 end\n");
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", build,
+            "velmora-client"), ["--script", script])
             { RedirectStandardOutput = true };
-        (start.Environment["SDL_VIDEODRIVER"], start.Environment["ALSOFT_DRIVERS"], start.Environment["XDG_CONFIG_HOME"]) =
+        (start.Environment["SDL_VIDEODRIVER"], start.Environment["ALSOFT_DRIVERS"],
+            start.Environment["XDG_CONFIG_HOME"]) =
             ("offscreen", "null", folder.FullName);
         using var game = Process.Start(start)!;
         try

@@ -13,7 +13,8 @@ public sealed class TextTests : IDisposable
     {
         File.WriteAllLines(Path.Combine(folder.FullName, "t.tsv"),
             ["term\tzh-TW\ten\tes\tpt\tnote",
-                .. new[] { "购买", "摧毁敌方基地，获得胜利", " 协议 ", "公告", "注意！", "100%", "+5，好", "{0}天，" }.Select((t, i) => $"{t}\t-\ttext{i}\t-\t-\t"),
+                .. new[] { "购买", "摧毁敌方基地，获得胜利", " 协议 ", "公告", "注意！", "100%", "+5，好",
+                    "{0}天，" }.Select((t, i) => $"{t}\t-\ttext{i}\t-\t-\t"),
             "钻石\t-\tdiamond\t-\t-\t", "ZS\t-\tD\t-\t-\t", "雪猿大圣\t-\tape\t-\t-\t"]);
         LocalizationUtil.Use(new TextTable(folder.FullName) { Language = "en" });
     }
@@ -24,7 +25,7 @@ public sealed class TextTests : IDisposable
     [InlineData("购买", "text0", "text0")]
     [InlineData("摧毁敌方基地，获得胜利", "text1", "text1")]
     [InlineData("摧毁敌方基地 获得胜利", "text1", "text1")]
-    [InlineData("《协议》", "text2", "《协议》")]                              // one lookup replaces these marks by spaces, the other removes them
+    [InlineData("《协议》", "text2", "《协议》")]           // one lookup replaces these marks by spaces, the other removes them
     [InlineData("《公告》", "《公告》", "text3")]
     [InlineData("注意！", "text4", "text4")]
     [InlineData("100%", "text5", "text5")]
@@ -33,7 +34,8 @@ public sealed class TextTests : IDisposable
     [InlineData("{0}天，", "text7", "text7")]
     [InlineData("《没有》！", "《没有》！", "《没有》！")]
     [InlineData("", "", "")]
-    public void Texts_are_found_despite_their_punctuation_and_unknown_ones_stay(string term, string lobby, string other) =>
+    public void Texts_are_found_despite_their_punctuation_and_unknown_ones_stay(string term, string lobby,
+        string other) =>
         Assert.Equal((lobby, other), (MenuManager.Localization(term), LocalizationUtil.Localization(term)));
 
     [Theory]
@@ -44,7 +46,8 @@ public sealed class TextTests : IDisposable
     [InlineData(999999, "1000K")]
     [InlineData(2500000, "2.5M")]
     [InlineData(int.MaxValue, "2.1B")]
-    public void Large_numbers_are_abbreviated(int value, string text) => Assert.Equal(text, NumberViewUtil.FormatValue(value));
+    public void Large_numbers_are_abbreviated(int value, string text) =>
+        Assert.Equal(text, NumberViewUtil.FormatValue(value));
 
     [Theory]
     [InlineData("en", "+0.2 2.5K")]
@@ -52,7 +55,8 @@ public sealed class TextTests : IDisposable
     public void Decimals_are_formatted_for_the_players_language(string language, string text)
     {
         LocalizationUtil.Table!.Language = language;
-        Assert.Equal(text, InheritAttributeItem.TextOf(AttributeType.MaxHealth, (Fp).25) + " " + NumberViewUtil.FormatValue(2500));
+        Assert.Equal(text, InheritAttributeItem.TextOf(AttributeType.MaxHealth, (Fp).25) + " "
+            + NumberViewUtil.FormatValue(2500));
     }
 
     [Fact]
@@ -62,8 +66,10 @@ public sealed class TextTests : IDisposable
         Assert.Equal("", player.GetQualifyingLevelName(3, false));
         TapDataStorage.Instance.Tiers = [new() { levelName = "黄金钻石" }, new() { levelName = "新手" }];
         Assert.Equal(["黄金diamond", "黄金D", "黄金diamond", "新手", ""],
-            new[] { (0, false), (0, true), (-4, false), (1, true), (2, true) }.Select(at => player.GetQualifyingLevelName(at.Item1, at.Item2)));
-        Assert.Equal(("圣女", "ape·wukong"), (player.GetLocalizationSkinName("圣女"), player.GetLocalizationSkinName("雪猿大圣·wukong")));
+            new[] { (0, false), (0, true), (-4, false), (1, true),
+                (2, true) }.Select(at => player.GetQualifyingLevelName(at.Item1, at.Item2)));
+        Assert.Equal(("圣女", "ape·wukong"), (player.GetLocalizationSkinName("圣女"),
+            player.GetLocalizationSkinName("雪猿大圣·wukong")));
     }
 
     [Fact]

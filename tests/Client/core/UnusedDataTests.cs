@@ -11,7 +11,8 @@ public sealed class UnusedDataTests
     {
         using var copy = new DataCopy(DataPath.Root);
         int line = copy.Replace("texts/game.tsv", "公告\t", "没人说过\t沒人說過\tNever said\tNunca dicho\tNunca dito\t\n公告\t");
-        Assert.StartsWith($"data/texts/game.tsv:{line}: \"没人说过\" isn't used", Assert.Single(UnreadWords.Find(copy.Root)));
+        Assert.StartsWith($"data/texts/game.tsv:{line}: \"没人说过\" isn't used",
+            Assert.Single(UnreadWords.Find(copy.Root)));
     }
 
     [Theory]

@@ -4,7 +4,8 @@ namespace Velmora.Client.Tests.Equipment;
 
 public sealed class ItemBuildTests
 {
-    static int[] All(ItemBuild build) => [.. Enumerable.Range(0, ItemBuild.Slots).Select(slot => build[slot]).Where(commodity => commodity > 0)];
+    static int[] All(ItemBuild build) =>
+        [.. Enumerable.Range(0, ItemBuild.Slots).Select(slot => build[slot]).Where(commodity => commodity > 0)];
 
     [Fact]
     public void Item_build_is_saved_without_gaps_and_a_restored_one_grows_at_its_end()

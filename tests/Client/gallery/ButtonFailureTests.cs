@@ -13,8 +13,9 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Presses every button on every page while the server can't be reached, loses answers, refuses requests, or doesn't answer. Reports buttons that
-/// fail silently, pages that then show something else than the server has or that can't be closed, and buttons that it never reaches.
+/// Presses every button on every page while the server can't be reached, loses answers, refuses requests, or doesn't
+/// answer. Reports buttons that fail silently, pages that then show something else than the server has or that can't be
+/// closed, and buttons that it never reaches.
 /// </summary>
 public sealed class ButtonFailureTests
 {
@@ -23,25 +24,32 @@ public sealed class ButtonFailureTests
     /// <summary>Pages on which players meet others, and all other pages. Both parts run in parallel.</summary>
     public enum Part { People, Things }
 
-    static readonly string?[] people = [typeof(FriendsView).Namespace, typeof(RoomView).Namespace, typeof(LeaderboardView).Namespace,
+    static readonly string?[] people = [typeof(FriendsView).Namespace, typeof(RoomView).Namespace,
+        typeof(LeaderboardView).Namespace,
         typeof(PlayerView).Namespace, typeof(PlayerRecordView).Namespace];
 
-    /// <summary>Minimum number of request types that must have waited for an answer. With fewer, the test has checked hardly anything.</summary>
+    /// <summary>
+    /// Minimum number of request types that must have waited for an answer. With fewer, the test has checked hardly
+    /// anything.
+    /// </summary>
     const int FewestSilenced = 8;
 
     /// <summary>How often the account is restored, so that buttons can be pressed that were used up.</summary>
     const int MaxRounds = 3;
 
     /// <summary>
-    /// Requests that may fail without a message. Avatars and ranks just stay empty. The store takes the payment and notifies the server even without
-    /// an order. Signing out always succeeds for the player. A player who may have a match on another device learns of it before the next one.
+    /// Requests that may fail without a message. Avatars and ranks just stay empty. The store takes the payment and
+    /// notifies the server even without an order. Signing out always succeeds for the player. A player who may have a
+    /// match on another device learns of it before the next one.
     /// </summary>
     static readonly HashSet<string> optional =
-        [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut), nameof(GetCurrentMatch)];
+        [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut),
+            nameof(GetCurrentMatch)];
 
     /// <summary>Requests that are sent later, as soon as that is possible.</summary>
     static readonly HashSet<string> deferred = [nameof(SaveRows), .. typeof(IPosted<>).Assembly.GetTypes()
-        .Where(static type => type.GetInterfaces().Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
+        .Where(static type => type.GetInterfaces()
+            .Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
         .Select(static type => type.Name)];
 
     /// <summary>A mail that has been read is reported again when the mailbox is opened the next time.</summary>
@@ -59,14 +67,15 @@ public sealed class ButtonFailureTests
     [
         .. InRooms,
         // these send no requests
-        "builds/ClearBtn", "chat/newMessagePromptBtn", "chests/opening", "history/toggle0", "pass/starCat", "petboard/sliderCardView",
+        "builds/ClearBtn", "chat/newMessagePromptBtn", "chests/opening", "history/toggle0", "pass/starCat",
+        "petboard/sliderCardView",
         "pethome/levelGain", "pethome/wish", "phrases/switchBtn", "profile/copyNameOther",
         "settings/beside", "settings/community", "settings/group", "tasks/cancelLabel", "team/stage",
-        "matching/lobbyReturnBtn",                              // a search shows it only in the team room
-        "card/bannedBtn",                                       // for chat moderators, whom only an operator can appoint
-        "dialogs/askAgain",                                     // appears when a page can't be loaded: see LoadingOverlayTests
-        "pethome/chatboxEmailBtn",                              // appears when the cat comes home with a letter
-        "profile/syncAvatar",                                   // needs an avatar from the store
+        "matching/lobbyReturnBtn",                       // a search shows it only in the team room
+        "card/bannedBtn",                                // for chat moderators, whom only an operator can appoint
+        "dialogs/askAgain",                              // appears when a page can't be loaded: see LoadingOverlayTests
+        "pethome/chatboxEmailBtn",                       // appears when the cat comes home with a letter
+        "profile/syncAvatar",                            // needs an avatar from the store
         "rewards/choice", "rewards/onCancel", "rewards/onConfirm"   // a hero chest, at the end of a season
     ];
 
@@ -88,9 +97,11 @@ public sealed class ButtonFailureTests
 
     async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send)
     {
-        bool isAside = optional.Contains(envelope.Name) || envelope.Name == nameof(FindRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
+        bool isAside = optional.Contains(envelope.Name)
+            || envelope.Name == nameof(FindRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
         if (trouble == NetworkFailure.None || pressed.Value != now || isAside) return await send();
-        if (trouble == NetworkFailure.Refused && envelope.Name == nameof(SaveRows)) return await send();                    // no server refuses settings
+        // No server refuses settings.
+        if (trouble == NetworkFailure.Refused && envelope.Name == nameof(SaveRows)) return await send();
         if (trouble == NetworkFailure.Silent)
         {
             silenced.Enqueue(envelope.Name);
@@ -100,7 +111,8 @@ public sealed class ButtonFailureTests
             return await send();
         }
         failed.Enqueue(envelope.Name);
-        if (trouble == NetworkFailure.CutOff) throw new CloudException(CloudError.NoResponse, "the server can't be reached");
+        if (trouble == NetworkFailure.CutOff)
+            throw new CloudException(CloudError.NoResponse, "the server can't be reached");
         if (trouble == NetworkFailure.Refused) return new(default, CloudError.Outdated, "no");
         var response = await send();
         return lost.TryAdd(envelope.Number, true) ? throw new IOException("the answer is lost") : response;
@@ -108,14 +120,16 @@ public sealed class ButtonFailureTests
 
     [Fact]
     public void Every_refusal_code_has_a_text() =>
-        Assert.Empty(typeof(CloudError).GetFields().Select(static reason => (int)reason.GetValue(null)!).Except(ErrorTexts.Messages.Keys));
+        Assert.Empty(typeof(CloudError).GetFields().Select(static reason => (int)reason.GetValue(null)!)
+            .Except(ErrorTexts.Messages.Keys));
 
     [Theory, Trait("Long", "")]
     [InlineData(NetworkFailure.CutOff, Part.People), InlineData(NetworkFailure.CutOff, Part.Things)]
     [InlineData(NetworkFailure.AnswerLost, Part.People), InlineData(NetworkFailure.AnswerLost, Part.Things)]
     [InlineData(NetworkFailure.Refused, Part.People), InlineData(NetworkFailure.Refused, Part.Things)]
     [InlineData(NetworkFailure.Silent, Part.People), InlineData(NetworkFailure.Silent, Part.Things)]
-    public void Every_button_reports_a_failed_request_and_then_shows_the_state_of_the_server(NetworkFailure trouble, Part part) => MainLoop.Run(async () =>
+    public void Every_button_reports_a_failed_request_and_then_shows_the_state_of_the_server(NetworkFailure trouble,
+        Part part) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.OpenWebPage = static _ => { };
@@ -134,7 +148,8 @@ public sealed class ButtonFailureTests
                 await Press(finger, trouble, account, buttons, errors);
             }
         }
-        errors.UnionWith(tables.SelectMany(buttons.Left).Select(static button => $"{button} is never pressed: see \"{nameof(excluded)}\""));
+        errors.UnionWith(tables.SelectMany(buttons.Left)
+            .Select(static button => $"{button} is never pressed: see \"{nameof(excluded)}\""));
         if (trouble == NetworkFailure.Silent && silenced.Distinct().Count() < FewestSilenced)
             errors.Add($"only these requests waited for an answer: {string.Join(", ", silenced.Distinct())}");
         Assert.True(errors.Count == 0, string.Join('\n', errors));
@@ -153,7 +168,8 @@ public sealed class ButtonFailureTests
         UserManager.Instance.iapMode = IapMode.empty;
         var errors = new SortedSet<string>();
         int pressed = 0;
-        foreach (string table in PageNumbers.Pages.Where(table => IsOf(table, part) && Panel.CreateFor(table) is not PaymentPanel))
+        foreach (string table in PageNumbers.Pages.Where(table => IsOf(table, part)
+            && Panel.CreateFor(table) is not PaymentPanel))
         {
             var finger = new PageExplorer(test, table, null);
             await finger.Open();
@@ -163,7 +179,8 @@ public sealed class ButtonFailureTests
                 finger.Tap(button);
                 await finger.WaitForAnswers();
                 errors.UnionWith(
-                    Texts(finger.Shown).Where(static text => text.AsSpan().ContainsAny("￥$€")).Select(text => $"{table}, {finger.LastButton}: \"{text}\""));
+                    Texts(finger.Shown).Where(static text => text.AsSpan().ContainsAny("￥$€"))
+                        .Select(text => $"{table}, {finger.LastButton}: \"{text}\""));
                 await finger.Open();
             }
         }
@@ -171,12 +188,15 @@ public sealed class ButtonFailureTests
         Assert.True(errors.Count == 0, string.Join('\n', errors));
 
         static IEnumerable<string> Texts(IEnumerable<Node> nodes) =>
-            nodes.Where(static node => node.Visible).SelectMany(static node => Texts(node.Children).Prepend((node as Widget)?.Text ?? ""));
+            nodes.Where(static node => node.Visible)
+                .SelectMany(static node => Texts(node.Children).Prepend((node as Widget)?.Text ?? ""));
     });
 
-    static bool IsOf(string table, Part part) => people.Contains(Panel.CreateFor(table)!.GetType().Namespace) == (part == Part.People);
+    static bool IsOf(string table, Part part) =>
+        people.Contains(Panel.CreateFor(table)!.GetType().Namespace) == (part == Part.People);
 
-    async Task Press(PageExplorer finger, NetworkFailure trouble, SampleAccount account, Buttons buttons, SortedSet<string> errors)
+    async Task Press(PageExplorer finger, NetworkFailure trouble, SampleAccount account, Buttons buttons,
+        SortedSet<string> errors)
     {
         await finger.Open();
         buttons.See(finger.Shown);
@@ -195,8 +215,10 @@ public sealed class ButtonFailureTests
             pressed.Value = null;
             if (this.trouble == NetworkFailure.Silent)
             {
-                await finger.WaitForAnswers(() => Volatile.Read(ref held));             // by now the requests of this press have been sent
-                if (canLeave && finger.CloseAll() is { } kept) errors.Add($"{name}, {kept} can't be closed before the answer arrives");
+                // By now the requests of this press have been sent.
+                await finger.WaitForAnswers(() => Volatile.Read(ref held));
+                if (canLeave && finger.CloseAll() is { } kept)
+                    errors.Add($"{name}, {kept} can't be closed before the answer arrives");
                 this.trouble = NetworkFailure.None;
                 silence.SetResult();
                 silence = new();
@@ -214,19 +236,24 @@ public sealed class ButtonFailureTests
                 isTold = await finger.WaitForAnswers();
             }
             buttons.See(finger.Shown);
-            string reason = MenuManager.Localization(ErrorTexts.GetMessage(trouble == NetworkFailure.CutOff ? CloudError.NoResponse : CloudError.Outdated));
+            string reason = MenuManager.Localization(ErrorTexts.GetMessage(trouble == NetworkFailure.CutOff
+                ? CloudError.NoResponse : CloudError.Outdated));
             if (!failed.IsEmpty && trouble != NetworkFailure.AnswerLost)
-                errors.UnionWith(finger.Heard.Where(text => text != reason).Select(text => $"{name}, shows the wrong reason: \"{text}\""));
-            if (!failed.IsEmpty && !isTold && !mayBeQuiet) errors.Add($"{name}, no message about a failed request: {string.Join(", ", failed.Distinct())}");
-            bool mayHappen = trouble == NetworkFailure.AnswerLost || TapDataStorage.Instance.HasUnsentChanges || failed.Any(deferred.Contains);
+                errors.UnionWith(finger.Heard.Where(text => text != reason)
+                    .Select(text => $"{name}, shows the wrong reason: \"{text}\""));
+            if (!failed.IsEmpty && !isTold && !mayBeQuiet)
+                errors.Add($"{name}, no message about a failed request: {string.Join(", ", failed.Distinct())}");
+            bool mayHappen = trouble == NetworkFailure.AnswerLost || TapDataStorage.Instance.HasUnsentChanges
+                || failed.Any(deferred.Contains);
             this.trouble = NetworkFailure.None;
             await finger.Open();
             if (failed.IsEmpty) continue;
             foreach (string error in (string[])
-                [.. await CompareWithServer(), .. mayHappen ? [] : finger.Changed(before), .. await finger.FindDifferences(account)])
+                [.. await CompareWithServer(), .. mayHappen ? [] : finger.Changed(before),
+                    .. await finger.FindDifferences(account)])
                 errors.Add($"{name}, {error}");
             if (!finger.Reaches(button)) continue;
-            finger.Tap(button);                                 // once more with a connection, because the button may lead to more
+            finger.Tap(button);                      // once more with a connection, because the button may lead to more
             await finger.Open();
             finger.WaitForBalances();
         }
@@ -246,7 +273,10 @@ public sealed class ButtonFailureTests
         return differing;
     }
 
-    /// <summary>All buttons on pages outside of matches, even if they are hidden or only drawn, and those that have been pressed.</summary>
+    /// <summary>
+    /// All buttons on pages outside of matches, even if they are hidden or only drawn, and those that have been
+    /// pressed.
+    /// </summary>
     sealed class Buttons
     {
         readonly SortedSet<string> drawn = [];
@@ -258,7 +288,8 @@ public sealed class ButtonFailureTests
             {
                 var table = new ScreenTable(DataPath.Combine("screens"), page);
                 // Parts may have another ID where they are used, and samples may have IDs that no real row has.
-                drawn.UnionWith(table.Parts.Select(part => table.Part(part)).Prepend(table.Tree(samples: false, below: false)).SelectMany(Taps)
+                drawn.UnionWith(table.Parts.Select(part => table.Part(part))
+                    .Prepend(table.Tree(samples: false, below: false)).SelectMany(Taps)
                     .Intersect(Taps(table.Tree(below: false))).Select(name => $"{page}/{name}"));
             }
         }
@@ -266,10 +297,14 @@ public sealed class ButtonFailureTests
         static IEnumerable<string> Taps(JsonObject widget)
         {
             var below = (widget["kids"] as JsonArray ?? []).SelectMany(static child => Taps(child!.AsObject()));
-            return widget["tap"] != null && ((string?)widget["id"])?.Split(' ')[0] is { } name and not "shade" ? below.Prepend(name) : below;
+            return widget["tap"] != null && ((string?)widget["id"])?.Split(' ')[0] is { } name and not "shade"
+                ? below.Prepend(name) : below;
         }
 
-        /// <summary>Returns the buttons that haven't been pressed. Widgets that look like buttons but take no taps are dragged or held.</summary>
+        /// <summary>
+        /// Returns the buttons that haven't been pressed. Widgets that look like buttons but take no taps are dragged
+        /// or held.
+        /// </summary>
         public IEnumerable<string> Left(string table) => !PageNumbers.Pages.Contains(table) ? []
             : drawn.Except(notTappable).Union(tappable).Except(pressed).Except(excluded)
                 .Where(button => button.StartsWith(table + "/", StringComparison.Ordinal));
@@ -280,7 +315,8 @@ public sealed class ButtonFailureTests
         {
             foreach (var node in nodes)
             {
-                if (node is Widget { Name: not "shade" } widget) (widget.IsButton ? tappable : notTappable).Add(NameOf(node));
+                if (node is Widget { Name: not "shade" } widget)
+                    (widget.IsButton ? tappable : notTappable).Add(NameOf(node));
                 See(node.Children);
             }
         }

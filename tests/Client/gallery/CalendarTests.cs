@@ -7,12 +7,13 @@ public sealed partial class CalendarTests
 {
     sealed class TimeZoneClock(int hours) : TimeProvider
     {
-        public override TimeZoneInfo LocalTimeZone { get; } = TimeZoneInfo.CreateCustomTimeZone("there", TimeSpan.FromHours(hours), "there", "there");
+        public override TimeZoneInfo LocalTimeZone { get; } = TimeZoneInfo.CreateCustomTimeZone("there",
+            TimeSpan.FromHours(hours), "there", "there");
     }
 
     /// <summary>
-    /// The same player looks at all pages in three time zones. The first two are a whole day apart, the last two an hour.
-    /// A date that is the same in all of them ignores the player's time zone.
+    /// The same player looks at all pages in three time zones. The first two are a whole day apart, the last two an
+    /// hour. A date that is the same in all of them ignores the player's time zone.
     /// </summary>
     [Fact]
     public void Every_date_is_shown_in_the_players_time_zone() => MainLoop.Run(async () =>
@@ -23,12 +24,16 @@ public sealed partial class CalendarTests
         foreach (int hours in (int[])[14, -10, -9])
         {
             DateTimeUtil.Clock = new TimeZoneClock(hours);
-            read.Add((await PageNumbers.Read(test.App, PageNumbers.Pages)).Where(static text => Date().IsMatch(text.Value)).ToDictionary());
+            read.Add((await PageNumbers.Read(test.App, PageNumbers.Pages)).Where(static text =>
+                Date().IsMatch(text.Value)).ToDictionary());
         }
         string[] places = [.. read.SelectMany(static all => all.Keys).Distinct()];
-        Assert.Empty(((string[])["history", "mail", "pass", "replays"]).Except(places.Select(static place => place.Split('/')[0])));
-        string[] foreign = [.. places.Where(place => read.TrueForAll(all => all.GetValueOrDefault(place) == read[0].GetValueOrDefault(place)))];
-        Assert.True(foreign.Length == 0, string.Join('\n', foreign.Select(place => $"{place} shows \"{read[0][place]}\" in every time zone")));
+        Assert.Empty(((string[])["history", "mail", "pass",
+            "replays"]).Except(places.Select(static place => place.Split('/')[0])));
+        string[] foreign = [.. places.Where(place =>
+            read.TrueForAll(all => all.GetValueOrDefault(place) == read[0].GetValueOrDefault(place)))];
+        Assert.True(foreign.Length == 0,
+            string.Join('\n', foreign.Select(place => $"{place} shows \"{read[0][place]}\" in every time zone")));
     });
 
     [GeneratedRegex(@"20\d\d[-/.]\d\d[-/.]\d\d|\d\d-\d\d \d\d:\d\d|[天] \d\d:\d\d")] private static partial Regex Date();

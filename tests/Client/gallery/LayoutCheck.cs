@@ -5,12 +5,15 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Finds what players would stumble over on a screen, in windows of several shapes: texts that are cut off, tiny or not translated, missing images,
-/// buttons that are too small for a finger, leave the window or partly cover each other, and widgets that overlap only in some of the windows.
+/// Finds what players would stumble over on a screen, in windows of several shapes: texts that are cut off, tiny or not
+/// translated, missing images, buttons that are too small for a finger, leave the window or partly cover each other,
+/// and widgets that overlap only in some of the windows.
 /// </summary>
 sealed partial class LayoutCheck(App app)
 {
-    /// <summary>Width of a fingertip on a phone, in canvas units. The smallest print has 12 pixels in the window's initial size.</summary>
+    /// <summary>
+    /// Width of a fingertip on a phone, in canvas units. The smallest print has 12 pixels in the window's initial size.
+    /// </summary>
     const float Finger = 72, SmallestPrint = 18;
     const float Rounding = 1.5f, Seen = .05f;
 
@@ -20,7 +23,8 @@ sealed partial class LayoutCheck(App app)
     /// </summary>
     const float Edge = 6, Ground = 800 * 600, Plate = 400 * 200;
 
-    static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
+    static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200),
+        ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
 
     /// <summary>Minimum distance between a text and the sides of its background.</summary>
     const float Margin = 8;
@@ -30,7 +34,8 @@ sealed partial class LayoutCheck(App app)
 
     static readonly string[] backgrounds = ["panel", "plaque", "row", "card", "toast", "bubble"];
 
-    readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root, static (art, looks) => new LookRenderer(art, looks));
+    readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root,
+        static (art, looks) => new LookRenderer(art, looks));
     readonly Stage stage = app.Stage;
 
     /// <summary>Texts from players, which are the same in every language; null if they aren't known.</summary>
@@ -54,7 +59,8 @@ sealed partial class LayoutCheck(App app)
     void Resize(int width, int height)
     {
         stage.Resize(width, height);
-        foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;         // otherwise it would change only in its next update
+        // Otherwise it would change only in its next update.
+        foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;
         stage.UpdateLayout();
     }
 
@@ -62,7 +68,8 @@ sealed partial class LayoutCheck(App app)
 
     static string NameOf(Node node) =>
         node.Name != "" ? node.Name
-            : node is Widget { Text: not "" } widget ? $"\"{widget.Text}\"" : node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
+            : node is Widget { Text: not "" } widget ? $"\"{widget.Text}\""
+                : node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
 
     List<(Node One, Node Other)> Meetings(Node screen)
     {
@@ -71,7 +78,8 @@ sealed partial class LayoutCheck(App app)
         var meeting = new List<(Node, Node)>();
         for (int i = 0; i < marks.Count; i++)
             for (int j = 0; j < i; j++)
-                if (marks[i].At.Intersect(marks[j].At) is { Width: > Edge, Height: > Edge } && !PanelSceneTests.IsIn(marks[i].Node, marks[j].Node))
+                if (marks[i].At.Intersect(marks[j].At) is { Width: > Edge, Height: > Edge }
+                    && !PanelSceneTests.IsIn(marks[i].Node, marks[j].Node))
                     meeting.Add((marks[j].Node, marks[i].Node));
         return meeting;
     }
@@ -81,7 +89,8 @@ sealed partial class LayoutCheck(App app)
     {
         if (!node.Visible || node.TotalAlpha < Seen) return;
         if (node.ClipsToBounds) sight = sight.Intersect(node.Bounds);
-        var at = node switch { ScrollList => node.Bounds, Widget { IsButton: true } when node.Bounds.Width * node.Bounds.Height < Ground => node.Bounds,
+        var at = node switch { ScrollList => node.Bounds, Widget { IsButton: true }
+            when node.Bounds.Width * node.Bounds.Height < Ground => node.Bounds,
             Widget { Text: not "" } text => text.TextBounds, _ => default };
         // a shade, or a window over the page
         if (at.IsEmpty && node is Widget { Look: not "" } && node.Bounds.Width * node.Bounds.Height > Plate)
@@ -96,7 +105,8 @@ sealed partial class LayoutCheck(App app)
         Collect(screen, stage.Root.Bounds, seen);
         foreach (var widget in seen)
         {
-            if (widget.Text.Length > 0) foreach (string error in OfText(widget)) yield return $"{widget.Name} {error}: \"{widget.Text}\"";
+            if (widget.Text.Length > 0) foreach (string error in OfText(widget))
+                yield return $"{widget.Name} {error}: \"{widget.Text}\"";
             if (!pictures.HasArtFor(widget.Look)) yield return $"{widget.Name} has no image \"{widget.Look}\"";
         }
         foreach (string error in OfLines(screen)) yield return error;
@@ -105,7 +115,8 @@ sealed partial class LayoutCheck(App app)
         for (int i = 0; i < buttons.Count; i++)
         {
             var at = buttons[i].Bounds;
-            if (Math.Min(at.Width, at.Height) < Finger - Rounding) yield return $"{buttons[i].Name} is too small for a finger, {at.Width:0} x {at.Height:0}";
+            if (Math.Min(at.Width, at.Height) < Finger - Rounding)
+                yield return $"{buttons[i].Name} is too small for a finger, {at.Width:0} x {at.Height:0}";
             if (!Holds(stage.Root.Bounds, at)) yield return $"{buttons[i].Name} leaves the window";
             for (int j = 0; j < i; j++)
                 if (Overlap(buttons[i], buttons[j])) yield return $"{buttons[i].Name} partly covers {buttons[j].Name}";
@@ -115,14 +126,17 @@ sealed partial class LayoutCheck(App app)
     IEnumerable<string> OfText(Widget widget)
     {
         if (!widget.FitsText()) yield return "doesn't fit";
-        else if (widget.SmallestFontSize < SmallestPrint) yield return $"is printed too small, {widget.SmallestFontSize:0.#}";
+        else if (widget.SmallestFontSize < SmallestPrint)
+            yield return $"is printed too small, {widget.SmallestFontSize:0.#}";
         if (IsCut(widget)) yield return "is cut off";
-        if (Look.Of(widget.Look).HasLabel && widget.TextBounds.Height > 2 * widget.SmallestFontSize && !widget.Text.Contains('\n'))
+        if (Look.Of(widget.Look).HasLabel && widget.TextBounds.Height > 2 * widget.SmallestFontSize
+            && !widget.Text.Contains('\n'))
             yield return "needs two lines on a background for one";
         if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, ""))
             .Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
             yield return "isn't translated";
-        if (Written != null && Numbers.Level(1)[0] != 'L' && Level.IsMatch(widget.Text)) yield return "shows a level in the wrong language";
+        if (Written != null && Numbers.Level(1)[0] != 'L' && Level.IsMatch(widget.Text))
+            yield return "shows a level in the wrong language";
         if (Written != null && app.Texts.NumberFormat.NumberDecimalSeparator == "," && Point.IsMatch(widget.Text))
             yield return "shows a number in the wrong format";
     }
@@ -132,7 +146,9 @@ sealed partial class LayoutCheck(App app)
     /// <summary>A decimal point. Versions and dates have several, and prices are formatted by their store.</summary>
     [GeneratedRegex(@"(?<![\d.v$])\d+\.\d+(?![\d.])")] private static partial Regex Point { get; }
 
-    /// <summary>Finds texts that run into their neighbours, such as long names in a list, or that lie under the edge of a frame.</summary>
+    /// <summary>
+    /// Finds texts that run into their neighbours, such as long names in a list, or that lie under the edge of a frame.
+    /// </summary>
     IEnumerable<string> OfLines(Node screen)
     {
         var words = new List<Widget>();
@@ -147,18 +163,22 @@ sealed partial class LayoutCheck(App app)
             if (node is Widget widget && !sight.Intersect(widget.Bounds).IsEmpty)
             {
                 if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
-                    errors.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Bounds : word.TextBounds, widget.Bounds))
+                    errors.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Bounds : word.TextBounds,
+                        widget.Bounds))
                         .Select(word => $"{word.Name} lies under the edge of {widget.Name}: \"{word.Text}\""));
                 else if (widget.Look != "" && widget.Bounds.Width * widget.Bounds.Height > Plate)
                     words.RemoveAll(word => !word.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 else if (widget is { Look: not "", IsButton: true })
-                    errors.AddRange(words.Where(word => InSight(word).Intersect(widget.Bounds) is { Width: > Edge, Height: > Edge })
+                    errors.AddRange(words.Where(word => InSight(word).Intersect(widget.Bounds) is { Width: > Edge,
+                        Height: > Edge })
                         .Select(word => $"{word.Name} lies under {widget.Name}: \"{word.Text}\""));
-                else if (widget is { Look: not "", Text: not "" }) words.RemoveAll(word => !word.TextBounds.Intersect(widget.Bounds).IsEmpty);
+                else if (widget is { Look: not "", Text: not "" })
+                    words.RemoveAll(word => !word.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 if (widget.Text.Any(char.IsLetter) && !sight.Intersect(widget.TextBounds).IsEmpty)
                 {
                     errors.AddRange(words.Where(word => RunTogether(word, widget))
-                        .Select(word => $"{word.Name} and {widget.Name} run together: \"{word.Text}\", \"{widget.Text}\""));
+                        .Select(word =>
+                            $"{word.Name} and {widget.Name} run together: \"{word.Text}\", \"{widget.Text}\""));
                     words.Add(widget);
                 }
             }
@@ -182,7 +202,8 @@ sealed partial class LayoutCheck(App app)
             {
                 if (widget.Look != "") grounds.Add(widget);
                 if (widget.Text.Any(char.IsLetterOrDigit) && Holds(sight, widget.TextBounds)
-                    && grounds.FindLast(below => below.Bounds.Contains(widget.TextBounds.Middle)) is { } ground && IsBackground(ground)
+                    && grounds.FindLast(below => below.Bounds.Contains(widget.TextBounds.Middle)) is { } ground
+                    && IsBackground(ground)
                     && !Holds(ground.Bounds.Shrink(MarginOn(ground), 0, MarginOn(ground), 0), widget.TextBounds))
                     errors.Add($"{widget.Name} is too close to the edge of {NameOf(ground)} ({ground.Look}): \"{widget.Text}\"");
             }
@@ -208,26 +229,32 @@ sealed partial class LayoutCheck(App app)
     static bool IsOnEdge(Box word, Box frame)
     {
         const float edge = 8;
-        return word.Intersect(frame) is { Width: > Edge, Height: > Edge } && !Holds(frame.Shrink(edge, edge, edge, edge), word);
+        return word.Intersect(frame) is { Width: > Edge, Height: > Edge }
+            && !Holds(frame.Shrink(edge, edge, edge, edge), word);
     }
 
-    /// <summary>Returns whether two texts are on one line, with less space between them than between two words.</summary>
+    /// <summary>
+    /// Returns whether two texts are on one line, with less space between them than between two words.
+    /// </summary>
     static bool RunTogether(Widget one, Widget other)
     {
         const float blank = .25f;
         Box a = one.TextBounds, b = other.TextBounds;
         return Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y) > Math.Min(a.Height, b.Height) / 2
-            && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.SmallestFontSize, other.SmallestFontSize);
+            && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.SmallestFontSize,
+                other.SmallestFontSize);
     }
 
     /// <summary>
-    /// Returns whether a text is cut off by the window, or by the sides of its container. The lower edge doesn't count, because lists go on there.
+    /// Returns whether a text is cut off by the window, or by the sides of its container. The lower edge doesn't count,
+    /// because lists go on there.
     /// </summary>
     bool IsCut(Widget widget)
     {
         var text = widget.TextBounds;
         for (Node? outer = widget; outer != null; outer = outer.Parent)
-            if (outer.ClipsToBounds && !IsWithin(outer.Bounds.X, text.X, text.Right, outer.Bounds.Right)) return outer is not ScrollList { Step.Y: 0 };
+            if (outer.ClipsToBounds && !IsWithin(outer.Bounds.X, text.X, text.Right, outer.Bounds.Right))
+                return outer is not ScrollList { Step.Y: 0 };
             else if (outer.ClipsToBounds) return false;
         return !Holds(stage.Root.Bounds, text);
     }
@@ -241,9 +268,12 @@ sealed partial class LayoutCheck(App app)
         foreach (var child in node.Children) Collect(child, sight, seen);
     }
 
-    /// <summary>Returns whether a finger reaches the middle of a button. In a list, the whole button must be visible.</summary>
+    /// <summary>
+    /// Returns whether a finger reaches the middle of a button. In a list, the whole button must be visible.
+    /// </summary>
     bool IsInReach(Widget widget) =>
-        widget is { IsButton: true, IsActive: true } && PanelSceneTests.IsIn(stage.Root.HitTest(widget.Bounds.Middle), widget) && IsInSight(widget);
+        widget is { IsButton: true, IsActive: true }
+            && PanelSceneTests.IsIn(stage.Root.HitTest(widget.Bounds.Middle), widget) && IsInSight(widget);
 
     static bool IsInSight(Node button)
     {
@@ -252,15 +282,21 @@ sealed partial class LayoutCheck(App app)
         return true;
     }
 
-    static bool Holds(Box outer, Box inner) => IsWithin(outer.X, inner.X, inner.Right, outer.Right) && IsWithin(outer.Y, inner.Y, inner.Bottom, outer.Bottom);
+    static bool Holds(Box outer, Box inner) => IsWithin(outer.X, inner.X, inner.Right, outer.Right)
+        && IsWithin(outer.Y, inner.Y, inner.Bottom, outer.Bottom);
 
-    static bool IsWithin(float from, float start, float end, float to) => start >= from - Rounding && end <= to + Rounding;
+    static bool IsWithin(float from, float start, float end, float to) =>
+        start >= from - Rounding && end <= to + Rounding;
 
-    /// <summary>Returns whether a button covers the edge of another one. A small button on a larger one is intended.</summary>
+    /// <summary>
+    /// Returns whether a button covers the edge of another one. A small button on a larger one is intended.
+    /// </summary>
     static bool Overlap(Widget one, Widget other)
     {
         Box a = one.Bounds, b = other.Bounds, both = a.Intersect(b);
-        if (one.IsRound && other.IsRound && Vector2.Distance(a.Middle, b.Middle) > (a.Width + b.Width) / 2) return false;
-        return !both.IsEmpty && !Holds(a, b) && !Holds(b, a) && both.Width * both.Height > .1f * Math.Min(a.Width * a.Height, b.Width * b.Height);
+        if (one.IsRound && other.IsRound && Vector2.Distance(a.Middle, b.Middle) > (a.Width + b.Width) / 2)
+            return false;
+        return !both.IsEmpty && !Holds(a, b) && !Holds(b, a)
+            && both.Width * both.Height > .1f * Math.Min(a.Width * a.Height, b.Width * b.Height);
     }
 }

@@ -12,7 +12,8 @@ public sealed class OfflineStartTests
     const float OfflineTime = 40;
 
     static readonly string[] pages =
-        ["heroes", "shop", "gear", "tasks", "friends", "chat", "mail", "pass", "signin", "pethome", "rankings", "replays", "phrases", "profile"];
+        ["heroes", "shop", "gear", "tasks", "friends", "chat", "mail", "pass", "signin", "pethome", "rankings",
+            "replays", "phrases", "profile"];
 
     /// <summary>
     /// The player presses everything on the home screen while there is no server. Once it
@@ -36,16 +37,19 @@ public sealed class OfflineStartTests
             {
                 await PressAll(device, login);
                 isAway = false;
-                device.Stage.Tap(PopUpUI.GetOrCreate(device.Scenes.All[^1]).Node.Find("confirmLabel"));                    // "try again"
+                device.Stage.Tap(PopUpUI.GetOrCreate(device.Scenes.All[^1]).Node.Find("confirmLabel"));   // "try again"
                 await Arrive(device);
-            }, (_, send) => isAway ? throw new CloudException(CloudError.NoResponse, "the server can't be reached") : send());
+            }, (_, send) => isAway ? throw new CloudException(CloudError.NoResponse, "the server can't be reached")
+                : send());
             compared = had.Count;
-            var now = had.Keys.Union(late.Keys).Select(place => (place, had.GetValueOrDefault(place, "nothing"), late.GetValueOrDefault(place, "nothing")))
+            var now = had.Keys.Union(late.Keys).Select(place => (place, had.GetValueOrDefault(place, "nothing"),
+                late.GetValueOrDefault(place, "nothing")))
                 .Where(static both => both.Item2 != both.Item3).ToHashSet();
             odd = odd == null ? now : [.. odd.Intersect(now)];
         }
         Assert.True(compared > 500, $"only {compared} texts and looks were compared");
-        Assert.True(odd!.Count == 0, string.Join('\n', odd.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")));
+        Assert.True(odd!.Count == 0,
+            string.Join('\n', odd.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")));
     });
 
     static async Task Enter(App device, LoginManager login)
@@ -56,7 +60,7 @@ public sealed class OfflineStartTests
 
     static Task<bool> Begin(App device, LoginManager login)
     {
-        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                          // like the sample account
+        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                 // like the sample account
         var tries = (LoginManager.Instance = login).Start();
         device.Scenes.Load(new MainMenu());
         return tries;
@@ -68,13 +72,16 @@ public sealed class OfflineStartTests
         Assert.True(await LoginManager.PlayerLoaded);
     }
 
-    /// <summary>Presses all buttons of the home screen, one after the other, until the client asks whether to try again.</summary>
+    /// <summary>
+    /// Presses all buttons of the home screen, one after the other, until the client asks whether to try again.
+    /// </summary>
     static async Task PressAll(App device, LoginManager login)
     {
         var tries = Begin(device, login);
         var home = device.Scenes.All[^1];
         // These two only change the home screen itself, and the change would stay.
-        Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!).Where(static button => button.Name is not ("moreBtn" or "toggleRank"))];
+        Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!)
+            .Where(static button => button.Name is not ("moreBtn" or "toggleRank"))];
         Assert.True(buttons.Length > 10, "home has no buttons");
         foreach (var button in buttons)
         {
@@ -88,7 +95,8 @@ public sealed class OfflineStartTests
     }
 
     static IEnumerable<Widget> Buttons(Node node) => !node.Visible ? []
-        : node.Children.SelectMany(Buttons).Concat(node is Widget { IsButton: true, IsActive: true } button ? [button] : []);
+        : node.Children.SelectMany(Buttons).Concat(node is Widget { IsButton: true, IsActive: true } button
+            ? [button] : []);
 
     static Task Until(App device, Func<bool> condition) => Wait.Until(async () =>
     {
@@ -111,7 +119,7 @@ public sealed class OfflineStartTests
         var all = new Dictionary<string, string>();
         var home = device.Scenes.All[^1];
         await PageNumbers.WaitUntilLoaded(device);
-        Panel.CloseAll(home);                                   // windows that were opened meanwhile, and the daily reward
+        Panel.CloseAll(home);                                // windows that were opened meanwhile, and the daily reward
         await PageNumbers.WaitUntilLoaded(device);
         Look("home", home.Root.Find("heroBtn").Parent!);
         foreach (string page in pages)
@@ -129,7 +137,8 @@ public sealed class OfflineStartTests
             if (node is Widget widget) all[place] = $"{widget.Text} {widget.Look}";
             // the cat speaks at random times
             for (int i = 0; i < node.Children.Count; i++)
-                if (node.Children[i] is { Visible: true, Name: not "chatbox" } child) Look($"{place}/{child.Name}{i}", child);
+                if (node.Children[i] is { Visible: true, Name: not "chatbox" } child)
+                    Look($"{place}/{child.Name}{i}", child);
         }
     }
 }

@@ -3,9 +3,13 @@ using Velmora.Client.Match;
 
 namespace Velmora.Client.Tests.Gallery;
 
-/// <summary>Presses every button that it can reach on a page and in the windows that the page opens. Other pages have their own turn.</summary>
+/// <summary>
+/// Presses every button that it can reach on a page and in the windows that the page opens. Other pages have their own
+/// turn.
+/// </summary>
 /// <param name="before">
-/// an earlier run on the same page. This run goes in reverse order, and so reaches buttons that the earlier one had used up
+/// an earlier run on the same page. This run goes in reverse order, and so reaches buttons that the earlier one had
+/// used up
 /// </param>
 sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
 {
@@ -24,7 +28,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     int messagesSeen = test.Heard.Count, tapped;
     Scene scene = null!;
 
-    /// <summary>The button that was pressed last: a button of the page itself, or one in the window that it has opened.</summary>
+    /// <summary>
+    /// The button that was pressed last: a button of the page itself, or one in the window that it has opened.
+    /// </summary>
     public string LastButton { get; private set; } = "";
 
     /// <summary>Whether this button has never been pressed before.</summary>
@@ -53,7 +59,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         await Until(static () => Outbox.Instance.Pending.Count == 0 && !TapDataStorage.Instance.HasUnsentChanges);
         if (!await LoginManager.PlayerLoaded) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.PlayerLoaded);
-        if (IsThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match goes on
+        // A match goes on.
+        if (IsThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed)
+            closed.Open();
         else if (!IsThere || !IsOpen) Begin();
         bool wasOpen = IsOpen;
         await Until(() =>
@@ -73,20 +81,23 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     public void WaitForBalances() => test.Run(3, .1f);
 
     /// <summary>Returns the texts on the page. Empty in a match, where they change all the time.</summary>
-    public Dictionary<string, string> Reads() => Page is { } page && scene is not GameScene ? PageNumbers.ReadTexts(page, withWords: true) : [];
+    public Dictionary<string, string> Reads() =>
+        Page is { } page && scene is not GameScene ? PageNumbers.ReadTexts(page, withWords: true) : [];
 
     /// <summary>Returns the texts that have changed although nothing has happened.</summary>
     public IEnumerable<string> Changed(Dictionary<string, string> before) => Reads()
         .Where(text => before.GetValueOrDefault(text.Key, text.Value) != text.Value)
-        .Select(text => $"{text.Key} changed from \"{before[text.Key]}\" to \"{text.Value}\", although nothing has happened");
+        .Select(text =>
+            $"{text.Key} changed from \"{before[text.Key]}\" to \"{text.Value}\", although nothing has happened");
 
     /// <summary>Compares the page with the same page on another device. Windows that are open stay open.</summary>
     public async Task<IEnumerable<string>> FindDifferences(SampleAccount account)
     {
         if (scene is GameScene) return [];
         var (_, odd) = await PageNumbers.Compare([table], _ => Read(),
-            pages => account.RunOnOtherDevice(test.Remembered, device => PageNumbers.Read(device, pages, withWords: true)));
-        Assert.True(await TapDataStorage.Instance.LoadAll());            // the visit on the other device has changed the cat
+            pages => account.RunOnOtherDevice(test.Remembered,
+                device => PageNumbers.Read(device, pages, withWords: true)));
+        Assert.True(await TapDataStorage.Instance.LoadAll());       // the visit on the other device has changed the cat
         return odd.Select(static text => $"{text.Key} shows \"{text.Value.Own}\" instead of \"{text.Value.Anew}\"");
     }
 
@@ -119,7 +130,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         }
     }
 
-    /// <summary>Returns the next button. Windows that a tap has closed are opened again for the buttons that are left in them.</summary>
+    /// <summary>
+    /// Returns the next button. Windows that a tap has closed are opened again for the buttons that are left in them.
+    /// </summary>
     public async Task<Widget?> Find()
     {
         if (Next() is { } near) return near;
@@ -147,7 +160,9 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         }
     }
 
-    /// <summary>Presses the last button again, even if the page has closed since, because it may lead to more.</summary>
+    /// <summary>
+    /// Presses the last button again, even if the page has closed since, because it may lead to more.
+    /// </summary>
     public async Task PressAgain()
     {
         string way = LastButton;
@@ -171,7 +186,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         foreach (var layer in Layers)
         {
             var (button, way) = Reached(layer).Where(open => !done.Contains(open.Way))
-                .OrderBy(static open => Turn(open.Button)).ThenBy(open => before?.Knows(open.Way) == true).FirstOrDefault();
+                .OrderBy(static open => Turn(open.Button)).ThenBy(open => before?.Knows(open.Way) == true)
+                    .FirstOrDefault();
             if (button != null)
             {
                 done.Add(LastButton = way);
@@ -179,7 +195,7 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
                 return button;
             }
             if (layer == Page?.Widgets) return null;
-            if (layer.Children.Count > 0 && layer.Name != "messages") layer.Visible = false;         // this layer is complete
+            if (layer.Children.Count > 0 && layer.Name != "messages") layer.Visible = false;   // this layer is complete
         }
         return null;
     }
@@ -199,7 +215,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     }
 
     IEnumerable<Widget> Buttons(Node node) =>
-        !node.Visible ? [] : (node is ScrollList ? Ends(node) : node.Children.SelectMany(Buttons)).Concat(node is Widget button && Reaches(button)
+        !node.Visible ? [] : (node is ScrollList ? Ends(node)
+            : node.Children.SelectMany(Buttons)).Concat(node is Widget button && Reaches(button)
             ? [button] : []);
 
     /// <summary>
@@ -209,7 +226,8 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
     IEnumerable<Widget> Ends(Node rows)
     {
         Widget[][] all = [.. rows.Children.Select(row => Buttons(row).ToArray()).Where(static row => row.Length > 0)];
-        return scene is GameScene ? all.FirstOrDefault() ?? [] : all.Take(1).Concat(all.Skip(1).Reverse()).SelectMany(static row => row);
+        return scene is GameScene ? all.FirstOrDefault() ?? []
+            : all.Take(1).Concat(all.Skip(1).Reverse()).SelectMany(static row => row);
     }
 
     /// <summary>Sorts buttons: first the content of a page, then its tabs, and last those that close it.</summary>
@@ -218,14 +236,16 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
 
     public bool Reaches(Widget button) =>
-        button is { IsButton: true, IsActive: true, IsShown: true, TotalAlpha: > 0 } && test.App.Stage.Root.HitTest(button.Bounds.Middle) is { } hit
+        button is { IsButton: true, IsActive: true, IsShown: true, TotalAlpha: > 0 }
+            && test.App.Stage.Root.HitTest(button.Bounds.Middle) is { } hit
             && PanelSceneTests.IsIn(hit, button);
 
     string Path(Node node) => node.Parent is not { Parent.Parent: not null } outer ? node.Name
         : $"{Path(outer)}/{(outer is ScrollList && node != outer.Children[0] ? "other " : "")}{node.Name}{(outer is ScrollList ? Kind(node) : "")}";
 
     /// <summary>Returns the names of a row's buttons, because the rows of a list may differ.</summary>
-    string Kind(Node row) => string.Concat(Buttons(row).Where(button => button != row).Select(static button => "+" + button.Name));
+    string Kind(Node row) =>
+        string.Concat(Buttons(row).Where(button => button != row).Select(static button => "+" + button.Name));
 
     bool usesKeys;
 
@@ -237,8 +257,10 @@ sealed class PageExplorer(TestScene test, string table, PageExplorer? before)
         for (int i = 0; i < MaxLayers; i++)
         {
             test.Run(.5f, .05f);                                // long enough for the waiting animation to appear
-            if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene))) return null;
-            if (!usesKeys && Reached().FirstOrDefault(static open => Turn(open.Button) == 2).Button is { } way) Tap(way);
+            if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene)))
+                return null;
+            if (!usesKeys && Reached().FirstOrDefault(static open => Turn(open.Button) == 2).Button is { } way)
+                Tap(way);
             else
             {
                 test.App.Keys.Down(Key.Escape);

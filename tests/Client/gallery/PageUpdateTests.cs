@@ -7,8 +7,9 @@ namespace Velmora.Client.Tests.Gallery;
 public sealed partial class PageUpdateTests
 {
     /// <summary>
-    /// New panels are tested without further code. Whatever a panel shows of the player must be what the server has, even if that changes while the
-    /// panel is open. The same is true of prices and rewards after an update of the server. A panel that fails this has to override <c>OnDataChanged</c>.
+    /// New panels are tested without further code. Whatever a panel shows of the player must be what the server has,
+    /// even if that changes while the panel is open. The same is true of prices and rewards after an update of the
+    /// server. A panel that fails this has to override <c>OnDataChanged</c>.
     /// </summary>
     [Fact]
     public void Open_page_follows_changes_and_shows_the_same_numbers_as_a_new_one() => MainLoop.Run(async () =>
@@ -16,16 +17,19 @@ public sealed partial class PageUpdateTests
         using var test = new TestScene();
         int turn = 0;
         await using var account = await SampleAccount.SignIn(test.App.Preferences,
-            road: async (envelope, send) => await send() is var response && envelope.Name == nameof(ComeIn) ? Update(response, turn) : response);
+            road: async (envelope, send) => await send() is var response && envelope.Name == nameof(ComeIn)
+                ? Update(response, turn) : response);
         var errors = new List<string>();
         foreach (string table in PageNumbers.Pages)
         {
             var open = await PageNumbers.Open(test.App, table);
             await Change(account, ++turn);
             await PageNumbers.WaitUntilLoaded(test.App);
-            var (stays, fresh) = (PageNumbers.ReadTexts(open), PageNumbers.ReadTexts(await PageNumbers.Open(test.App, table)));
+            var stays = PageNumbers.ReadTexts(open);
+            var fresh = PageNumbers.ReadTexts(await PageNumbers.Open(test.App, table));
             foreach (var (place, text) in fresh)
-                if (stays.TryGetValue(place, out var old) && old != text) errors.Add($"{place}: still \"{old}\" instead of \"{text}\"");
+                if (stays.TryGetValue(place, out var old) && old != text)
+                    errors.Add($"{place}: still \"{old}\" instead of \"{text}\"");
         }
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     });
@@ -34,7 +38,8 @@ public sealed partial class PageUpdateTests
     static Response Update(Response response, int more)
     {
         var here = CloudJson.Read<PlayerSnapshot>(response.Result);
-        return response with { Result = CloudJson.Write(here with { Everybodys = [.. here.Everybodys.Select(row => row with
+        return response with { Result =
+            CloudJson.Write(here with { Everybodys = [.. here.Everybodys.Select(row => row with
         {
             Updated = row.Updated + more,
             Fields = row.Fields.ToDictionary(static field => field.Key,
@@ -50,16 +55,19 @@ public sealed partial class PageUpdateTests
     {
         string accountId = UserManager.Instance.ObjectId;
         await account.Server.OverwriteRow<Account>(accountId,
-            own => (own.coin, own.voucher, own.cash, own.changeNameCount) = (own.coin + 111 * turn, own.voucher + 7, own.cash + 13, 9));
+            own => (own.coin, own.voucher, own.cash, own.changeNameCount) = (own.coin + 111 * turn, own.voucher + 7,
+                own.cash + 13, 9));
         await account.Server.OverwriteRow<SeasonPass>(accountId,
-            static season => season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(SeasonPass.maxExp + 30));
+            static season => season.UpdateTo(DateTimeUtil.GetWorldTime(), Random.Shared)
+                .AddExp(SeasonPass.maxExp + 30));
         await account.Server.OverwriteRow<HeirloomInventory>(accountId, static gear =>
         {
             gear.keyCount += 31;
             foreach (var piece in gear.infos) piece.debris += 3;
         });
         await account.Server.OverwriteRow<Experience>(accountId, static own => own.xpLevel++);
-        await account.Server.OverwriteRow<PetInfo>(accountId, static home => (home.diamond, home.silverfish) = (home.diamond + 5, home.silverfish + 6));
+        await account.Server.OverwriteRow<PetInfo>(accountId,
+            static home => (home.diamond, home.silverfish) = (home.diamond + 5, home.silverfish + 6));
         Assert.True(await TapDataStorage.Instance.LoadAll());
     }
 }

@@ -38,15 +38,19 @@ public sealed class PanelSceneTests
         Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 
-    /// <summary>Buttons of a screen that is only drawn have no handlers. Its widgets have the same order as the table.</summary>
+    /// <summary>
+    /// Buttons of a screen that is only drawn have no handlers. Its widgets have the same order as the table.
+    /// </summary>
     static void MakeButtons(Node node, JsonObject drawn)
     {
         if (drawn["tap"] != null) ((Widget)node).Clicked += static () => { };
-        if (drawn["kids"] is JsonArray kids) foreach (var (child, own) in node.Children.Zip(kids)) MakeButtons(child, own!.AsObject());
+        if (drawn["kids"] is JsonArray kids) foreach (var (child, own) in node.Children.Zip(kids))
+            MakeButtons(child, own!.AsObject());
     }
 
     /// <summary>
-    /// New panels are tested without further code: widgets that their table lacks, taps that fail, and everything that doesn't fit.
+    /// New panels are tested without further code: widgets that their table lacks, taps that fail, and everything that
+    /// doesn't fit.
     /// </summary>
     [Theory, Trait("Long", "")]
     [MemberData(nameof(Languages))]
@@ -55,11 +59,16 @@ public sealed class PanelSceneTests
     [Theory]
     [InlineData(Sample.Newcomer, "es")]
     [InlineData(Sample.Veteran, "pt")]
-    public void Every_panel_fits_empty_lists_long_names_and_high_numbers(Sample kind, string language) => Visit(kind, language);
+    public void Every_panel_fits_empty_lists_long_names_and_high_numbers(Sample kind, string language) =>
+        Visit(kind, language);
 
-    /// <summary>The panels of a match in a row, because they share one match for as long as it lasts. Choosing a hero needs another one.</summary>
+    /// <summary>
+    /// The panels of a match in a row, because they share one match for as long as it lasts. Choosing a hero needs
+    /// another one.
+    /// </summary>
     static readonly string[] tables =
-        [.. Panel.Tables.OrderBy(static table => Panel.CreateFor(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
+        [.. Panel.Tables.OrderBy(static table => Panel.CreateFor(table) is var panel
+            && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
 
     static void Visit(Sample kind, string language) => MainLoop.Run(async () =>
     {
@@ -73,10 +82,12 @@ public sealed class PanelSceneTests
         Log.LineLogged += OnLogged;
         test.App.Texts.Language = language;
         await Watch(test, check, new MainMenu(), error => errors.Add($"home, {language}, {error}"));
-        await Watch(test, check, LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language),
+        await Watch(test, check, LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7,
+            language),
             error => errors.Add($"match, {language}, {error}"));
         foreach (string table in tables)
-            await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", error => errors.Add($"{where}, {error}"));
+            await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}",
+                error => errors.Add($"{where}, {error}"));
         Assert.True(errors.Count == 0, string.Join('\n', errors.Distinct()));
     });
 
@@ -89,7 +100,8 @@ public sealed class PanelSceneTests
         await Escape(test, scene, report);
     }
 
-    static async Task TapThrough(TestScene test, LayoutCheck check, string table, Action<string> setStep, Action<string> report)
+    static async Task TapThrough(TestScene test, LayoutCheck check, string table, Action<string> setStep,
+        Action<string> report)
     {
         setStep("open");
         var scene = test.App.Scenes.All[^1];
@@ -127,12 +139,15 @@ public sealed class PanelSceneTests
         }
     }
 
-    /// <summary>Returns the next button that a finger can reach and that hasn't been tapped yet. One row of a list is enough.</summary>
+    /// <summary>
+    /// Returns the next button that a finger can reach and that hasn't been tapped yet. One row of a list is enough.
+    /// </summary>
     static Widget? Next(Stage stage, Node node, HashSet<Node> tapped)
     {
         if (!node.Visible) return null;
         stage.UpdateLayout();
-        if (node is Widget { IsButton: true, IsActive: true } button && stage.Root.HitTest(button.Bounds.Middle) is { } hit
+        if (node is Widget { IsButton: true, IsActive: true } button
+            && stage.Root.HitTest(button.Bounds.Middle) is { } hit
             && IsIn(hit, button) && tapped.Add(button))
             return button;
         foreach (var child in node is ScrollList ? node.Children.Take(1) : node.Children)
@@ -150,7 +165,8 @@ public sealed class PanelSceneTests
     static async Task Escape(TestScene test, Scene scene, Action<string> report)
     {
         string[] names = ["close", "closeBtn", "back"];
-        for (int i = 0; names.SelectMany(scene.Root.FindAll<Widget>).FirstOrDefault(way => way.IsShown && Next(test.App.Stage, way, []) == way) is { } way; i++)
+        for (int i = 0; names.SelectMany(scene.Root.FindAll<Widget>)
+            .FirstOrDefault(way => way.IsShown && Next(test.App.Stage, way, []) == way) is { } way; i++)
         {
             if (i == 20)
             {

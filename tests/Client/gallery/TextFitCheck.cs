@@ -1,6 +1,9 @@
 namespace Velmora.Client.Tests.Gallery;
 
-/// <summary>The tables of screens have one sample of each text. This tries all texts that may appear there, in the current language.</summary>
+/// <summary>
+/// The tables of screens have one sample of each text. This tries all texts that may appear there, in the current
+/// language.
+/// </summary>
 sealed class TextFitCheck(App app, Node root)
 {
     const float MinPrintSize = 18;
@@ -19,7 +22,8 @@ sealed class TextFitCheck(App app, Node root)
         foreach (string text in texts)
         {
             label.Text = text;
-            if (!label.FitsText()) Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} has no room for \"{text}\"");
+            if (!label.FitsText())
+                Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} has no room for \"{text}\"");
             else if (label.SmallestFontSize < MinPrintSize)
                 Narrow.Add($"{app.Texts.Language}, {node.SourceFile}: {id} prints \"{text}\" in size {label.SmallestFontSize:0.#}");
         }

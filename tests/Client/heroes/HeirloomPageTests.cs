@@ -17,12 +17,15 @@ public sealed class HeirloomPageTests
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Opens the page of heirlooms for a player who has tickets and vouchers, and wears these heirlooms.</summary>
+    /// <summary>
+    /// Opens the page of heirlooms for a player who has tickets and vouchers, and wears these heirlooms.
+    /// </summary>
     static async Task<InheritView> Open(TestDevice device, int cash, params (int Id, int Level, int Debris)[] pieces)
     {
         await device.GivePlayer<HeirloomInventory>(gear =>
         {
-            gear.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level, debris = piece.Debris })];
+            gear.infos = [.. pieces.Select(piece => new InheritInfo { id = piece.Id, level = piece.Level,
+                debris = piece.Debris })];
             foreach (var piece in pieces) gear.inheritPageInfos[0].ids[piece.Id / 100 - 1] = piece.Id;
         });
         await device.GivePlayer((Account account) => (account.cash, account.voucher) = (cash, 80));
@@ -42,10 +45,12 @@ public sealed class HeirloomPageTests
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.WaitForWrites();
-        var (row, account) = ((await Cloud.Connection.Request(
-            new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!.As<Account>());
+        var row = (await Cloud.Connection.Request(
+            new FindRows(new RowQuery(HeirloomInventory.Class).Where("userId", Player.ObjectId)))).Single();
+        var account = (await Store.GetUserData())!.As<Account>();
         var gear = new Row(row).As<HeirloomInventory>();
-        return (account.cash, account.voucher, string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
+        return (account.cash, account.voucher,
+            string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
     }
 
     [Theory]
@@ -54,11 +59,13 @@ public sealed class HeirloomPageTests
     [InlineData(MilkyWay, 1, 15, 400, 40, 3)]
     [InlineData(Harbour, 1, 4, 40, 4, 1)]
     [InlineData(Harbour, 9, 500, 1000, 100, 9)]
-    public void Upgrade_of_a_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash, int vouchers, int then)
+    public void Upgrade_of_a_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash,
+        int vouchers, int then)
     {
         Player.Gear.infos = [new() { id = piece, level = level, debris = debris }];
         var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
-        Assert.Equal((cash, vouchers, level, then, then == level), (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
+        Assert.Equal((cash, vouchers, level, then, then == level),
+            (plan.Cash, plan.Vouchers, plan.Level, plan.UpgradedLevel, plan.IsNothing));
     }
 
     [Theory]
@@ -66,7 +73,8 @@ public sealed class HeirloomPageTests
     [InlineData("voucherBtn", "cashBtn", false, 250, 70)]
     [InlineData("cashBtn", "cashBtn", true, 150, 80)]
     [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
-    public void Upgrade_is_paid_once_despite_repeated_presses_and_lost_answers(string press, string again, bool isUnreliable, int cash, int vouchers) =>
+    public void Upgrade_is_paid_once_despite_repeated_presses_and_lost_answers(string press, string again,
+        bool isUnreliable, int cash, int vouchers) =>
         TestDevice.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
@@ -81,10 +89,12 @@ public sealed class HeirloomPageTests
     }, isUnreliable);
 
     [Fact]
-    public void Player_without_enough_vouchers_buys_some_and_gets_the_upgrade() => PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
+    public void Player_without_enough_vouchers_buys_some_and_gets_the_upgrade() =>
+        PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
     {
         await Open(tester.Device, 0, (MilkyWay, 4, 440));
-        foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"]) Tap(tester.Device, button);
+        foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"])
+            Tap(tester.Device, button);
         await tester.Device.Until(() => Player.Gear.infos[0].level == 9);
         Assert.Equal((0, 80 + 845 - 800, "9+0", 3), await Stored());
     });
@@ -92,7 +102,8 @@ public sealed class HeirloomPageTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Fourth_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isUnreliable) => TestDevice.Play(async device =>
+    public void Fourth_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isUnreliable) =>
+        TestDevice.Play(async device =>
     {
         var page = await Open(device, 150);
         Tap(device, "page");
@@ -128,7 +139,8 @@ public sealed class HeirloomPageTests
 
     /// <summary>The answer takes long, and the player goes on in the meantime.</summary>
     [Fact]
-    public void Set_is_not_lost_while_it_is_being_paid_for_and_the_next_one_has_its_own_price() => TestDevice.Play(async device =>
+    public void Set_is_not_lost_while_it_is_being_paid_for_and_the_next_one_has_its_own_price() =>
+        TestDevice.Play(async device =>
     {
         var page = await Open(device, 150);
         Tap(device, "page");
@@ -148,7 +160,8 @@ public sealed class HeirloomPageTests
         await device.Until(() => Player.Gear.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await Stored());
         Ask(4);
-        await device.Server.Give<HeirloomInventory>(Player.ObjectId, static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
+        await device.Server.Give<HeirloomInventory>(Player.ObjectId,
+            static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
         device.Tap("confirmLabel");                         // another device was faster, so the price has changed
         await device.Until(() => device.HasRead(ErrorTexts.HasChanged));
         Assert.Equal((150, 80, "", 5), await Stored());
@@ -164,7 +177,8 @@ public sealed class HeirloomPageTests
     [InlineData(0)]
     [InlineData(5)]
     [InlineData(30)]
-    public void Client_that_crashes_right_after_a_press_has_paid_and_upgraded_or_neither(int milliseconds) => TestDevice.Play(async device =>
+    public void Client_that_crashes_right_after_a_press_has_paid_and_upgraded_or_neither(int milliseconds) =>
+        TestDevice.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
@@ -175,7 +189,8 @@ public sealed class HeirloomPageTests
         Player.ForgetAccount();
         Store.ClearMemoryData();
         Assert.True(await device.Enter());
-        await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));  // the server may still be working on it
+        // The server may still be working on it.
+        await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));
     });
 
     [Fact]
@@ -190,7 +205,7 @@ public sealed class HeirloomPageTests
         device.Screen.Run(.5f, .05f);
         device.IsOffline = false;
         await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
-        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));          // created in another language
+        Assert.Equal("传承页3", HeirloomSets.NameOf(new() { name = "Set #3", ids = [] }));   // created in another language
     });
 
     [Fact]
@@ -218,15 +233,18 @@ public sealed class HeirloomPageTests
     public void Match_receives_every_attribute_of_a_set_and_none_of_an_empty_one()
     {
         using var test = new TestScene();
-        Player.Gear.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>().Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
-        Player.Gear.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] }, new() { ids = [.. new int[9]] }];
+        Player.Gear.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>()
+            .Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];
+        Player.Gear.inheritPageInfos = [new() { ids = [103, 203, 303, 403, 503, 603, 703, 803, 903] },
+            new() { ids = [.. new int[9]] }];
         test.App.Scenes.Load(LocalMatch.Choose(MatchModeType.AIMatching, seed: 7));
         var session = MatchSimulation.Session!;
         var records = new PlayerRecords(session, test.App.Preferences);
         records.SendFirst();
         records.Choose(0, isLock: true);
         HeirloomSets.GetInheritPageInfo(Player.Gear.inheritPageInfos[0].ids, out var totals);
-        Assert.Equal(Enum.GetValues<AttributeType>().Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
+        Assert.Equal(Enum.GetValues<AttributeType>()
+            .Select(type => totals.Find(total => total.Type == type)?.Value.Raw ?? 0), Sent());
         Assert.True(Sent().Count(value => value != 0) > 8);
         records.SelectHeirloomSet(GameData.Heroes[0].HeroName, 1);
         Assert.All(Sent(), value => Assert.Equal(0, value));
@@ -235,9 +253,11 @@ public sealed class HeirloomPageTests
         {
             test.Run(.3f, 1 / 60f);
             var own = session.Verified.GetPlayerData(0)!;
-            return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage, own.PhysicalResistance,
+            return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage,
+                own.PhysicalResistance,
                 own.MagicResistance, own.Speed, own.AttackSpeedAddition,
-                own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability, own.CriticalHitEffect,
+                own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability,
+                own.CriticalHitEffect,
                 own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
         }
     }

@@ -14,7 +14,8 @@ public sealed class HeroTests
     static UserManager Player => UserManager.Instance;
     static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
 
-    static async Task SignIn(TestDevice device, TestScene test) => Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
+    static async Task SignIn(TestDevice device, TestScene test) =>
+        Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
 
     /// <summary>Returns the visible widgets that say what the player can do with the hero.</summary>
     static string Offered(Scene scene) =>
@@ -24,7 +25,8 @@ public sealed class HeroTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Hero_and_skin_are_bought_worn_and_still_there_after_the_next_sign_in(bool isUnreliable) => TestDevice.Run(async device =>
+    public void Hero_and_skin_are_bought_worn_and_still_there_after_the_next_sign_in(bool isUnreliable) =>
+        TestDevice.Run(async device =>
     {
         using var test = new TestScene();
         await SignIn(device, test);
@@ -47,7 +49,8 @@ public sealed class HeroTests
 
         page.Show(Hero("圣女"), Panel.GetOrCreate<HeroView>(test.Scene));
         test.App.Stage.UpdateLayout();
-        test.App.Stage.Tap(page.Widgets.Find("heroSkinContent").Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
+        test.App.Stage.Tap(page.Widgets.Find("heroSkinContent")
+            .Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
         test.Run(.5f, .05f);
         Assert.Equal("unlockHeroObj", Offered(test.Scene));
         test.App.Stage.Tap("unlockHeroBtn");
@@ -67,13 +70,15 @@ public sealed class HeroTests
     }, isUnreliable);
 
     [Fact]
-    public void Player_without_vouchers_buys_some_and_the_skin_with_them() => PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
+    public void Player_without_vouchers_buys_some_and_the_skin_with_them() =>
+        PaymentTester.Run(IapMode.easy, SimulatorBehaviour.Prompt, async tester =>
     {
         var (device, hero) = (tester.Device, Hero("圣女"));
         var page = Panel.GetOrCreate<HeroDetails>(device.Screen.Scene);
         page.Show(hero);
         device.Screen.Run(.5f, .05f);
-        device.Screen.App.Stage.Tap(page.Widgets.Find("heroSkinContent").Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
+        device.Screen.App.Stage.Tap(page.Widgets.Find("heroSkinContent")
+            .Children.First(card => card.IsShown && card.Find<Widget>("nameTxt").Text == "丽丽"));
         foreach (string button in (string[])["unlockHeroBtn", "voucherBtn", "moneyBtn"])
         {
             device.Screen.Run(.5f, .05f);
@@ -98,7 +103,8 @@ public sealed class HeroTests
         test.Run(.3f, 1 / 60f);
         records.Choose(hero.Index, isLock: true);
         test.Run(.3f, 1 / 60f);
-        Assert.Equal(isOwned ? hero.Skins[0].Prototype : hero.Prototype, MatchSimulation.Verified!.GetPlayerData(0)!.HeroPrototype);
+        Assert.Equal(isOwned ? hero.Skins[0].Prototype : hero.Prototype,
+            MatchSimulation.Verified!.GetPlayerData(0)!.HeroPrototype);
     }
 
     [Theory]

@@ -17,20 +17,26 @@ public sealed class HeroTextFitTests
         foreach (string language in TextTable.Languages)
         {
             test.App.Texts.Language = language;
-            Node cat = labels.Screen("hero"), gear = labels.Screen("gear"), builds = labels.Screen("builds"), shop = labels.Screen("matchshop");
+            Node cat = labels.Screen("hero");
+            Node gear = labels.Screen("gear");
+            Node builds = labels.Screen("builds");
+            Node shop = labels.Screen("matchshop");
             Node sheet = labels.Screen("heropanel");
             Try(cat, "HeroName", heroes.Select(static hero => hero.HeroName));
             Try(builds, "HeroName", heroes.Select(static hero => hero.HeroName));
             Try(gear, "selectionHero", heroes.Select(static hero => hero.HeroName));
             Try(labels.Part("picker", "hero"), "HeroNameTxt", heroes.Select(static hero => hero.HeroName));
             labels.Try(labels.Part("hero", "look"), "nameTxt",
-                heroes.SelectMany(static hero => hero.Skins).Select(static skin => UserManager.Instance.GetLocalizationSkinName(skin.Name)));
+                heroes.SelectMany(static hero => hero.Skins)
+                    .Select(static skin => UserManager.Instance.GetLocalizationSkinName(skin.Name)));
 
-            var skills = heroes.SelectMany(static hero => hero.Skills.Select(skill => (Hero: hero, Skill: skill))).ToArray();
+            var skills = heroes.SelectMany(static hero => hero.Skills.Select(skill => (Hero: hero, Skill: skill)))
+                .ToArray();
             Try(cat, "skillName", skills.Select(static one => one.Skill.Name));
             labels.Try(sheet, "skillName", skills.Select(static one => SkillTexts.Name(one.Skill, level: 6)));
             foreach (var page in (Node[])[cat, sheet])
-                labels.Try(page, "skillDesc", skills.Select(static one => SkillTexts.Describe(one.Skill, SkillTexts.AtStart(one.Hero), level: 6)));
+                labels.Try(page, "skillDesc", skills.Select(static one =>
+                    SkillTexts.Describe(one.Skill, SkillTexts.AtStart(one.Hero), level: 6)));
 
             var items = GameData.ShopEquipment.ToArray();
             var details = items.Select(ware => CommodityTexts.Details(ware, !test.App.Texts.IsLatin)).ToArray();
@@ -40,7 +46,8 @@ public sealed class HeroTextFitTests
             labels.Try(builds, "text", details.Select(static text => text[(text.IndexOf('\n') + 1)..]));
             labels.Try(shop, "detailsTxt", details);
 
-            var heirlooms = Enum.GetValues<Sim.InheritType>().SelectMany(HeirloomSets.GetHeirlooms).Select(static piece => piece.Title).ToArray();
+            var heirlooms = Enum.GetValues<Sim.InheritType>().SelectMany(HeirloomSets.GetHeirlooms)
+                .Select(static piece => piece.Title).ToArray();
             Try(labels.Part("gear", "slot"), "nameTxt", heirlooms);
             foreach (string id in (string[])["nameTxt2", "nameTxt3"]) Try(gear, id, heirlooms);
             Try(labels.Screen("chests").Find("card"), "nameTxt", heirlooms);
@@ -48,6 +55,7 @@ public sealed class HeroTextFitTests
         }
         Assert.True(labels.Narrow.Count == 0, string.Join('\n', labels.Narrow));
 
-        void Try(Node node, string id, IEnumerable<string> terms) => labels.Try(node, id, terms.Select(MenuManager.Localization));
+        void Try(Node node, string id, IEnumerable<string> terms) =>
+            labels.Try(node, id, terms.Select(MenuManager.Localization));
     }
 }

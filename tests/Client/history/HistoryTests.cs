@@ -14,34 +14,40 @@ public sealed class HistoryTests
     static TapDataStorage Store => TapDataStorage.Instance;
 
     static PlayerInfo Cat(string name, string id) =>
-        new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/",
+        new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7",
+            equipmentId = "1301/0//5/",
             score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
 
     /// <summary>Adds a match to the history. Some have invalid data, as from an old version.</summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
         string match = await server.Give("", MatchHistoryDetails.Class,
-            new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
+            new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1,
+                ["gameDuration"] = 754 });
         await server.Give(Own.ObjectId, MatchHistoryEntry.Class, new()
         {
             ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id,
             ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
-            ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754, ["score"] = 7.86f
+            ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754,
+            ["score"] = 7.86f
         });
     }
 
     [Fact]
-    public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() => TestDevice.Play(async device =>
+    public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() =>
+        TestDevice.Play(async device =>
     {
         string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
             foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
-        await Play(device.Server, "12/7", own, PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
+        await Play(device.Server, "12/7", own,
+            PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
         await Play(device.Server, "12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
         await Play(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
         device.Show(new MainMenu());
         device.Tap("Player");
         device.Screen.Run(.5f, .05f);
-        device.Screen.App.Stage.Tap(Panel.GetOrCreate<PlayerView>(device.Screen.App.Scenes.All[^1]).Widgets.Find("toggle1"));
+        device.Screen.App.Stage.Tap(Panel.GetOrCreate<PlayerView>(device.Screen.App.Scenes.All[^1])
+            .Widgets.Find("toggle1"));
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 3 && rows.Children.Count > 2);
@@ -54,16 +60,19 @@ public sealed class HistoryTests
         Assert.Equal(3, rows.Count);
         foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
         {
-            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));          // an impatient player taps twice
+            // An impatient player taps twice.
+            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Children[row].Find("detailBtn"));
             await device.Until(() => device.IsShown("FinishView"));
             var numbers = Panel.GetOrCreate<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
-            Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " " + numbers.Find<Widget>("totalKillRed").Text);
+            Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " "
+                + numbers.Find<Widget>("totalKillRed").Text);
             Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots can't become friends
             foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
             {
                 device.Tap(page + "Btn");
                 device.Screen.Run(.1f, .05f);
-                var names = numbers.Find(page).FindAll<Widget>(name).Where(widget => widget.IsShown).Select(widget => widget.Text).ToArray();
+                var names = numbers.Find(page).FindAll<Widget>(name).Where(widget => widget.IsShown)
+                    .Select(widget => widget.Text).ToArray();
                 Assert.Equal(["<color=#FFD800>a+b</color>", "<color=#83E0F5>c</color>"], names[..2]);
                 Assert.Equal(4, names.Length);
             }
@@ -71,11 +80,13 @@ public sealed class HistoryTests
             Assert.Equal(("900", "35.6%"), (damage.Find<Widget>("num").Text, damage.Find<Widget>("percentage").Text));
             device.Tap("backLobbyBtn");
             device.Screen.Run(.1f, .05f);
-            Assert.Equal((true, false), (history.IsOpen, numbers.Parent!.Children.Any(static page => page.IsShown && page.GetComponent<FinishView>() != null)));
+            Assert.Equal((true, false), (history.IsOpen,
+                numbers.Parent!.Children.Any(static page => page.IsShown && page.GetComponent<FinishView>() != null)));
         }
 
         static bool Says(Node node, string text) =>
-            node.IsShown && (node is Widget widget && widget.Text == text || node.Children.Any(child => Says(child, text)));
+            node.IsShown && (node is Widget widget && widget.Text == text
+                || node.Children.Any(child => Says(child, text)));
     });
 
     [Fact]
@@ -90,7 +101,8 @@ public sealed class HistoryTests
             && new Row(row).As<PrivacySettings>().hideRecord);
         var shown = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", shown.Look);
-        await device.GivePlayer<PrivacySettings>(static own => own.hideRecord = false);               // as if another device had changed it
+        // As if another device had changed it.
+        await device.GivePlayer<PrivacySettings>(static own => own.hideRecord = false);
         await device.Until(() => shown.Look == "toggle_off");
     });
 
@@ -103,7 +115,8 @@ public sealed class HistoryTests
         var (late, isAsked) = (new TaskCompletionSource(), false);
         device.Delay = request =>
         {
-            if (!request.Body.GetRawText().Contains(Own.ObjectId) || !request.Body.GetRawText().Contains(MatchHistoryEntry.Class)) return Task.CompletedTask;
+            if (!request.Body.GetRawText().Contains(Own.ObjectId)
+                || !request.Body.GetRawText().Contains(MatchHistoryEntry.Class)) return Task.CompletedTask;
             isAsked = true;
             return late.Task;
         };
@@ -114,7 +127,8 @@ public sealed class HistoryTests
         var nothing = history.Widgets.Find("emptyContent");             // other panels have one, too
         await device.Until(() => nothing.IsShown);
         late.SetResult();
-        for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);              // by now the late answer has arrived
+        // By now the late answer has arrived.
+        for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);
         Assert.Equal(0, rows.Count);
         history.Show(Own.ObjectId);
         await device.Until(() => rows.Count == 1);

@@ -16,7 +16,8 @@ public sealed class ReplayTests : IDisposable
 
     public ReplayTests()
     {
-        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
+        ReplayDataManager.folderPath = Path.Combine(folder.FullName, "Replay");
+        ReplayDataManager.supportReplay = true;
         UserManager.Instance.ObjectId = "own";
         Log.LineLogged += (kind, text) => { if (kind == LogKind.Error) errors.Add(text); };
     }
@@ -27,9 +28,12 @@ public sealed class ReplayTests : IDisposable
         folder.Delete(true);
     }
 
-    string[] Kept => Directory.Exists(ReplayDataManager.folderPath) ? Directory.GetDirectories(ReplayDataManager.folderPath) : [];
+    string[] Kept => Directory.Exists(ReplayDataManager.folderPath)
+        ? Directory.GetDirectories(ReplayDataManager.folderPath) : [];
 
-    /// <summary>Plays for some seconds and leaves twice, as impatient players do. Returns the last tick and its checksum.</summary>
+    /// <summary>
+    /// Plays for some seconds and leaves twice, as impatient players do. Returns the last tick and its checksum.
+    /// </summary>
     (int Tick, ulong Sum) PlayAndLeave(float seconds)
     {
         test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
@@ -84,7 +88,8 @@ public sealed class ReplayTests : IDisposable
     public void Replay_reproduces_a_match_to_its_last_checksum_despite_pauses_speeds_and_jumps()
     {
         var (tick, sum) = PlayAndLeave(20);
-        Assert.Equal(["checksum.json", "db.json", "replay.json"], Directory.GetFiles(Assert.Single(Kept)).Select(Path.GetFileName).Order());
+        Assert.Equal(["checksum.json", "db.json", "replay.json"],
+            Directory.GetFiles(Assert.Single(Kept)).Select(Path.GetFileName).Order());
         LocalReplay.Read(Kept[0]).Play(test.App);
         test.Run(2, Frame);
         var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
@@ -136,8 +141,10 @@ public sealed class ReplayTests : IDisposable
         test.Run(.5f, .05f);
         var rows = view.Widgets.Find<ScrollList>("content");
         string At(long seconds) => DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
-        Assert.Equal([At(1798064817), At(1798064757)], rows.Children.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text));
-        foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath)) Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));
+        Assert.Equal([At(1798064817), At(1798064757)], rows.Children.Where(row => row.Visible)
+            .Select(row => row.Find<Widget>("nameTxt").Text));
+        foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath))
+            Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));
         test.App.Stage.Tap(rows.Children[0].Find("deleteBtn"));
         test.Run(.1f, .05f);
         Assert.Equal((1, 4), (rows.Count, Kept.Length));

@@ -37,7 +37,8 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Private_room_key_is_free_again_while_a_player_still_looks_at_the_result() => TestDevice.Play(async device =>
+    public void Private_room_key_is_free_again_while_a_player_still_looks_at_the_result() =>
+        TestDevice.Play(async device =>
     {
         const string key = "123456";
         await Open(device);
@@ -51,14 +52,17 @@ public sealed class CustomRoomTests
         await device.Press("confirmLabel");
         await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Game);
         MatchSimulation.Send(new SurrenderCommand { IsSurrender = true, IsAgree = true });
-        await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished && Game.Navigator.Here == null);
-        Assert.True((await (await TestFriend.SignInFriend(device)).OpenRoom(RoomProperties.NameForKey(key), key)).IsNew);
+        await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished
+            && Game.Navigator.Here == null);
+        Assert.True((await (await TestFriend.SignInFriend(device)).OpenRoom(RoomProperties.NameForKey(key),
+            key)).IsNew);
         Assert.True(Menu.gameHasStarted);
     });
 
     /// <summary>The server has decided the match, but the client hasn't shown its last ticks yet.</summary>
     [Fact]
-    public void Match_stays_open_if_its_custom_room_closes_before_the_player_has_seen_the_end() => TestDevice.Play(async device =>
+    public void Match_stays_open_if_its_custom_room_closes_before_the_player_has_seen_the_end() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
@@ -70,7 +74,8 @@ public sealed class CustomRoomTests
         Menu.StartGame();
         await device.Press("confirmLabel");
         await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Game);
-        await device.Server.Change<Velmora.Server.RunningMatch>(ServerMatch.IdOf(RunningMatches.Current!)!, static match => match with { IsDecided = true });
+        await device.Server.Change<Velmora.Server.RunningMatch>(ServerMatch.IdOf(RunningMatches.Current!)!,
+            static match => match with { IsDecided = true });
         await device.Until(static () => Game.Navigator.Here == null);
         Assert.IsType<LobbyState.Match>(Game.State);
         Assert.True(Menu.gameHasStarted);
@@ -81,10 +86,11 @@ public sealed class CustomRoomTests
     {
         string[] keys = ["111111", "222222"];
         await Open(device);
-        foreach (string key in keys) await (await TestFriend.SignInFriend(device)).OpenRoom(RoomProperties.NameForKey(key), key);
+        foreach (string key in keys)
+            await (await TestFriend.SignInFriend(device)).OpenRoom(RoomProperties.NameForKey(key), key);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby && Menu.OpenRooms.Count == 2);
-        await device.Press("joinRoom");                                                 // the lowest one, which was there first
+        await device.Press("joinRoom");                                         // the lowest one, which was there first
         await device.Until(() => device.IsShown("joinPrivateRoomView"));
         device.Type("joinPrivateRoomInputField", keys[1]);
         await device.Press("joinPrivateRoomBtn");
@@ -95,21 +101,25 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Duel_gives_the_second_player_the_free_side_and_makes_the_third_a_spectator() => TestDevice.Play(async device =>
+    public void Duel_gives_the_second_player_the_free_side_and_makes_the_third_a_spectator() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.PlayGame((int)MatchModeType.Solo);
         await device.Until(static () => Here != null);
         TestFriend[] both = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
         await Task.WhenAll(both.Select(mate => mate.Enter(JoinMethod.Join, Here)));
-        var wish = new Properties { { PlayerProperties.WantedSide, 2 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } };
+        var wish = new Properties { { PlayerProperties.WantedSide, 2 },
+            { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } };
         await Task.WhenAll(both.Select(mate => mate.Write(Here!, wish, isAboutPlayer: true)));
-        await device.Until(static () => Game.Navigator.Room!.Players.Select(static player => player.Properties.Get(PlayerProperties.Side, -1)).Order()
+        await device.Until(static () => Game.Navigator.Room!.Players.Select(static player =>
+            player.Properties.Get(PlayerProperties.Side, -1)).Order()
             .SequenceEqual([0, 1, 2]));
     });
 
     [Fact]
-    public void Room_chat_of_a_player_blocked_by_the_host_is_visible_only_to_that_player() => TestDevice.Play(async device =>
+    public void Room_chat_of_a_player_blocked_by_the_host_is_visible_only_to_that_player() =>
+        TestDevice.Play(async device =>
     {
         var host = await JoinSomebody(device);
         await device.Until(static () => Here == "open");
@@ -128,7 +138,8 @@ public sealed class CustomRoomTests
         await other.Enter(JoinMethod.Join, "open");
         foreach (var (mate, words) in new[] { (host, "grr"), (other, "miau") })
             await mate.Write("open", new() { { PlayerProperties.ChatText, words } }, isAboutPlayer: true);
-        await device.Until(static () => Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
+        await device.Until(static () =>
+            Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
         Assert.Single(Menu.RoomTalk);
     });
 
@@ -146,13 +157,15 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Spectator_who_stops_watching_returns_to_the_room_until_its_players_have_left() => TestDevice.Play(async device =>
+    public void Spectator_who_stops_watching_returns_to_the_room_until_its_players_have_left() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         var host = await TestFriend.SignInFriend(device);
         await host.OpenRoom("open");
         await host.Write("open",
-            new() { { PlayerProperties.WantedSide, 0 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } }, isAboutPlayer: true);
+            new() { { PlayerProperties.WantedSide, 0 }, { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin } },
+            isAboutPlayer: true);
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
         Menu.OnQuicklyJoinRoomClick();
@@ -184,7 +197,8 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
-    public void Hero_choice_doesnt_need_the_host_and_survives_a_restart_of_the_client() => TestDevice.Play(async device =>
+    public void Hero_choice_doesnt_need_the_host_and_survives_a_restart_of_the_client() =>
+        TestDevice.Play(async device =>
     {
         var host = await JoinSomebody(device);
         await device.Until(static () => Menu.CountTeam(0) == 1);
@@ -194,14 +208,15 @@ public sealed class CustomRoomTests
         int wanted = Array.FindIndex(GameData.Heroes, static hero => HeroCollection.Owns(hero));
         choice.OnHeroSelection(wanted, isLock: false, playSound: false);
         await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
-        device.Show(new MainMenu());                                                    // as after a restart of the client
+        device.Show(new MainMenu());                                                 // as after a restart of the client
         await device.Until(() => device.Screen.App.Scenes.All[^1].Root.GetComponentInChildren<CharacterSelectionManager>()?.CurrentHeroIndex == wanted);
     });
 
     [Theory]
     [InlineData(MatchModeType.CreateRoom)]
     [InlineData(MatchModeType.Solo)]
-    public void Custom_rooms_and_duels_of_new_players_are_visible_to_others(MatchModeType mode) => TestDevice.Play(async device =>
+    public void Custom_rooms_and_duels_of_new_players_are_visible_to_others(MatchModeType mode) =>
+        TestDevice.Play(async device =>
     {
         Own.matchData.totalField = 0;
         device.Show(new MainMenu());

@@ -18,17 +18,20 @@ public sealed class HomeTests
     [InlineData("  Mimi ", "Mimi")]
     [InlineData("abcdefghijklmnopq😺😺", "abcdefghijklmnopq😺")]
     [InlineData(null, "")]
-    public void Player_name_is_truncated_at_its_maximum_width_and_never_within_a_character(string? typed, string kept) =>
+    public void Player_name_is_truncated_at_its_maximum_width_and_never_within_a_character(string? typed,
+        string kept) =>
         Assert.Equal(kept, PlayerName.Truncate(typed));
 
     [Fact]
-    public void Friend_request_is_repeated_after_a_rate_limit_and_shows_when_a_list_is_full() => TestDevice.Play(async device =>
+    public void Friend_request_is_repeated_after_a_rate_limit_and_shows_when_a_list_is_full() =>
+        TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         var (mimi, user) = await device.Server.Enter();
         int asked = 0;
         device.Delay = question => question.Name == nameof(AskFriendship) && asked++ < 3
-            ? throw new CloudException(asked < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no") : Task.CompletedTask;
+            ? throw new CloudException(asked < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no")
+            : Task.CompletedTask;
         TapFriendsAPI.Instance.AddFriend(user.Id);
         await device.Until(() => device.HasRead(ErrorTexts.TooMuch));
         await device.Until(() => device.HasRead(ErrorTexts.IsFull));
@@ -37,7 +40,8 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Empty_seat_in_the_team_room_opens_the_friends_page_for_players_without_friends() => TestDevice.Play(async device =>
+    public void Empty_seat_in_the_team_room_opens_the_friends_page_for_players_without_friends() =>
+        TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         var scene = device.Screen.App.Scenes.All[^1];
@@ -105,7 +109,8 @@ public sealed class HomeTests
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
         await Reads(days: "2", credit: "82");
 
-        Task Reads(string days, string credit) => device.Until(() => Text("monthlyCardRemainder").Contains(days) && Text("creditScoreTxt").Contains(credit));
+        Task Reads(string days, string credit) =>
+            device.Until(() => Text("monthlyCardRemainder").Contains(days) && Text("creditScoreTxt").Contains(credit));
         string Text(string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
     });
 
@@ -178,13 +183,17 @@ public sealed class HomeTests
     }
 
     [Fact]
-    public void Invitations_must_be_valid_and_ended_friendships_disappear_on_both_sides() => TestDevice.Play(async device =>
+    public void Invitations_must_be_valid_and_ended_friendships_disappear_on_both_sides() =>
+        TestDevice.Play(async device =>
     {
         var (friend, who) = await device.Befriend();
-        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // the player comes from the tutorial match
+        // The player comes from the tutorial match.
+        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);
         device.Show(new MainMenu());
-        await device.Until(() => device.Screen.App.Stage.Root.FindOrNull("chatBtn") != null && LoginManager.PlayerLoaded.IsCompleted);
-        Task SendPresence(string key, string value) => friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
+        await device.Until(() => device.Screen.App.Stage.Root.FindOrNull("chatBtn") != null
+            && LoginManager.PlayerLoaded.IsCompleted);
+        Task SendPresence(string key, string value) =>
+            friend.Request(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
 
         foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99",
             $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"])
@@ -195,7 +204,8 @@ public sealed class HomeTests
         await SendPresence("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
-        await Wait.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single().RichPresence?.GetValueOrDefault("declined") == who.Id);
+        await Wait.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single()
+            .RichPresence?.GetValueOrDefault("declined") == who.Id);
 
         Panel.GetOrCreate(device.Screen.App.Scenes.All[0], "friends")!.Open();
         await SendPresence("delete", Own.ObjectId);
@@ -207,7 +217,8 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Friend_request_that_came_while_the_client_was_offline_shows_the_red_dot() => TestDevice.Play(async device =>
+    public void Friend_request_that_came_while_the_client_was_offline_shows_the_red_dot() =>
+        TestDevice.Play(async device =>
     {
         bool hasRequested = false;
         device.Answered = asked => hasRequested |= asked.Name == nameof(ListFriendRequests);
@@ -215,7 +226,7 @@ public sealed class HomeTests
         device.Show(home);
         var dot = home.Root.Find("friendsBtn").Find("redDot");
         await device.Until(() => hasRequested);
-        Cloud.Connection.Unsubscribe<FriendNotification>();                                        // notifications don't arrive any more
+        Cloud.Connection.Unsubscribe<FriendNotification>();                       // notifications don't arrive any more
         var (stranger, _) = await device.Server.Enter();
         await stranger.Request(new AskFriendship(Id: Own.ObjectId));
         Assert.False(dot.Visible);
@@ -224,7 +235,8 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Renaming_is_free_once_then_costs_99_vouchers_and_others_find_the_new_name() => TestDevice.Play(async device =>
+    public void Renaming_is_free_once_then_costs_99_vouchers_and_others_find_the_new_name() =>
+        TestDevice.Play(async device =>
     {
         await Cloud.Connection.Request(new BuyInTestShop("Product2"));
         await TapCloud.Instance.CollectPaid();
@@ -240,7 +252,8 @@ public sealed class HomeTests
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
         {
             await Rename(refused);
-            Assert.Equal((before, true, true), (Own.UserName, NewNameView.GetOrCreate(home).IsShown, device.Screen.App.Keys.IsTyping));
+            Assert.Equal((before, true, true), (Own.UserName, NewNameView.GetOrCreate(home).IsShown,
+                device.Screen.App.Keys.IsTyping));
             device.Tap("nameCancel");
         }
         foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
@@ -257,7 +270,8 @@ public sealed class HomeTests
             device.Screen.Run(.1f, .05f);
         }
         device.Screen.App.Stage.Tap(ranked.Children[0]);
-        await device.Until(() => Panel.GetOrCreate<PlayerDetails>(home).Widgets.Find<Widget>("cardNameTxt").Text == "Tom");
+        await device.Until(() => Panel.GetOrCreate<PlayerDetails>(home).Widgets.Find<Widget>("cardNameTxt")
+            .Text == "Tom");
         Panel.CloseAll(home);
 
         // The client exits as soon as the player has paid. They get the name anyway.
@@ -268,7 +282,8 @@ public sealed class HomeTests
         device.RestoreConnection();
         Row? account = null;
         // the server may still be busy with it
-        await Wait.Until(async () => (account = await TapDataStorage.Instance.GetUserData())?.As<Account>().userName == "Pinky");
+        await Wait.Until(async () => (account = await TapDataStorage.Instance.GetUserData())?.As<Account>()
+            .userName == "Pinky");
         Assert.Equal(had - 99, account!.As<Account>().voucher);
 
         async Task Rename(string name)

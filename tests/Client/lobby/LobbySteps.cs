@@ -10,7 +10,8 @@ namespace Velmora.Client.Tests.Lobby;
 static class LobbySteps
 {
     /// <summary>
-    /// The number of matches that an experienced player has played. Their searches wait longest for other players before bots join.
+    /// The number of matches that an experienced player has played. Their searches wait longest for other players
+    /// before bots join.
     /// </summary>
     public const int Countless = 1_000_000;
 
@@ -39,7 +40,8 @@ static class LobbySteps
     {
         var friend = await TestFriend.SignInFriend(device, played);
         var home = Game.Navigator.Room!;
-        Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, home.Name))).Code);
+        Assert.Equal((int)JoinFailure.GameClosed,
+            (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(JoinMethod.Join, home.Name))).Code);
         home.SetProperties(new() { { RoomProperties.Invited, [friend.Id] } });
         await device.Until(() => friend.CanEnter(home.Name));
         return friend;
@@ -50,7 +52,7 @@ static class LobbySteps
     {
         await Open(device, played: played);
         Menu.PlayGame((int)MatchModeType.Matching);
-        Menu.PlayGame((int)MatchModeType.Matching);                                     // the second tap opens no second room
+        Menu.PlayGame((int)MatchModeType.Matching);                               // the second tap opens no second room
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
         return Here!;
     }
@@ -87,6 +89,7 @@ static class LobbySteps
     {
         var old = new Relay(new MatchRules());
         for (int tick = 0; tick < 900; tick++) old.Close();
-        app.Scenes.Load(new GameScene(new ReplaySession(GameData.Content.NewMatch(GameData.Content.NewConfig()), old.Log)));
+        app.Scenes.Load(new GameScene(new ReplaySession(GameData.Content.NewMatch(GameData.Content.NewConfig()),
+            old.Log)));
     }
 }

@@ -33,7 +33,8 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Beginners_and_their_friends_arent_matched_with_experienced_strangers() => TestDevice.Play(async device =>
+    public void Beginners_and_their_friends_arent_matched_with_experienced_strangers() =>
+        TestDevice.Play(async device =>
     {
         var stranger = await TestFriend.SignInFriend(device);
         string first = (await stranger.Search()).Name;
@@ -50,13 +51,16 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Team_search_doesnt_start_while_a_member_is_suspended_and_shows_the_remaining_time() => TestDevice.Play(async device =>
+    public void Team_search_doesnt_start_while_a_member_is_suspended_and_shows_the_remaining_time() =>
+        TestDevice.Play(async device =>
     {
         await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        await friend.Write(Here!, new() { { PlayerProperties.SuspendedUntil, DateTimeUtil.GetSecondsTimestamp() + 239 } }, isAboutPlayer: true);
-        await device.Until(() => Game.Navigator.Room!.FindPlayer(friend.Id)!.Properties.Get(PlayerProperties.SuspendedUntil) > 0);
+        await friend.Write(Here!, new() { { PlayerProperties.SuspendedUntil,
+            DateTimeUtil.GetSecondsTimestamp() + 239 } }, isAboutPlayer: true);
+        await device.Until(() =>
+            Game.Navigator.Room!.FindPlayer(friend.Id)!.Properties.Get(PlayerProperties.SuspendedUntil) > 0);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead("03:"));
         Assert.False(Menu.isMatching);
@@ -97,7 +101,8 @@ public sealed class MatchEntryTests
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
             await device.Until(IsSearching);
             device.Show(new MainMenu());
-            await device.Until(() => IsSearching() && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
+            await device.Until(() => IsSearching() && Menu is { isMatching: true, PopUp.IsShown: true,
+                Page: MenuPage.TeamRoom });
         }
     });
 
@@ -128,11 +133,13 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Team_with_an_offline_member_moves_to_another_search_room_when_others_could_start() => TestDevice.Play(async device =>
+    public void Team_with_an_offline_member_moves_to_another_search_room_when_others_could_start() =>
+        TestDevice.Play(async device =>
     {
         var (_, room, friend) = await Search(device);
         await friend.Leave(room, comesBack: true);
-        TestFriend[] strangers = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
+        TestFriend[] strangers = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device),
+            await TestFriend.SignInFriend(device),
             await TestFriend.SignInFriend(device)];
         foreach (var stranger in strangers) Assert.Equal(room, (await stranger.Search()).Name);
         await device.Until(() => Here != null && Here != room);
@@ -152,7 +159,8 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Search_cancelled_just_as_its_match_starts_still_leads_into_the_match() => TestDevice.Play(async device =>
+    public void Search_cancelled_just_as_its_match_starts_still_leads_into_the_match() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         var other = await TestFriend.SignInFriend(device);
@@ -172,7 +180,8 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Mode_tapped_on_a_slow_connection_doesnt_start_after_another_page_was_opened() => TestDevice.Play(async device =>
+    public void Mode_tapped_on_a_slow_connection_doesnt_start_after_another_page_was_opened() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         var scene = device.Screen.App.Scenes.All[0];
@@ -204,10 +213,12 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
-    public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() => TestDevice.Play(async device =>
+    public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() =>
+        TestDevice.Play(async device =>
     {
         await device.Server.Give(Own.ObjectId, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
+            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
+                ["suspensionCount"] = 31 });
         var late = new TaskCompletionSource();
         device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
         await Open(device);
@@ -219,11 +230,13 @@ public sealed class MatchEntryTests
 
     /// <summary>The player's last match was called off after they had left it.</summary>
     [Fact]
-    public void Suspension_that_the_client_doesnt_know_yet_is_shown_when_the_search_is_refused() => TestDevice.Play(async device =>
+    public void Suspension_that_the_client_doesnt_know_yet_is_shown_when_the_search_is_refused() =>
+        TestDevice.Play(async device =>
     {
         await Gather(device);
         await device.Server.Give(Own.ObjectId, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
+            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
+                ["suspensionCount"] = 31 });
         Menu.Team.OnStartMatching();
         await device.Until(() => device.IsShown("suspension"));
         Assert.False(device.HasRead(ErrorTexts.IsBusy));
@@ -240,6 +253,7 @@ public sealed class MatchEntryTests
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
-        await device.Until(() => MenuManager.Room is { } room && room.Name == idleRoom && room.Properties.Get(RoomProperties.HasStarted));
+        await device.Until(() => MenuManager.Room is { } room && room.Name == idleRoom
+            && room.Properties.Get(RoomProperties.HasStarted));
     });
 }

@@ -11,7 +11,8 @@ namespace Velmora.Client.Tests.Lobby;
 public sealed class OfflineLobbyTests
 {
     [Fact]
-    public void Chat_sent_offline_arrives_once_and_starting_a_search_offline_shows_an_error() => TestDevice.Play(async device =>
+    public void Chat_sent_offline_arrives_once_and_starting_a_search_offline_shows_an_error() =>
+        TestDevice.Play(async device =>
     {
         string room = await Gather(device);
         var friend = await InviteFriend(device);
@@ -28,7 +29,8 @@ public sealed class OfflineLobbyTests
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead(ErrorTexts.NoConnection));
         device.IsOffline = false;
-        await device.Until(() => Here == room && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
+        await device.Until(() => Here == room
+            && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
         string[] all = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
         Assert.Equal(["one", "two", "three", "four"], all.Where(static line => line != "miau"));
         Assert.Contains("miau", all);
@@ -36,11 +38,13 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Room_buttons_pressed_as_the_connection_breaks_show_an_error_or_take_effect_after_reconnecting() => TestDevice.Play(async device =>
+    public void Room_buttons_pressed_as_the_connection_breaks_show_an_error_or_take_effect_after_reconnecting() =>
+        TestDevice.Play(async device =>
     {
         var pressed = new SortedSet<string>(StringComparer.Ordinal);
         var (connection, friend) = await device.Befriend();
-        await connection.Request(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+        await connection.Request(new SetPresence(Online: true,
+            Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
         var mate = await TestFriend.SignInFriend(device);
         string room = await Gather(device);
         Own.recentlyInfos.Add(new(new(mate.Id, "met", "", "", "", false), true, null));
@@ -51,7 +55,8 @@ public sealed class OfflineLobbyTests
         await Press("team", "startMatchingBnt", static () => !Menu.isMatching);
         await device.Until(static () =>
         {
-            if (!Menu.isMatching) Menu.Team.OnStartMatching(); // the request may have been lost on its way, so the player taps again
+            // The request may have been lost on its way, so the player taps again.
+            if (!Menu.isMatching) Menu.Team.OnStartMatching();
             return Menu.isMatching && Here != null;
         });
         await Press("team", "lobbyReturnBtn", () => !device.IsShown("friendsView"));
@@ -73,7 +78,8 @@ public sealed class OfflineLobbyTests
 
         async Task Press(string table, string button, Func<bool> isTold)
         {
-            await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindAll<Node>(button).Exists(static node => node.IsShown));
+            await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindAll<Node>(button)
+                .Exists(static node => node.IsShown));
             device.IsOffline = true;
             await device.Press(button);
             await device.Until(isTold);
@@ -83,14 +89,16 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Friends_invited_as_the_connection_breaks_can_enter_after_reconnecting() => TestDevice.Play(async device =>
+    public void Friends_invited_as_the_connection_breaks_can_enter_after_reconnecting() =>
+        TestDevice.Play(async device =>
     {
         string room = await Gather(device);
         TestFriend[] friends = [await TestFriend.SignInFriend(device), await TestFriend.SignInFriend(device)];
         device.IsOffline = true;
-        foreach (var friend in friends)                                                 // one before the client notices, and one after
+        foreach (var friend in friends)                                  // one before the client notices, and one after
         {
-            Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true, new() { ["appVersion"] = MenuManager.matchVersion })));
+            Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true,
+                new() { ["appVersion"] = MenuManager.matchVersion })));
             await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
         }
         device.IsOffline = false;
@@ -98,7 +106,8 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Practice_started_offline_hides_the_player_from_invitations_and_ends_at_home() => TestDevice.Play(async device =>
+    public void Practice_started_offline_hides_the_player_from_invitations_and_ends_at_home() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         device.IsOffline = true;
@@ -110,23 +119,27 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Search_cancelled_offline_ends_at_once_and_friends_are_told_after_reconnecting() => TestDevice.Play(async device =>
+    public void Search_cancelled_offline_ends_at_once_and_friends_are_told_after_reconnecting() =>
+        TestDevice.Play(async device =>
     {
         var (home, room, friend) = await Search(device);
         device.IsOffline = true;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-        await device.Until(static () => Menu.PopUp is { CanCancel: true } search && search.Content.Contains(MenuManager.Localization("匹配暂停中")));
+        await device.Until(static () => Menu.PopUp is { CanCancel: true } search
+            && search.Content.Contains(MenuManager.Localization("匹配暂停中")));
         Menu.PopUp.Cancel();
         Menu.PopUp.Cancel();
         Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
         device.IsOffline = false;
         await device.Until(() => Here == home);
-        await device.Until(() => friend.HasReceived(room, static set => set.Get(RoomProperties.SearchLeavers).Contains(Own.ObjectId)));
+        await device.Until(() => friend.HasReceived(room,
+            static set => set.Get(RoomProperties.SearchLeavers).Contains(Own.ObjectId)));
         Assert.False(Menu.isMatching); // the team room, which was still searching, hasn't started the search again
     });
 
     [Fact]
-    public void Player_who_goes_home_offline_stays_there_and_leaves_the_room_after_reconnecting() => TestDevice.Play(async device =>
+    public void Player_who_goes_home_offline_stays_there_and_leaves_the_room_after_reconnecting() =>
+        TestDevice.Play(async device =>
     {
         string room = await Gather(device);
         var friend = await InviteFriend(device);
@@ -136,13 +149,15 @@ public sealed class OfflineLobbyTests
         Panel.FindOrNull(device.Screen.App.Scenes.All[0], "team")!.Close();
         Assert.True(Menu is { IsAtHome: true, Page: MenuPage.Home });
         device.IsOffline = false;
-        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected && Game.Navigator.Here == null);
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected
+            && Game.Navigator.Here == null);
         Assert.Equal([friend.Id], await friend.GetPlayers(room));
         Assert.True(Menu.IsAtHome);
     });
 
     [Fact]
-    public void Entering_a_room_offline_can_be_cancelled_and_doesnt_happen_after_reconnecting() => TestDevice.Play(async device =>
+    public void Entering_a_room_offline_can_be_cancelled_and_doesnt_happen_after_reconnecting() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         device.IsOffline = true;
@@ -170,21 +185,23 @@ public sealed class OfflineLobbyTests
     });
 
     /// <summary>
-    /// The server may fail after the room has started and before the first player enters the match. The player may also close the client.
+    /// The server may fail after the room has started and before the first player enters the match. The player may also
+    /// close the client.
     /// </summary>
     [Fact]
-    public void Match_and_its_room_can_be_entered_again_after_a_lost_connection_or_a_restart() => TestDevice.Play(async device =>
+    public void Match_and_its_room_can_be_entered_again_after_a_lost_connection_or_a_restart() =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
-        device.LosesResponseTo = "room/";                                                        // the client repeats the request
+        device.LosesResponseTo = "room/";                                              // the client repeats the request
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         string room = Here!;
         UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
         await device.Until(() => Here == room);
         var preferences = device.Screen.App.Preferences;
-        device.Show(new MainMenu());                                                   // another scene replaces the match without leaving it
-        _ = Game.Close();                                                              // as when another player signs in
+        device.Show(new MainMenu());                              // another scene replaces the match without leaving it
+        _ = Game.Close();                                         // as when another player signs in
         Assert.NotNull(RoomNavigator.Recall(preferences));
         device.Show(new MainMenu());
         await device.Until(() => RunningMatches.Current != null && Here == room);
@@ -194,7 +211,8 @@ public sealed class OfflineLobbyTests
     });
 
     [Fact]
-    public void Home_screen_is_complete_when_the_server_responds_after_an_offline_start() => TestDevice.Play(async device =>
+    public void Home_screen_is_complete_when_the_server_responds_after_an_offline_start() =>
+        TestDevice.Play(async device =>
     {
         await device.GivePlayer((Account account) => account.userName = "Mimi");
         var (friend, _) = await device.Befriend();
@@ -218,10 +236,14 @@ public sealed class OfflineLobbyTests
             await device.Press("confirmLabel");
             await device.Until(() => RunningMatches.Current != null && Here == room);
             var home = device.Screen.App.Scenes.Find<MainMenu>()!.Root;
-            await device.Until(() => home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == face
-                && home.Find<ScrollList>("friendStateContent").Count == 1 && home.GetComponent<Client.Ranks.Rankings>()!.AreKnown);
-            await friend.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
-            await device.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
+            await device.Until(() =>
+                home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == face
+                && home.Find<ScrollList>("friendStateContent").Count == 1
+                && home.GetComponent<Client.Ranks.Rankings>()!.AreKnown);
+            await friend.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key,
+                [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+            await device.Until(async () => (await friend.Request(new ListFriends(0, 1))).Single()
+                .RichPresence?.ContainsKey("declined") == true);
         });
     });
 }

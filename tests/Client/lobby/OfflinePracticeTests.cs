@@ -53,13 +53,15 @@ public sealed class OfflinePracticeTests
         device.Tap("shopBtn");
         var practice = await Practise(device);
         device.IsOffline = false;
-        await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted);              // the client tries again by itself
+        await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted);      // the client tries again by itself
         device.Screen.Run(5, .1f);
-        Assert.Equal((practice, true), (RunningMatches.Current, Panel.FindOrNull(home, "shop") is not { IsOpen: true }));
+        Assert.Equal((practice, true), (RunningMatches.Current,
+            Panel.FindOrNull(home, "shop") is not { IsOpen: true }));
     });
 
     [Fact]
-    public void Play_button_doesnt_wait_for_a_server_that_has_already_failed_to_respond() => TestDevice.Run(async device =>
+    public void Play_button_doesnt_wait_for_a_server_that_has_already_failed_to_respond() =>
+        TestDevice.Run(async device =>
     {
         TutorialStarter.IsOffered = true;
         var home = await OpenMenuOffline(device);

@@ -12,11 +12,13 @@ public sealed class SearchTests
     [InlineData(50, 2, 2, true, 3, 3)]
     [InlineData(301, 1, 0, false, 4, 0)]
     [InlineData(400, 4, 5, true, 4, 6)]
-    public void Match_level_rises_after_three_wins_in_a_row_and_never_falls(int played, int level, int row, bool isWon, int newLevel, int newRow)
+    public void Match_level_rises_after_three_wins_in_a_row_and_never_falls(int played, int level, int row, bool isWon,
+        int newLevel, int newRow)
     {
         var statistics = new MatchData { totalField = played, level = level, winRepeatedly = row };
         MatchLevel.AddMatch(statistics, isWon);
-        Assert.Equal((newLevel, newRow, 1), (statistics.level, statistics.winRepeatedly, isWon ? statistics.win : statistics.fail));
+        Assert.Equal((newLevel, newRow, 1), (statistics.level, statistics.winRepeatedly,
+            isWon ? statistics.win : statistics.fail));
     }
 
     [Fact]
@@ -27,13 +29,15 @@ public sealed class SearchTests
         await device.Until(() => device.IsShown("tipTxt_0"));
         await device.Until(() =>
         {
-            ((IRoomListener)GameLobby.Instance).OnLobbyStatisticsUpdate([new("", SearchProgress.MaxHiddenPlayerCount + 1, 1)]);
+            ((IRoomListener)GameLobby.Instance).OnLobbyStatisticsUpdate([new("",
+                SearchProgress.MaxHiddenPlayerCount + 1, 1)]);
             return device.Screen.App.Stage.Root.Find<Widget>("tipTxt_0").Text.EndsWith("151", StringComparison.Ordinal);
         });
     });
 
     /// <summary>
-    /// A member who is still in the match's room, or is between two rooms, may still return. They needn't be the player's own friend.
+    /// A member who is still in the match's room, or is between two rooms, may still return. They needn't be the
+    /// player's own friend.
     /// </summary>
     [Fact]
     public void Team_waits_for_members_who_may_still_return_from_the_match()
@@ -59,8 +63,8 @@ public sealed class SearchTests
     }
 
     /// <summary>
-    /// The windows of one device belong to different players. A window that is opened again knows its player's match and team, even if the account
-    /// takes long to load.
+    /// The windows of one device belong to different players. A window that is opened again knows its player's match
+    /// and team, even if the account takes long to load.
     /// </summary>
     [Fact]
     public void Each_window_remembers_its_own_match_and_team()
@@ -86,6 +90,7 @@ public sealed class SearchTests
         own.ObjectId = "somebody new";
         Assert.Null(RoomNavigator.Recall(test.App.Preferences));
 
-        static LobbyState.Match MatchOf(string player) => new(MatchModeType.Matching, "search of " + player, new("home", [player, "lily"], player), Side: 0);
+        static LobbyState.Match MatchOf(string player) =>
+            new(MatchModeType.Matching, "search of " + player, new("home", [player, "lily"], player), Side: 0);
     }
 }

@@ -12,23 +12,27 @@ namespace Velmora.Client.Tests.Lobby;
 public sealed class TeamRoomTests
 {
     [Fact]
-    public void Search_ends_for_both_friends_when_one_cancels_and_they_return_to_their_room() => TestDevice.Play(async device =>
+    public void Search_ends_for_both_friends_when_one_cancels_and_they_return_to_their_room() =>
+        TestDevice.Play(async device =>
     {
         var (home, room, friend) = await Search(device);
         await friend.Leave(room);
         await device.Until(() => Here == home && !Menu.isMatching && device.HasRead("不再匹配，搜索结束了"));
-        Assert.False(Menu.Team.CanStart);                                           // the friend may still be on the way back
+        Assert.False(Menu.Team.CanStart);                                     // the friend may still be on the way back
         await device.Until(static () => Menu.Team.CanStart);
     });
 
     [Fact]
-    public void Invitation_ends_when_the_friend_has_come_or_hasnt_responded_for_long() => TestDevice.Play(async device =>
+    public void Invitation_ends_when_the_friend_has_come_or_hasnt_responded_for_long() =>
+        TestDevice.Play(async device =>
     {
         var (connection, user) = await device.Befriend();
-        await connection.Request(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+        await connection.Request(new SetPresence(Online: true,
+            Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
         var friend = new TestFriend(connection, user);
         string room = await Gather(device);
-        async Task<bool> IsInvited() => (await connection.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
+        async Task<bool> IsInvited() => (await connection.Request(new ListFriends(0, 1))).Single()
+            .RichPresence?.ContainsKey(Invitation.Key) == true;
         // On a slow server, the invitation may expire before the friend receives it. Then the friend is invited again.
         Task Invite() => device.Until(() =>
         {
@@ -43,7 +47,8 @@ public sealed class TeamRoomTests
         await device.Until(() => friend.CanEnter(room));
         await device.Until(async () => !await IsInvited());
         await friend.Leave(room);
-        await connection.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+        await connection.Request(new SetPresence(true, new() { ["opType"] = Invitation.Key,
+            [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
     });
 
@@ -58,15 +63,17 @@ public sealed class TeamRoomTests
         Assert.All(friends, static friend => Assert.True(Menu.Team.HasInvited(friend.User.Id)));
         await device.Until(async () =>
         {
-            InviteAll();                                                 // on a slow server, the invitations may have expired by now
+            InviteAll();                                    // on a slow server, the invitations may have expired by now
             var said = (await friends[0].Connection.Request(new ListFriends(0, 1))).Single().RichPresence;
-            return Array.TrueForAll(friends, friend => Invitation.Read(said).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
+            return Array.TrueForAll(friends,
+                friend => Invitation.Read(said).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
         });
 
         void InviteAll()
         {
             foreach (var (_, user) in friends)
-                if (!Menu.Team.HasInvited(user.Id)) Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
+                if (!Menu.Team.HasInvited(user.Id))
+                    Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
         }
     });
 
@@ -87,11 +94,13 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Signing_out_during_a_search_tells_the_friends_who_continue_without_the_player() => TestDevice.Play(async device =>
+    public void Signing_out_during_a_search_tells_the_friends_who_continue_without_the_player() =>
+        TestDevice.Play(async device =>
     {
         var (_, room, friend) = await Search(device);
         string me = Own.ObjectId;
-        device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500) : Task.CompletedTask;         // clock: the connection is slow
+        device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500)
+            : Task.CompletedTask;         // clock: the connection is slow
         bool hasLeft = false;
         device.Answered = asked => hasLeft |= asked.Name == nameof(LeaveRoom);
         await LoginManager.Instance!.SignOut();
@@ -100,7 +109,8 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() => TestDevice.Play(async device =>
+    public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() =>
+        TestDevice.Play(async device =>
     {
         string home = await Gather(device, played: 0);
         var friend = await InviteFriend(device, played: 0);
@@ -132,14 +142,15 @@ public sealed class TeamRoomTests
         device.Screen.App.Stage.Root.GetComponentInChildren<LanguageView>()!.OnChangeActive();
         PopUpUI.GetOrCreate(scene).ShowPopUp("", "?", "yes", "no");
         NewNameView.GetOrCreate(scene).Show("", "code", static _ => { });
-        await connection.Request(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"theirs/{Own.ObjectId}/0" }));
+        await connection.Request(new SetPresence(true, new() { ["opType"] = "inviteable",
+            ["inviteable"] = $"theirs/{Own.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
         await device.Until(static () => Here == "theirs");
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/team.json"], Seen());
         Panel.FindOrNull(scene, "team")!.Close();
-        Panel.FindOrNull(scene, "modes")!.Close();                                          // one step back from each page
+        Panel.FindOrNull(scene, "modes")!.Close();                                       // one step back from each page
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/menu.json"], Seen());
 
@@ -158,8 +169,10 @@ public sealed class TeamRoomTests
         await device.Until(() => device.IsShown("invitation"));
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
-        device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));       // fails if the room covers the dialog
-        await device.Until(async () => (await connection.Request(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
+        // Fails if the room covers the dialog.
+        device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
+        await device.Until(async () => (await connection.Request(new ListFriends(0, 1))).Single()
+            .RichPresence?.ContainsKey("declined") == true);
     });
 
     [Fact]
@@ -167,7 +180,8 @@ public sealed class TeamRoomTests
     {
         await Gather(device);
         await Task.WhenAll(InviteFriend(device), InviteFriend(device));
-        await device.Until(static () => Menu.Team.Seats.Select(static seat => seat?.UserId).Distinct().Count(static id => id != null) == 3);
+        await device.Until(static () => Menu.Team.Seats.Select(static seat => seat?.UserId).Distinct()
+            .Count(static id => id != null) == 3);
     });
 
     /// <summary>Another player has opened a room and invites this one.</summary>
@@ -180,8 +194,10 @@ public sealed class TeamRoomTests
         var cases = new (Properties? Room, string? Reads, Func<bool> Then)[]
         {
             (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
-            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始匹配", IsHome),
-            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id, me] }, { RoomProperties.SearchLeader, host.Id } },
+            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id] } }, "该房间已开始匹配",
+                IsHome),
+            (new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [host.Id, me] },
+                { RoomProperties.SearchLeader, host.Id } },
                 "开始匹配了", static () => Menu.isMatching),
             (new() { { RoomProperties.KickedPlayers, [host.Id, me] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
             (new() { { RoomProperties.HasStarted, true } }, "该房间已开始游戏", IsHome),

@@ -28,7 +28,8 @@ sealed class TestFriend(Connection connection, User user)
     /// <summary>The region differs from the player's, because players of all regions can meet.</summary>
     RoomClientIdentity Guest => new("sa", GameData.Content.Fingerprint, connection.Id, connectionNumber);
 
-    public async Task<RoomState> Enter(JoinMethod how, string? name, RoomOptions? options = null, MatchSearch? match = null)
+    public async Task<RoomState> Enter(JoinMethod how, string? name, RoomOptions? options = null,
+        MatchSearch? match = null)
     {
         await turn.WaitAsync();
         try
@@ -47,14 +48,18 @@ sealed class TestFriend(Connection connection, User user)
     {
         Properties = new()
         {
-            { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Channel, 0 }, { RoomProperties.AccessCode, key },
+            { RoomProperties.Mode, MatchModeType.CreateRoom }, { RoomProperties.Channel, 0 },
+            { RoomProperties.AccessCode, key },
             { RoomProperties.Version, MenuManager.matchVersion },
             { RoomProperties.HasStarted, false }, { RoomProperties.HasBots, true }
         },
         LobbyProperties = RoomProperties.ListedProperties
     });
 
-    /// <summary>Polls the room regularly, as every client does. The server removes players who stop, however slow the machine is.</summary>
+    /// <summary>
+    /// Polls the room regularly, as every client does. The server removes players who stop, however slow the machine
+    /// is.
+    /// </summary>
     async Task KeepPolling(string room)
     {
         while (true)
@@ -83,7 +88,8 @@ sealed class TestFriend(Connection connection, User user)
 
     public Task Block(string player) => connection.Request(new BlockPlayer(player, IsBlocked: true));
 
-    public Task<RoomState> Search(string home = "") => Enter(JoinMethod.Match, null, match: new((int)MatchModeType.Matching, home));
+    public Task<RoomState> Search(string home = "") =>
+        Enter(JoinMethod.Match, null, match: new((int)MatchModeType.Matching, home));
 
     /// <summary>Enters the match that this room has found, and declines it.</summary>
     /// <returns>an action that the test must call regularly, to keep the connection to the match alive</returns>
@@ -109,14 +115,18 @@ sealed class TestFriend(Connection connection, User user)
 
     async Task<RoomState> GetState(string room) => (await connection.Request(new HearRooms(Guest, room))).Room!;
 
-    public async Task<bool> HasReceived(string room, Func<Properties, bool> what) => what((await GetState(room)).Properties);
+    public async Task<bool> HasReceived(string room, Func<Properties, bool> what) =>
+        what((await GetState(room)).Properties);
 
     /// <summary>Returns the room's chat messages since this player entered.</summary>
-    public async Task<string[]> GetMessages(string room) => [.. (await GetState(room)).RecentMessages.Select(static message => message.Text)];
+    public async Task<string[]> GetMessages(string room) =>
+        [.. (await GetState(room)).RecentMessages.Select(static message => message.Text)];
 
     /// <summary>
-    /// Returns the players in the friend's current room. A request with an old number changes nothing and returns the room's current state.
+    /// Returns the players in the friend's current room. A request with an old number changes nothing and returns the
+    /// room's current state.
     /// </summary>
     public async Task<string[]> GetPlayers(string room) =>
-        [.. (await connection.Request(new SeekRoom(Guest, 0, JoinMethod.Join, room))).Players.Select(static player => player.UserId)];
+        [.. (await connection.Request(new SeekRoom(Guest, 0, JoinMethod.Join, room))).Players.Select(static player =>
+            player.UserId)];
 }

@@ -16,7 +16,8 @@ public sealed class TutorialStartTests
         TutorialStarter.IsOffered = true;
         device.Show(new MainMenu());
         device.Screen.Run(2, 1 / 30f);
-        Assert.Equal((MatchModeType.NoviceGuidance, 1), (MatchSimulation.ModeType, MatchSimulation.Verified!.Config.TeamSize));
+        Assert.Equal((MatchModeType.NoviceGuidance, 1),
+            (MatchSimulation.ModeType, MatchSimulation.Verified!.Config.TeamSize));
 
         device.Screen.Run(6, 1 / 30f);
         LocalInputNew.SendCommand(new NoviceGuidanceCommand());
@@ -35,7 +36,8 @@ public sealed class TutorialStartTests
     });
 
     [Fact]
-    public void Tutorial_starts_if_play_is_pressed_before_the_account_has_been_loaded() => TestDevice.Run(async device =>
+    public void Tutorial_starts_if_play_is_pressed_before_the_account_has_been_loaded() =>
+        TestDevice.Run(async device =>
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = TutorialStarter.IsOffered = true;
         var comes = new TaskCompletionSource();
@@ -55,7 +57,8 @@ public sealed class TutorialStartTests
     [Fact]
     public void Tutorial_shows_where_to_play_until_the_player_searches_for_a_match() => TestDevice.Play(async device =>
     {
-        (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
+        UserManager.Instance.isCompletedNoviceGuidanceGame = true;
+        UserManager.Instance.isCompletedNoviceGuidance = false;
         await OpenMenuAfterTutorial(device);
         Assert.Equal(1, TutorialController.instance!.currentStep);
         device.Tap("hiddenBtn");
@@ -66,7 +69,7 @@ public sealed class TutorialStartTests
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => TutorialController.instance!.currentStep == 2 && device.IsShown("hiddenBtn"));
         var search = new TaskCompletionSource();
-        device.Delay = _ => search.Task;                                   // the match would cover the teacher's last words
+        device.Delay = _ => search.Task;                               // the match would cover the teacher's last words
         device.Tap("hiddenBtn");
         device.Screen.Run(2, 1 / 30f);
         Assert.True(TutorialController.IsTutorialComplete);
@@ -84,10 +87,12 @@ public sealed class TutorialStartTests
     }
 
     [Fact]
-    public void Tutorial_continues_after_the_first_reward_and_the_question_for_a_name() => TestDevice.Play(async device =>
+    public void Tutorial_continues_after_the_first_reward_and_the_question_for_a_name() =>
+        TestDevice.Play(async device =>
     {
         SignInTests.Date(1);
-        (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
+        UserManager.Instance.isCompletedNoviceGuidanceGame = true;
+        UserManager.Instance.isCompletedNoviceGuidance = false;
         FirstNamePrompt.IsOffered = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("newNameView"));
@@ -105,7 +110,8 @@ public sealed class TutorialStartTests
     [Fact]
     public void Tutorial_doesnt_return_after_the_player_has_closed_it() => TestDevice.Play(async device =>
     {
-        (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
+        UserManager.Instance.isCompletedNoviceGuidanceGame = true;
+        UserManager.Instance.isCompletedNoviceGuidance = false;
         await OpenMenuAfterTutorial(device);
         device.Tap("hiddenBtn");
         var ranks = Panel.GetOrCreate<QualifyingView>(device.Screen.App.Scenes.All[^1]);

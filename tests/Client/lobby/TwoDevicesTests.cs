@@ -9,11 +9,13 @@ namespace Velmora.Client.Tests.Lobby;
 public sealed class TwoDevicesTests
 {
     /// <param name="unansweredRequest">
-    /// the request that gets no response; without GetCurrentMatch the device learns of the match only when the next one begins
+    /// the request that gets no response; without GetCurrentMatch the device learns of the match only when the next one
+    /// begins
     /// </param>
     [Theory]
     [InlineData(""), InlineData(nameof(GetCurrentMatch))]
-    public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string unansweredRequest) => TestDevice.Play(async device =>
+    public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string unansweredRequest) =>
+        TestDevice.Play(async device =>
     {
         await Open(device);
         Menu.AIMatchPlay();
@@ -29,7 +31,8 @@ public sealed class TwoDevicesTests
                 Menu.AIMatchPlay();
                 await other.Press(answer);
                 other.UnansweredRequest = null;
-                await other.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null || RunningMatches.Current != null);
+                await other.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null
+                    || RunningMatches.Current != null);
             }
             await other.Until(static () => RunningMatches.Current != null);
         }, isSame: true);

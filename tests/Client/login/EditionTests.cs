@@ -3,14 +3,18 @@ using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Login;
 
-/// <summary>Each edition leads from the logo to the home screen, with all the steps that its country and its store require.</summary>
+/// <summary>
+/// Each edition leads from the logo to the home screen, with all the steps that its country and its store require.
+/// </summary>
 [Trait("Needs", "server")]
 public sealed class EditionTests
 {
     static readonly Edition shipped = Cloud.Edition,
-        domestic = shipped with { UsePlatformSdk = true, HasStandIns = true, PrivacyPage = "https://cats.example/privacy",
+        domestic = shipped with { UsePlatformSdk = true, HasStandIns = true,
+            PrivacyPage = "https://cats.example/privacy",
             Oru = new("", 7, "0123456789abcdef0123456789abcdef") },
-        global = domestic with { Region = "global" }, withRegions = global with { Rooms = global.Rooms with { HasRegions = true } };
+        global = domestic with { Region = "global" },
+            withRegions = global with { Rooms = global.Rooms with { HasRegions = true } };
 
     static UserManager Own => UserManager.Instance;
 
@@ -62,16 +66,18 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Edition_for_testers_asks_nothing_and_keeps_an_account_of_its_own() => In(domestic with { IsTestUser = true }, async device =>
+    public void Edition_for_testers_asks_nothing_and_keeps_an_account_of_its_own() =>
+        In(domestic with { IsTestUser = true }, async device =>
     {
         await GoHome(device);
         Assert.Equal((true, 100000), (Own.isTestUsers, Own.Coin));
         string tester = Own.ObjectId, cat = Own.herosPrice.Keys.First();
-        await device.GivePlayer<Account>(account => account.unlockHero.Remove(cat));       // a hero that has been added to the shop since the last visit
+        // A hero that has been added to the shop since the last visit.
+        await device.GivePlayer<Account>(account => account.unlockHero.Remove(cat));
         Assert.True(await LoginManager.Instance!.TryAgain());
         Assert.True(Own.unlockHero[cat]);
         await device.SignIn.SignOut();
-        Assert.False(await device.SignIn.Resume());                          // other builds don't use the testers' account
+        Assert.False(await device.SignIn.Resume());                       // other builds don't use the testers' account
         Assert.True(await device.SignIn.Resume(isTestUser: true));
         Assert.Equal(tester, Own.ObjectId);
     });
@@ -119,10 +125,12 @@ public sealed class EditionTests
             await GoHome(device);
             Assert.Equal([Own.ObjectId], about);
             var record = LoginManager.PlayerLoaded;
-            kit.Hear(PlayTime.MayPlay, "");                                  // the service repeats its decision during the game
+            kit.Hear(PlayTime.MayPlay, "");                          // the service repeats its decision during the game
             Assert.Same(record, LoginManager.PlayerLoaded);
-            Assert.Equal(["biscuit", "mittens"], (await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2))!.Select(static friend => friend.Name));
-            Assert.Equal("pepper", Assert.Single((await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2))!).Name);
+            Assert.Equal(["biscuit", "mittens"],
+                (await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2))!.Select(static friend => friend.Name));
+            Assert.Equal("pepper", Assert.Single((await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2))!)
+                .Name);
 
             kit.Hear(PlayTime.Switches, "");
             await device.Until(() => device.IsShown("tapLogin"));
@@ -148,7 +156,8 @@ public sealed class EditionTests
     public void Nearest_region_is_used_until_the_player_chooses_one() => In(withRegions, async device =>
     {
         await device.Until(() => device.IsShown("googleLogin") && Own.FixedRegion == "asia");
-        Assert.Equal((true, false, false), (device.IsShown("tapLogin"), device.IsShown("qqLogin"), device.IsShown("AgeIcon")));
+        Assert.Equal((true, false, false), (device.IsShown("tapLogin"), device.IsShown("qqLogin"),
+            device.IsShown("AgeIcon")));
         device.Tap("googleLogin");
         device.Type("nameInput", "ABCDEFGHIJKLMNOP");
         device.Tap("nameConfirm");
@@ -157,7 +166,8 @@ public sealed class EditionTests
         device.Tap("regionServer");
         device.Tap("serverButton3");
         Assert.Equal(("us", "us", "北美区"),
-            (Own.FixedRegion, device.Screen.App.Preferences.GetText("last-fixedRegion"), device.Screen.App.Stage.Root.Find<Widget>("regionText").Text));
+            (Own.FixedRegion, device.Screen.App.Preferences.GetText("last-fixedRegion"),
+                device.Screen.App.Stage.Root.Find<Widget>("regionText").Text));
         await GoHome(device);
         Assert.Equal("us", Own.FixedRegion);
     });
@@ -184,7 +194,8 @@ public sealed class EditionTests
         device.Tap("tapLogin");
         await device.Until(() => device.IsShown("connectMask"));
         device.Screen.Run(5.1f, .1f);
-        Assert.Equal((false, false, true), (device.IsShown("connectMask"), device.IsShown("fetchingServerMask"), device.IsShown("serverSelectView")));
+        Assert.Equal((false, false, true), (device.IsShown("connectMask"), device.IsShown("fetchingServerMask"),
+            device.IsShown("serverSelectView")));
         device.Tap("close");
         device.Tap("startButton");
         device.Screen.Run(1, .1f);
@@ -198,7 +209,8 @@ public sealed class EditionTests
     [InlineData("9.0", "", "请更新到最新版本\n新版本请向这个服务器的主人要")]
     [InlineData("9.0", "https://cats.example/new", "请更新到最新版本")]
     [InlineData(null, "", "请连接网络，如网络正常则该版本已停止测试")]
-    public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? least, string page, string reason) =>
+    public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? least, string page,
+        string reason) =>
         In(least == null ? global : global with { LeastVersion = least, UpdatePage = page }, async device =>
     {
         if (least == null) device.UnansweredRequest = nameof(VerifyVersion);
@@ -235,7 +247,8 @@ public sealed class EditionTests
             """{ "userId": "a&mem_id=b#1", "token": "x+y &=%", "nickname": "橘子", "headPortraitUrl": "" }""");
         await GoHome(device);
         Assert.Equal(("橘子", true), (Own.UserName, RandomAvatarData.IsKnown(Own.Avatar)));
-        Assert.Equal(channel == "oru" ? ["1", "2"] : [], called.Where(call => call.StartsWith("SyncPlayerInfoOru")).Select(call => call.Split(' ')[^1]));
+        Assert.Equal(channel == "oru" ? ["1", "2"] : [], called.Where(call => call.StartsWith("SyncPlayerInfoOru"))
+            .Select(call => call.Split(' ')[^1]));
 
         called.Clear();
         await Publisher.HandleMessage(device.Screen.App, channel == "vesk" ? "OnLogoutVesk" : "OnLogoutOru", "");
@@ -244,7 +257,8 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Publisher_account_that_isnt_confirmed_isnt_signed_in() => In(domestic with { Channel = "oru" }, async device =>
+    public void Publisher_account_that_isnt_confirmed_isnt_signed_in() =>
+        In(domestic with { Channel = "oru" }, async device =>
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("talventLogin"));

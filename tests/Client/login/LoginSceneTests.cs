@@ -19,10 +19,12 @@ public sealed class LoginSceneTests
     [InlineData("/usr/bin/true", false)]
     [InlineData("cats.example", false)]
     [InlineData("cats://run/1", false)]
-    public void Links_open_only_web_pages(string address, bool isPage) => Assert.Equal(isPage, App.WebPage(address) != null);
+    public void Links_open_only_web_pages(string address, bool isPage) =>
+        Assert.Equal(isPage, App.WebPage(address) != null);
 
     [Fact]
-    public void Start_button_opens_the_home_screen_and_signed_out_players_stay_signed_out() => TestDevice.Play(async device =>
+    public void Start_button_opens_the_home_screen_and_signed_out_players_stay_signed_out() =>
+        TestDevice.Play(async device =>
     {
         string first = Own.ObjectId;
         await device.GivePlayer((Account account) => account.coin = 70);
@@ -61,10 +63,11 @@ public sealed class LoginSceneTests
     [Theory]
     [InlineData("cancelLabel", true, true)]
     [InlineData("confirmLabel confirmLabel", true, false)]
-    [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]            // the player has tapped the wrong button
+    [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]           // the player has tapped the wrong button
     [InlineData("cancelLabel confirmLabel", false, false)]
     [InlineData("cancelLabel Escape confirmLabel", false, false)]              // a question that was closed comes back
-    public void Player_with_an_account_elsewhere_is_asked_whether_the_server_has_moved(string presses, bool isThatServer, bool keepsAccount) =>
+    public void Player_with_an_account_elsewhere_is_asked_whether_the_server_has_moved(string presses,
+        bool isThatServer, bool keepsAccount) =>
         TestDevice.Run(async device =>
     {
         Assert.True(await device.Enter());
@@ -75,12 +78,14 @@ public sealed class LoginSceneTests
 
         var entering = device.Enter();
         device.Show(new LoginScene());
-        await device.Until(() => device.IsShown("message") && device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("192.168.1.5。"));
+        await device.Until(() => device.IsShown("message")
+            && device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("192.168.1.5。"));
         Assert.Equal((1, ""), ((await device.Server.Sql<int>("select count(*) from record where class = '_User'")).Single(), Own.ObjectId));
         foreach (string press in presses.Split(' '))
             if (press == "Escape")
             {
-                await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("不认识你的账号"));
+                await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message")
+                    .Text.Contains("不认识你的账号"));
                 device.Press(Key.Escape);
                 Assert.Equal((false, false), (device.IsShown("message"), device.Screen.App.IsClosing));
             }
@@ -102,14 +107,16 @@ public sealed class LoginSceneTests
     [Theory]
     [InlineData(true)]                                                      // its operator used "localhost" before
     [InlineData(false)]
-    public void Players_who_played_alone_enter_another_server_without_a_question(bool isKnownThere) => TestDevice.Run(async device =>
+    public void Players_who_played_alone_enter_another_server_without_a_question(bool isKnownThere) =>
+        TestDevice.Run(async device =>
     {
         await device.SignIn.WithDeviceAccount();
         string first = Own.ObjectId;
         await device.SignIn.SignOut();
         if (!isKnownThere) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
         var own = Cloud.Connection;
-        await using var connection = Cloud.Connection = new(new Uri($"http://{Dns.GetHostName()}:{device.Server.Address.Port}"));
+        await using var connection = Cloud.Connection =
+            new(new Uri($"http://{Dns.GetHostName()}:{device.Server.Address.Port}"));
         var entering = device.SignIn.WithDeviceAccount();
         await device.Until(() => entering.IsCompleted || device.SignIn.MoveQuestion != null);
         Assert.Null(device.SignIn.MoveQuestion);
@@ -119,7 +126,8 @@ public sealed class LoginSceneTests
     });
 
     [Fact]
-    public void Player_unknown_to_their_own_server_is_asked_before_they_get_a_new_account() => TestDevice.Run(async device =>
+    public void Player_unknown_to_their_own_server_is_asked_before_they_get_a_new_account() =>
+        TestDevice.Run(async device =>
     {
         var own = Cloud.Connection;
         await using var connection = Cloud.Connection = new(device.Server.Address, new("http://cats.invalid:27015"));
@@ -162,13 +170,15 @@ public sealed class LoginSceneTests
         await LoginManager.Instance.SignOut();
         await device.SignIn.WithDeviceAccount(isOwn: true);
         Assert.True(await LoginManager.Instance.LoadPlayer());
-        Assert.Equal(first[..^1], (await See(device, friends: 1, lines: 0))[..^1]);           // chat messages that were read aren't loaded again
+        // Chat messages that were read aren't loaded again.
+        Assert.Equal(first[..^1], (await See(device, friends: 1, lines: 0))[..^1]);
         Assert.NotEmpty(logged);
         Assert.DoesNotContain(logged, line => secrets.Exists(line.Contains));
     });
 
     /// <summary>
-    /// Returns what the home screen and the chat show: name, coins, vouchers, level, experience, number of friends, number of private messages.
+    /// Returns what the home screen and the chat show: name, coins, vouchers, level, experience, number of friends,
+    /// number of private messages.
     /// </summary>
     static async Task<string[]> See(TestDevice device, int friends, int lines)
     {

@@ -14,7 +14,8 @@ public sealed class LoginTests
     [InlineData(true)]
     public void New_account_gets_its_rows_and_keeps_them(bool isUnreliable) => TestDevice.Play(async device =>
     {
-        Assert.Equal((false, 100, 400, true), (Player.isCompletedNoviceGuidanceGame, Player.CreditScore, Player.LadderScore, Player.isRookie));
+        Assert.Equal((false, 100, 400, true), (Player.isCompletedNoviceGuidanceGame, Player.CreditScore,
+            Player.LadderScore, Player.isRookie));
         Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.Gear.inheritPageInfos.Select(HeirloomSets.NameOf));
         Assert.Equal(25, Player.qualifyingConfigData.Count);
         Assert.Contains(128, Player.heroVoucher.Values);
@@ -25,12 +26,14 @@ public sealed class LoginTests
         string accountId = Player.ObjectId;
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((accountId, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
+        Assert.Equal((accountId, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame,
+            Player.customLayout["stick"]));
 
         var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class",
             new { who = accountId });
         string[] made =
-            [MatchStatistics.Class, SeasonPass.Class, Credit.Class, PlayerSettings.Class, HeirloomInventory.Class, PlayerMail.Class,
+            [MatchStatistics.Class, SeasonPass.Class, Credit.Class, PlayerSettings.Class, HeirloomInventory.Class,
+                PlayerMail.Class,
                 PetInfo.Class, Experience.Class, DailyTaskProgress.Class, PrivacySettings.Class, Account.Class];
         Assert.Equal(made, rows);
     }, isUnreliable);
@@ -44,18 +47,21 @@ public sealed class LoginTests
             Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
             Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"],
-                mails!.Select(static mail => mail.As<PlayerMail>()).Select(static mail => $"{mail.title} {mail.rewardContent}")
+                mails!.Select(static mail => mail.As<PlayerMail>())
+                    .Select(static mail => $"{mail.title} {mail.rewardContent}")
                     .OrderDescending(StringComparer.Ordinal));
             Assert.Equal(i == 1, Player.isChatAdministrators);
             await device.Server.RunCommand("give", Player.ShortId, "圣女_1", "给你");
-            foreach (string list in (string[])["helper", "helper"]) await device.Server.RunCommand(list, Player.UserName);
+            foreach (string list in (string[])["helper", "helper"])
+                await device.Server.RunCommand(list, Player.UserName);
             await device.SignIn.SignOut();
         }
         await device.Server.RunCommand("helper", Player.UserName, "no");
         Assert.True(await device.Enter());
         Assert.False(Player.isChatAdministrators);
 
-        await device.Server.Give((await device.Server.Enter()).Item2.Id, (PlayerProfile person) => person.nickname = Player.UserName);
+        await device.Server.Give((await device.Server.Enter()).Item2.Id,
+            (PlayerProfile person) => person.nickname = Player.UserName);
         foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"],
             ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])
             await Assert.ThrowsAsync<FormatException>(() => device.Server.RunCommand(wrong));
@@ -71,15 +77,18 @@ public sealed class LoginTests
         device.LosesResponseTo = nameof(ComeIn);
         Assert.True(await device.Enter());
         Assert.Null(device.LosesResponseTo);
-        Assert.Equal((3, "圣女", 3, 50), (Player.Gear.infos.Single().level, Player.unlockHero.Keys.Single(), Player.PlayerLevel, Player.PlayerXP));
+        Assert.Equal((3, "圣女", 3, 50), (Player.Gear.infos.Single().level, Player.unlockHero.Keys.Single(),
+            Player.PlayerLevel, Player.PlayerXP));
         Assert.NotEmpty(Player.herosPrice);
     });
 
     [Fact]
-    public void Signing_out_while_records_are_loaded_leaves_nothing_to_the_next_player() => TestDevice.Play(async device =>
+    public void Signing_out_while_records_are_loaded_leaves_nothing_to_the_next_player() =>
+        TestDevice.Play(async device =>
     {
         await device.GivePlayer<HeirloomInventory>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
-        await device.GivePlayer((MatchStatistics battles) => (battles.totalField, battles.matchData) = (90, new() { totalField = 90 }));
+        await device.GivePlayer((MatchStatistics battles) => (battles.totalField, battles.matchData) =
+            (90, new() { totalField = 90 }));
         string first = Player.ObjectId;
         await device.SignIn.SignOut();
         for (int i = 0; i < 2; i++)
@@ -102,12 +111,14 @@ public sealed class LoginTests
     [InlineData(nameof(SignInWithKey))]
     [InlineData(nameof(OpenChat))]
     [InlineData(nameof(ComeIn))]
-    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string slow) => TestDevice.Run(async device =>
+    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string slow) =>
+        TestDevice.Run(async device =>
     {
         var (isAsked, late) = (false, new TaskCompletionSource());
         device.DelayResponse = answered =>
         {
-            if (isAsked || answered.Name != slow && !answered.Body.GetRawText().Contains(slow)) return Task.CompletedTask;
+            if (isAsked || answered.Name != slow && !answered.Body.GetRawText().Contains(slow))
+                return Task.CompletedTask;
             isAsked = true;
             return late.Task;
         };
@@ -140,7 +151,8 @@ public sealed class LoginTests
     [Fact]
     public void Sign_in_with_a_wrong_host_name_shows_the_reason() => TestDevice.Run(async device =>
     {
-        device.Delay = static asked => asked.Name == nameof(SignInWithKey) ? throw new CloudException(CloudError.WrongHostName, "no") : Task.CompletedTask;
+        device.Delay = static asked => asked.Name == nameof(SignInWithKey)
+            ? throw new CloudException(CloudError.WrongHostName, "no") : Task.CompletedTask;
         Assert.False(await device.Enter());
         var home = new MainMenu();
         device.Show(home);
@@ -153,12 +165,14 @@ public sealed class LoginTests
     public void Sign_in_at_a_busy_server_shows_that_the_player_has_to_wait() => TestDevice.Run(async device =>
     {
         bool isFull = true;
-        device.Delay = asked => isFull && asked.Name == nameof(SignInWithKey) ? throw new CloudException(CloudError.RateLimited, "others come first")
+        device.Delay = asked => isFull && asked.Name == nameof(SignInWithKey)
+            ? throw new CloudException(CloudError.RateLimited, "others come first")
             : Task.CompletedTask;
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
         var entering = device.Enter();
-        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindOrNull("lineBand") is Widget { IsShown: true, Text: "现在人很多，马上轮到你" });
+        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindOrNull("lineBand") is Widget { IsShown: true,
+            Text: "现在人很多，马上轮到你" });
         Assert.False(entering.IsCompleted);
         isFull = false;
         await device.Until(() => entering.IsCompleted && !device.IsShown("lineBand"));

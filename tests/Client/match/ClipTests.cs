@@ -14,7 +14,8 @@ public sealed class ClipTests : IDisposable
     public void Dispose() => match.Dispose();
 
     void Trigger(AbilityType type, Fp time) =>
-        match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
+        match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time,
+            FireDirection = new(1, 0) });
 
     [Fact]
     public void One_shot_clip_plays_until_its_time_is_over()
@@ -57,8 +58,8 @@ public sealed class ClipTests : IDisposable
         Trigger(AbilityType.Attack, (Fp)0.5);
         match.Run(.1f);
         Assert.Equal("death", Clip);
-        Assert.True(match.Scene.Root.Find("UI").Visible);                           // with the seconds until the respawn
-        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);                // the prompt has the same place
+        Assert.True(match.Scene.Root.Find("UI").Visible);                          // with the seconds until the respawn
+        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);               // the prompt has the same place
         match.Run(1);
         Assert.Equal("idle", Clip);
         Assert.False(match.Scene.Root.Find("UI").Visible);
@@ -84,7 +85,8 @@ public sealed class ClipTests : IDisposable
         match.Dispose();
         match = new("wukong");
         match.RaiseEvent(new EventPlayCompositeAnimation
-            { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start, AnimationTime = (Fp)0.3 });
+            { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start,
+                AnimationTime = (Fp)0.3 });
         match.Run(.1f);
         Assert.Equal("skill_2", Clip);
         match.Run(.5f);
@@ -146,7 +148,8 @@ public sealed class ClipTests : IDisposable
         EntityRef tower = default;
         foreach (var e in match.Frame.With<TowerData, CharacterData>())
             if (match.Frame.Get<CharacterData>(e).Type == UnitType.Tower) tower = e;
-        match.RaiseEvent(new EventAbilityTriggered { Owner = tower, Type = AbilityType.Attack, AnimationTime = 1, FireDirection = new(1, 0) });
+        match.RaiseEvent(new EventAbilityTriggered { Owner = tower, Type = AbilityType.Attack, AnimationTime = 1,
+            FireDirection = new(1, 0) });
         match.Frame.Get<CharacterData>(tower).BaseStats.Health.Value = 0;
         match.Run(3);
         var clip = match.View(tower).Player!;
@@ -159,7 +162,8 @@ public sealed class ClipTests : IDisposable
     {
         using var match = new TestMatch("rongrong");
         match.RaiseEvent(new EventPlayCompositeAnimation
-            { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3, AnimationTime = Fp.Half });
+            { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3,
+                AnimationTime = Fp.Half });
         match.Run(.1f);
         Assert.Equal("skill_3_start", match.View(match.Me).Player!.Sequence);
         match.Run(1);

@@ -10,7 +10,10 @@ namespace Velmora.Client.Tests.Match;
 /// <summary>From the ready check to the results, players without a connection can go home.</summary>
 public sealed class ConnectionLostTests
 {
-    /// <summary>Maximum seconds to get home. They cover the time until the player is asked, and more open panels than there can be.</summary>
+    /// <summary>
+    /// Maximum seconds to get home. They cover the time until the player is asked, and more open panels than there can
+    /// be.
+    /// </summary>
     const int MaxSeconds = 20;
 
     sealed class Home : Scene
@@ -30,8 +33,13 @@ public sealed class ConnectionLostTests
         public Server()
         {
             var config = GameData.Content.NewConfig();
-            (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount) = (3, MatchModeType.Matching, 3, 6);
-            (config.AiPlayerCount, config.IsFillAi, config.LobbyTime) = (5, true, RuntimeConfig.ChoosingTime);
+            config.Seed = 3;
+            config.MatchModeType = MatchModeType.Matching;
+            config.TeamSize = 3;
+            config.PlayersCount = 6;
+            config.AiPlayerCount = 5;
+            config.IsFillAi = true;
+            config.LobbyTime = RuntimeConfig.ChoosingTime;
             settings = config.ToByteArray();
         }
 
@@ -47,8 +55,10 @@ public sealed class ConnectionLostTests
                 if (global.Status != said && global.Status < status)
                 {
                     if (global.Status < GamePlayStatus.Prepare)
-                        player.SendRecord(0, own with { IsConfirmStartGame = true, Lock = global.Status == GamePlayStatus.Lobby });
-                    if (global.Status == GamePlayStatus.Game) player.SendCommand(0, new SurrenderCommand { IsSurrender = true });
+                        player.SendRecord(0, own with { IsConfirmStartGame = true,
+                            Lock = global.Status == GamePlayStatus.Lobby });
+                    if (global.Status == GamePlayStatus.Game)
+                        player.SendCommand(0, new SurrenderCommand { IsSurrender = true });
                     said = global.Status;
                 }
                 relay.Close();
@@ -63,7 +73,9 @@ public sealed class ConnectionLostTests
     public void Match_can_be_left_from_every_screen_without_a_connection(bool usesKeys)
     {
         using var test = new TestScene();
-        var (server, kept, seen) = (new Server(), new List<string>(), 0);
+        var server = new Server();
+        var kept = new List<string>();
+        int seen = 0;
         foreach (var status in Enum.GetValues<GamePlayStatus>())
         {
             server.PlayUntil(status);
@@ -90,7 +102,7 @@ public sealed class ConnectionLostTests
         server.PlayUntil(GamePlayStatus.ConfirmStartGame);
         Enter(test, server, seconds: 2);
         BreakLine();
-        test.App.Stage.Tap("refuseBtn");                        // the client doesn't know yet that the connection is lost
+        test.App.Stage.Tap("refuseBtn");                      // the client doesn't know yet that the connection is lost
         test.Run(3, 1 / 60f);
         Assert.IsType<Home>(Assert.Single(test.App.Scenes.All));
     }
@@ -188,7 +200,8 @@ public sealed class ConnectionLostTests
         for (int i = 0; i < MaxSeconds && test.App.Scenes.All is not [Home]; i++)
         {
             var scene = test.App.Scenes.All[^1].Root;
-            if (scene.FindOrNull("wayHome") is { IsShown: true } question) test.App.Stage.Tap(question.Find<Widget>("confirmLabel"));
+            if (scene.FindOrNull("wayHome") is { IsShown: true } question)
+                test.App.Stage.Tap(question.Find<Widget>("confirmLabel"));
             else if (usesKeys) test.App.Keys.Down(Key.Escape);
             else if (WayOut(test.App.Stage, scene) is { } way) test.App.Stage.Tap(way);
             test.Run(1, .05f);
@@ -199,10 +212,12 @@ public sealed class ConnectionLostTests
 
     static Widget? WayOut(Stage stage, Node scene)
     {
-        var ways = Buttons(scene).Where(way => Panel.ClosesPanel(way) && PanelSceneTests.IsIn(stage.Root.HitTest(way.Bounds.Middle), way)).ToArray();
+        var ways = Buttons(scene).Where(way => Panel.ClosesPanel(way)
+            && PanelSceneTests.IsIn(stage.Root.HitTest(way.Bounds.Middle), way)).ToArray();
         return Array.Find(ways, static way => way.Name == "cancelLabel") ?? ways.LastOrDefault();
 
         static IEnumerable<Widget> Buttons(Node node) =>
-            !node.Visible ? [] : node.Children.SelectMany(Buttons).Concat(node is Widget { IsButton: true, IsActive: true } button ? [button] : []);
+            !node.Visible ? [] : node.Children.SelectMany(Buttons)
+                .Concat(node is Widget { IsButton: true, IsActive: true } button ? [button] : []);
     }
 }

@@ -16,7 +16,9 @@ public sealed class ControlTests : IDisposable
     void Learn()
     {
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
-        (unit.Level, unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level) = (3, 1, 1);
+        unit.Level = 3;
+        unit.InputInfo.Skill1Level = 1;
+        unit.InputInfo.Skill2Level = 1;
         match.Run(.6f);
         match.TakeTrace("input");
     }
@@ -77,7 +79,8 @@ public sealed class ControlTests : IDisposable
         Drag(2, "Skill0", 100, 0);
         Touch(1, TouchPhase.Up, Middle(attack));
         Touch(2, TouchPhase.Up, Middle("Skill0"));
-        Assert.Contains(match.TakeTrace("input"), input => input.StartsWith("AbilityDirection=") && input.Contains(" skillId=1 "));
+        Assert.Contains(match.TakeTrace("input"),
+            input => input.StartsWith("AbilityDirection=") && input.Contains(" skillId=1 "));
     }
 
     [Theory]
@@ -116,7 +119,8 @@ public sealed class ControlTests : IDisposable
     public void Keys_heal_recall_and_signal_but_A_S_and_D_do_nothing()
     {
         foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"),
-            (Key.B, "OptionSkillCommand BackToCity=True"), (Key.A, ""), (Key.S, ""), (Key.D, ""), (Key.X, "InputMessageCommand") })
+            (Key.B, "OptionSkillCommand BackToCity=True"), (Key.A, ""), (Key.S, ""), (Key.D, ""),
+            (Key.X, "InputMessageCommand") })
         {
             match.TakeTrace("");
             match.App.Keys.Down(key);
@@ -151,7 +155,8 @@ public sealed class ControlTests : IDisposable
         Drag(2, "dpadInner", 0, -150);
         Stage.ReleaseAll();                                 // as when the window loses the focus
         match.Run(.1f);
-        Assert.Equal(["curPressedSkillId=1", "Direction=1 curPressedSkillId=1", "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"],
+        Assert.Equal(["curPressedSkillId=1", "Direction=1 curPressedSkillId=1",
+            "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"],
             match.TakeTrace("input"));
 
         // A stunned hero drops the held skill with its aim. The next tap finds a target by itself.
@@ -205,7 +210,8 @@ public sealed class ControlTests : IDisposable
             match.Run(.05f);
             match.App.Keys.Up(key);
             int skill = key - Key.D1;
-            Assert.Equal((isLearned, isLearned ? 1 : 0), (match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible, match.TakeTrace("command").Length));
+            Assert.Equal((isLearned, isLearned ? 1 : 0),
+                (match.Scene.Root.Find("UiSkill" + skill).Find("lvlup").Visible, match.TakeTrace("command").Length));
         }
     }
 
@@ -226,7 +232,8 @@ public sealed class ControlTests : IDisposable
             bought.Add(filled);
         };
         foreach (int ware in (int[])[1101, 1102, 1103, 2101, 3101])
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(ware)), this);
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(ware)),
+                this);
         match.Run(.15f);
         Assert.Equal([1, 2, 3, 4, 5], bought.Distinct().Where(n => n > 0));
     }
@@ -237,7 +244,8 @@ public sealed class ControlTests : IDisposable
         var ring = match.Scene.Root.Find("UiSkill1").Find<Widget>("durationImage");
         ref var skill = ref match.Frame.Get<Abilities>(match.Me).GetAbility(match.Frame, AbilityType.Skill_2)[0];
         skill.StrengthenAbilityType = AbilityType.Skill_2_Strengthen;
-        skill.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Start, StartAnimationTime = 1, LoopAnimationTime = 1 };
+        skill.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Start,
+            StartAnimationTime = 1, LoopAnimationTime = 1 };
         skill.AnimationPlayTime = 1;
         match.Run(1.02f);
         Assert.True(ring.Visible);
@@ -326,7 +334,8 @@ public sealed class ControlTests : IDisposable
         two.App.Keys.Down(Key.Space);
         two.Run(.1f);
         two.App.Keys.Up(Key.Space);
-        Assert.Equal(InputManager.Attack, InputManager.skillId);                // the client doesn't know yet whether the connection is lost
+        // The client doesn't know yet whether the connection is lost.
+        Assert.Equal(InputManager.Attack, InputManager.skillId);
         two.Run(2);
         Assert.Equal(InputManager.None, InputManager.skillId);
     }

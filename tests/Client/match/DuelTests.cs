@@ -21,7 +21,7 @@ public sealed class DuelTests
         });
         var match = await Enter(host);
         int own = match.LocalSlots[0];
-        bool isBotPlaying = false;                                  // if the machine is busy, a bot may play for the other client
+        bool isBotPlaying = false;                        // if the machine is busy, a bot may play for the other client
         match.TickClosed += frame => isBotPlaying |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
         var (from, still) = (Place(own), Place(1 - own));
         host.Screen.App.Keys.Down(Key.Up);
@@ -34,7 +34,8 @@ public sealed class DuelTests
         await other;
         Assert.Single(ends);
 
-        FpVec2 Place(int slot) => match.Verified.Get<Transform2D>(HeroMovementSystem.GetHeroEntity(match.Verified, slot)).Position;
+        FpVec2 Place(int slot) =>
+            match.Verified.Get<Transform2D>(HeroMovementSystem.GetHeroEntity(match.Verified, slot)).Position;
 
         async Task<Session> Enter(TestDevice device)
         {
@@ -44,7 +45,8 @@ public sealed class DuelTests
             room.TrySetResult(MenuManager.Room!.Name);
             Assert.Equal(await room.Task, MenuManager.Room.Name);
             await device.Until(static () =>
-                MenuManager.Room.Players.Count(static player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) < 2) == 2);
+                MenuManager.Room.Players.Count(static player =>
+                    player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) < 2) == 2);
             if (device == host) device.Tap("start");
             await device.Until(() => device.IsShown("HeroesContainer"));
             var match = RunningMatches.Current!;

@@ -11,7 +11,8 @@ public sealed class EffectTests : IDisposable
     public void Dispose() => match.Dispose();
 
     EntityRef Fire(string prototype, FpVec2 way) =>
-        new SkillObject { Owner = match.Me, Direction = way }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/" + prototype)));
+        new SkillObject { Owner = match.Me, Direction = way }.Spawn(match.Frame,
+            new(AssetId.Of("heroes/dianmao/" + prototype)));
 
     [Fact]
     public void Shot_plays_its_last_clip_before_its_view_is_reused()
@@ -38,7 +39,8 @@ public sealed class EffectTests : IDisposable
     [Fact]
     public void Shot_of_an_invisible_opponent_is_hidden_from_its_first_frame()
     {
-        var shot = new SkillObject { Owner = match.Opponent, Direction = new(1, 0) }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/skill_1")));
+        var shot = new SkillObject { Owner = match.Opponent, Direction = new(1, 0) }.Spawn(match.Frame,
+            new(AssetId.Of("heroes/dianmao/skill_1")));
         match.Run(.05f);
         var view = match.View(shot);
         foreach (bool isHidden in (bool[])[true, false])
@@ -52,7 +54,8 @@ public sealed class EffectTests : IDisposable
     [Fact]
     public void Area_effect_is_as_large_as_its_collider()
     {
-        var storm = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/shuangtang/skill_3")));
+        var storm = new SkillObject { Owner = match.Me }.Spawn(match.Frame,
+            new(AssetId.Of("heroes/shuangtang/skill_3")));
         match.Run(.1f);
         var view = (PooledEntityView)match.View(storm);
         float before = view.LookScale;
@@ -67,15 +70,18 @@ public sealed class EffectTests : IDisposable
     {
         var tower = EntityRef.None;
         foreach (var building in match.Frame.With<TowerData>()) tower = building;
-        foreach (var (prototype, nobody) in ((string, EntityRef)[])[("xianlong/ember", match.Me), ("shidun/drag", tower)])
+        foreach (var (prototype, nobody) in ((string, EntityRef)[])[("xianlong/ember", match.Me),
+            ("shidun/drag", tower)])
         {
             EntityRef Send(EntityRef at) =>
-                new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
+                new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame,
+                    new(AssetId.Of("heroes/" + prototype)));
 
             var (ineffective, other) = (Send(nobody), Send(match.Opponent));
             match.Run(.05f);
             Assert.Equal((true, true), (match.Frame.Exists(ineffective), match.Frame.Exists(other)));
-            Assert.Equal((true, false), (EntityViews.Instance!.Find(ineffective) == null, EntityViews.Instance.Find(other) == null));
+            Assert.Equal((true, false), (EntityViews.Instance!.Find(ineffective) == null,
+                EntityViews.Instance.Find(other) == null));
         }
     }
 
@@ -90,7 +96,8 @@ public sealed class EffectTests : IDisposable
         match.Run(.05f);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 1);
         match.Run(.05f);
-        Assert.Contains("fx/frozen", match.View(match.Opponent).Effects.Select(static effect => effect.Player!.Puppet.Name));
+        Assert.Contains("fx/frozen", match.View(match.Opponent)
+            .Effects.Select(static effect => effect.Player!.Puppet.Name));
     }
 
     [Fact]

@@ -61,10 +61,15 @@ public sealed class HeroSelectionTests : IDisposable
     public void A_player_whose_hero_a_team_mate_got_first_chooses_again()
     {
         var config = GameData.Content.NewConfig();
-        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi) = (MatchModeType.CreateRoom, 3, 6, 4, true);
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.AiPlayerCount = 4;
+        config.IsFillAi = true;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         var relay = new Relay(new MatchRules());
-        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot), GameData.Content.NewMatch, slot);
+        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot),
+            GameData.Content.NewMatch, slot);
         using var mate = Client(1);
         mate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
         var match = new GameScene(Client(0));
@@ -92,10 +97,15 @@ public sealed class HeroSelectionTests : IDisposable
     public void Hero_selection_shows_spectators_the_time_and_lets_them_leave()
     {
         var config = GameData.Content.NewConfig();
-        (config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi) = (MatchModeType.CreateRoom, 3, 6, 5, true);
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.AiPlayerCount = 5;
+        config.IsFillAi = true;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         var relay = new Relay(new MatchRules());
-        RelaySession Client(params int[] slots) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slots.Length), GameData.Content.NewMatch, slots);
+        RelaySession Client(params int[] slots) =>
+            new(new SimulatedLink(relay, config.ToByteArray(), seed: slots.Length), GameData.Content.NewMatch, slots);
         using var player = Client(0);
         player.SendRecord(0, new RuntimePlayer { Nickname = "he can't decide", HeroIndex = -1 });
         var match = new GameScene(Client());
@@ -106,7 +116,8 @@ public sealed class HeroSelectionTests : IDisposable
             relay.Close();
             player.Update(1 / 60.0);
             test.App.Update(1 / 60f);
-            if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text } && int.TryParse(text, out int left) && !read.Contains(left))
+            if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text }
+                && int.TryParse(text, out int left) && !read.Contains(left))
                 read.Add(left);
         }
         Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);

@@ -9,16 +9,20 @@ using Xunit.Abstractions;
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// Players recognise heroes by their faces, and read their health from the bar above. During fights, other bodies and bars must not cover a face, and
-/// no other bar may hang nearer to it than its own. Only the local hero's bar may, because it never moves.
+/// Players recognise heroes by their faces, and read their health from the bar above. During fights, other bodies and
+/// bars must not cover a face, and no other bar may hang nearer to it than its own. Only the local hero's bar may,
+/// because it never moves.
 /// </summary>
 public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
 {
-    /// <summary>Seconds of play after which all six heroes have begun to fight, and seconds for which they are watched.</summary>
+    /// <summary>
+    /// Seconds of play after which all six heroes have begun to fight, and seconds for which they are watched.
+    /// </summary>
     const int Begun = 240, Watched = 180;
 
     /// <summary>
-    /// Rendered frames between two checks, the number of heroes that make a fight, and sample points along each side of a face's part.
+    /// Rendered frames between two checks, the number of heroes that make a fight, and sample points along each side of
+    /// a face's part.
     /// </summary>
     const int Pause = 15, Crowd = 4, Grain = 8;
 
@@ -28,17 +32,21 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     static readonly ConcurrentDictionary<ArtworkPart, SKBitmap> shapes = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    /// <summary>In the second match, a hero grows to nearly twice its size. VELMORA_MATCHES selects other matches, such as 1-16.</summary>
+    /// <summary>
+    /// In the second match, a hero grows to nearly twice its size. VELMORA_MATCHES selects other matches, such as 1-16.
+    /// </summary>
     [Fact, Trait("Long", "")]
     public void Fights_leave_the_faces_and_health_bars_of_all_heroes_visible()
     {
-        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-').Select(int.Parse)];
+        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-')
+            .Select(int.Parse)];
         List<string> covered = [], barred = [];
         int strangers = 0, far = 0;
         int looks = 0;
         for (int seed = range[0]; seed <= range[1]; seed++)
         {
-            using var app = new App(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+            using var app = new App(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
+                silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
             var scene = LocalMatch.CreateScene(null, MatchModeType.AIMatching, 0, seed, played: Begun);
             app.Scenes.Load(scene);
@@ -46,7 +54,8 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
             {
                 app.Update(1 / 60f);
                 if (i % Pause != 0) continue;
-                List<EntityView> crowd = [.. scene.World.Children.OfType<CharacterEntityView>().Where(static unit => unit.Visible)];
+                List<EntityView> crowd = [.. scene.World.Children.OfType<CharacterEntityView>()
+                    .Where(static unit => unit.Visible)];
                 foreach (CharacterEntityView unit in crowd) unit.FindPlace(crowd);
                 CharacterEntityView[] heroes = [.. crowd.Cast<CharacterEntityView>().Where(IsInSight)];
                 if (heroes.Length < Crowd) continue;
@@ -68,22 +77,26 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         Assert.InRange(covered.Count / (double)looks, 0, .015);
         Assert.InRange(barred.Count / (double)looks, 0, .003);
         Assert.InRange(strangers / (double)looks, 0, .02);
-        Assert.InRange(far / (double)looks, 0, .015);                       // there is no room below the map and the clock
+        Assert.InRange(far / (double)looks, 0, .015);                    // there is no room below the map and the clock
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
-        unit.Type == UnitType.Hero && IsSolid(unit) && new Box(default, unit.World.LocalSize).Contains(unit.World.ToCanvas(unit.Ground));
+        unit.Type == UnitType.Hero && IsSolid(unit)
+            && new Box(default, unit.World.LocalSize).Contains(unit.World.ToCanvas(unit.Ground));
 
     static bool IsSolid(EntityView unit) =>
-        unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyHidden: false, HasFallen: false };
+        unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyHidden: false,
+            HasFallen: false };
 
     static bool IsBarOver(Box face, CharacterEntityView other) =>
-        !GameManager.IsLocalPlayer(other.Entity, true) && other.GetComponent<CharacterUIMain>() is { Bar.Visible: true } over
+        !GameManager.IsLocalPlayer(other.Entity, true)
+            && other.GetComponent<CharacterUIMain>() is { Bar.Visible: true } over
             && over.Seen.Intersect(face) is var cut
             && cut.Width * cut.Height > face.Width * face.Height / 3;
 
     /// <summary>Returns how far another hero's bar hangs from this hero's head.</summary>
-    static float FromHead(CharacterEntityView hero, CharacterEntityView other) => other.GetComponent<CharacterUIMain>() is { Bar.Visible: true } over
+    static float FromHead(CharacterEntityView hero, CharacterEntityView other) =>
+        other.GetComponent<CharacterUIMain>() is { Bar.Visible: true } over
         ? Vector2.Distance(over.Seen.Middle, new(hero.Face.Middle.X, hero.Face.Y)) : float.PositiveInfinity;
 
     /// <summary>Returns how much of the hero's face is covered, 0 to 1.</summary>
@@ -93,14 +106,17 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         foreach (ref readonly var part in hero.Player!.Puppet.Pose(hero.Player.Sequence).PlaceParts(hero.Player.Frame))
             for (int i = 0; i < Grain * Grain && part.Part.Id.StartsWith("face"); i++)
             {
-                var at = part.Part.Bounds.Position + part.Part.Bounds.Size * new Vector2(i % Grain + .5f, i / Grain + .5f) / Grain;
+                var at = part.Part.Bounds.Position
+                    + part.Part.Bounds.Size * new Vector2(i % Grain + .5f, i / Grain + .5f) / Grain;
                 if (IsDrawn(part.Part, at)) face.Add(Vector2.Transform(at, part.Transform * Place(hero)));
             }
         int all = face.Count;
         foreach (var other in crowd)
         {
-            if (other == hero || !IsSolid(other) || other.SortingY >= hero.SortingY || other.ScreenBounds is { IsEmpty: false }) continue;
-            foreach (ref readonly var part in other.Player!.Puppet.Pose(other.Player.Sequence).PlaceParts(other.Player.Frame, shadow: false))
+            if (other == hero || !IsSolid(other) || other.SortingY >= hero.SortingY
+                || other.ScreenBounds is { IsEmpty: false }) continue;
+            foreach (ref readonly var part in other.Player!.Puppet.Pose(other.Player.Sequence)
+                .PlaceParts(other.Player.Frame, shadow: false))
             {
                 if (part.Alpha < .6f || !Matrix3x2.Invert(part.Transform * Place(other), out var back)) continue;
                 var over = part.Part;
@@ -113,8 +129,10 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     static Matrix3x2 Place(EntityView unit)
     {
         float size = unit.LookScale * unit.World.Unit / World.PixelsPerUnit;
-        return Matrix3x2.CreateScale((unit.FaceRight == unit.World.IsMirrored ? -size : size) * unit.Stretch.X, size * unit.Stretch.Y)
-            * Matrix3x2.CreateRotation(unit.Rotation) * Matrix3x2.CreateTranslation(unit.World.ToCanvas(unit.Ground, unit.Height));
+        return Matrix3x2.CreateScale((unit.FaceRight == unit.World.IsMirrored ? -size : size) * unit.Stretch.X,
+            size * unit.Stretch.Y)
+            * Matrix3x2.CreateRotation(unit.Rotation) * Matrix3x2.CreateTranslation(unit.World.ToCanvas(unit.Ground,
+                unit.Height));
     }
 
     static bool IsDrawn(ArtworkPart part, Vector2 at)

@@ -43,14 +43,17 @@ public sealed class LayoutTests
         Drag(match, size.Find("knob").Bounds.Middle, new(500, 0));
         Drag(match, opacity.Find("knob").Bounds.Middle, new(-500, 0));
         Assert.Equal(("150%", "0%"), (size.Find<Widget>("value").Text, opacity.Find<Widget>("value").Text));
-        foreach (string part in (string[])["Skill1", "UiSkill1", "circleHighlight"]) Assert.Equal(before + by, Middle(match, part));
-        Assert.Equal((240, 240, 0), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Bounds.Width, root.Find("UiSkill1").Alpha));
+        foreach (string part in (string[])["Skill1", "UiSkill1", "circleHighlight"])
+            Assert.Equal(before + by, Middle(match, part));
+        Assert.Equal((240, 240, 0), (root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Bounds.Width,
+            root.Find("UiSkill1").Alpha));
         Drag(match, Middle(match, "LevelUpSkill0"), new(0, -50));
         Assert.False(opacity.Find("slideBar").Enabled);                             // the opacity of these is fixed
         Assert.Equal(InputManager.None, InputManager.levelUpSkillId);
         match.App.Stage.Tap("cancel");
         match.Run(.1f);
-        Assert.Equal((before, 160, 1), (Middle(match, "UiSkill1"), root.Find("Skill1").Bounds.Width, root.Find("UiSkill1").Alpha));
+        Assert.Equal((before, 160, 1), (Middle(match, "UiSkill1"), root.Find("Skill1").Bounds.Width,
+            root.Find("UiSkill1").Alpha));
         Assert.True(root.Find("settingBtn").IsShown);
     }
 
@@ -89,7 +92,7 @@ public sealed class LayoutTests
         Assert.Equal(new(960, 540), Middle(match, "dpadInner"));
         match.App.Stage.Tap("determine");
         match.Run(.1f);
-        var at = Middle(match, "dpadInner") + new Vector2(100, -100);                   // outside the corner that always takes touches
+        var at = Middle(match, "dpadInner") + new Vector2(100, -100);    // outside the corner that always takes touches
         match.App.Stage.Pointer(1, TouchPhase.Down, at);
         match.App.Stage.Pointer(1, TouchPhase.Move, at + new Vector2(0, -80));
         match.Run(.05f);
@@ -136,9 +139,11 @@ public sealed class LayoutTests
     [InlineData("(NaN, 0, 0)", true)]
     public void Layout_that_does_not_fit_the_window_is_replaced_by_the_default(string firstPlace, bool givesWay)
     {
-        string rest = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16)) + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
+        string rest = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16))
+            + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
         using var match = new TestMatch(preferences: preferences => preferences.SetText(Current, firstPlace + rest));
         Assert.Equal(givesWay ? new(1752, 932) : new(259.5f, 510), Middle(match, "Atk0"));
-        Assert.Equal((givesWay ? 1 : .5f, 1), (match.Scene.Root.Find("UiSkill0").Alpha, match.Scene.Root.Find("SkillCancel").Alpha));
+        Assert.Equal((givesWay ? 1 : .5f, 1), (match.Scene.Root.Find("UiSkill0").Alpha,
+            match.Scene.Root.Find("SkillCancel").Alpha));
     }
 }

@@ -20,7 +20,8 @@ public sealed class LeftMatchTests
         {
             GC.Collect();
             return !left.Any(static held => held.IsAlive);
-        }, () => string.Join(", ", left.Select(static held => held.Target?.GetType().Name).Where(static name => name != null)), "all are forgotten");
+        }, () => string.Join(", ", left.Select(static held => held.Target?.GetType().Name)
+            .Where(static name => name != null)), "all are forgotten");
     }
 
     /// <summary>A method of its own, so that no local variable of the test holds the match.</summary>

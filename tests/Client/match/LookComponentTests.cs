@@ -11,15 +11,19 @@ public sealed class LookComponentTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    PooledEntityView Fire(string prototype, FpVec2 way = default, FpVec2 goal = default, EntityRef target = default, EntityRef? owner = null)
+    PooledEntityView Fire(string prototype, FpVec2 way = default, FpVec2 goal = default, EntityRef target = default,
+        EntityRef? owner = null)
     {
-        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = way, SkillPosition = goal, Target = target }.Spawn(match.Frame,
+        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = way, SkillPosition = goal,
+            Target = target }.Spawn(match.Frame,
             new(AssetId.Of("heroes/" + prototype)));
         match.Run(.05f);
         return (PooledEntityView)match.View(shot);
     }
 
-    /// <summary>Fires a shot whose drawing also has this component. Its view has been used before, as most views have.</summary>
+    /// <summary>
+    /// Fires a shot whose drawing also has this component. Its view has been used before, as most views have.
+    /// </summary>
     PooledEntityView FireWith(LookComponent component, FpVec2 way = default, EntityRef target = default)
     {
         var view = Fire("dianmao/skill_1", new(1, 0));
@@ -31,7 +35,8 @@ public sealed class LookComponentTests : IDisposable
     }
 
     PooledEntityView[] Trail(string look) =>
-        [.. match.Scene.World.Children.OfType<PooledEntityView>().Where(v => v.Visible && v.Entity.IsNone && v.Player!.Puppet.Name == "fx/" + look)];
+        [.. match.Scene.World.Children.OfType<PooledEntityView>()
+            .Where(v => v.Visible && v.Entity.IsNone && v.Player!.Puppet.Name == "fx/" + look)];
 
     [Fact]
     public void Effect_drawings_only_use_known_components()
@@ -40,7 +45,8 @@ public sealed class LookComponentTests : IDisposable
             .Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
             .Select(file => match.App.PuppetFiles.Get("fx/" + Path.GetFileNameWithoutExtension(file))).ToArray();
         Assert.All(looks, look => Assert.Equal(look.Components.Count, LookComponent.Of(look).Count()));
-        Assert.Contains(looks.SelectMany(LookComponent.Of), component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
+        Assert.Contains(looks.SelectMany(LookComponent.Of),
+            component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
     }
 
     [Fact]
@@ -150,7 +156,8 @@ public sealed class LookComponentTests : IDisposable
         float Shaken(EntityRef owner, FpVec2 at)
         {
             match.RaiseEvent(new EventPlayMMFeedback
-                { Item = new SkillObject { Owner = owner, Position = at, HasFeedback = true }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom"))) });
+                { Item = new SkillObject { Owner = owner, Position = at, HasFeedback = true }.Spawn(match.Frame,
+                    new(AssetId.Of("heroes/baozhu/boom"))) });
             float max = 0, rest = match.Scene.World.Center.Y;
             for (int i = 0; i < 15; i++)
             {

@@ -14,10 +14,14 @@ public sealed class MatchChatTests
         using var match = new TwoClients(otherTeam);
         bool isMate = otherTeam == 0;
         string hero = MenuManager.Localization(GameData.Heroes[1].HeroName);
-        Assert.Equal(isMate ? ["没事不急", "zh/quick_3"] : [], match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
-        Assert.Equal(isMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
-        Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl ****" : $"<color=#FF5D3C>P1-{hero}：</color>gl ****"],
-            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));  // the sender's client didn't filter it
+        Assert.Equal(isMate ? ["没事不急", "zh/quick_3"] : [],
+            match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
+        Assert.Equal(isMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [],
+            match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
+        Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl ****"
+            : $"<color=#FF5D3C>P1-{hero}：</color>gl ****"],
+            // The sender's client didn't filter it.
+            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));
         Assert.Equal(["cat"], match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8));
 
         foreach (string button in (string[])["messageButton", "signalItem", "messageButton", "toggle1", "emoticonItem"])
@@ -73,9 +77,11 @@ public sealed class MatchChatTests
             }
         }
 
-        await chat.Send(await chat.GetOrCreateConversation(UserManager.Instance.ObjectId), "<size=90>" + new string('喵', 40));
+        await chat.Send(await chat.GetOrCreateConversation(UserManager.Instance.ObjectId),
+            "<size=90>" + new string('喵', 40));
         await Until(() => Find("messageButton").Find("redDot").Visible);
-        Assert.Contains($"[私聊]{user.Nickname}：", Find("scrollMsg").Children.OfType<Widget>().Single(line => line.Visible).Text);
+        Assert.Contains($"[私聊]{user.Nickname}：", Find("scrollMsg").Children.OfType<Widget>()
+            .Single(line => line.Visible).Text);
         Assert.True(Find("toggleRedDot").Visible);
         Tap("messageButton", "toggle2");
         Assert.False(Find("toggleRedDot").Visible);
@@ -85,14 +91,16 @@ public sealed class MatchChatTests
         UserManager.Instance.friendInfos.Add(new(user, true, null));
         match.App.Stage.Focus!.OnTextTyped("gl");
         match.App.Stage.Focus!.KeyDown(Microsoft.Xna.Framework.Input.Keys.Enter);
-        Assert.Contains(Find("scrollMsg").Children.OfType<Widget>(), line => line.Visible && line.Text.Contains($"[好友]回复{user.Nickname}：</color>gl"));
+        Assert.Contains(Find("scrollMsg").Children.OfType<Widget>(),
+            line => line.Visible && line.Text.Contains($"[好友]回复{user.Nickname}：</color>gl"));
         await Until(() => heard.Count > 0);
         Assert.Equal("gl", heard[0]);
         Assert.False(Find("quickMessage").IsShown);
         Tap("messageButton");
         var lines = Find("talkLines").Children[0].Children.Cast<Widget>().ToArray();
         Assert.Equal(["TA：<\u2060size=90>" + new string('喵', 40), "我：gl"], lines.Select(line => line.Text));
-        Assert.Equal((true, lines[0].Size.Y), (lines[0].Size.Y > lines[1].Size.Y * 1.5f, lines[1].Position.Y));  // two rows of text, and the reply below
+        // Two rows of text, and the reply below.
+        Assert.Equal((true, lines[0].Size.Y), (lines[0].Size.Y > lines[1].Size.Y * 1.5f, lines[1].Position.Y));
         Tap("closeTalk");
         Assert.False(Find("friendContent").Children[0].Find("redDot").Visible);
     });

@@ -8,14 +8,23 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>A viewer of a match with a client of its own, but without a window. It tells what can be seen and heard.</summary>
+/// <summary>
+/// A viewer of a match with a client of its own, but without a window. It tells what can be seen and heard.
+/// </summary>
 sealed class MatchViewer : IDisposable
 {
-    /// <summary>Members that change in every frame, or depend on where the viewer looks. They say nothing about what is shown.</summary>
-    static readonly string[] moving = ["Center", "Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"];
+    /// <summary>
+    /// Members that change in every frame, or depend on where the viewer looks. They say nothing about what is shown.
+    /// </summary>
+    static readonly string[] moving = ["Center", "Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame",
+        "Rate", "FrameCount", "IsEnded"];
 
-    /// <summary>Widgets about what has just passed, such as the connection, the damage of the last second, and a new offer of the shop.</summary>
-    static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"];
+    /// <summary>
+    /// Widgets about what has just passed, such as the connection, the damage of the last second, and a new offer of
+    /// the shop.
+    /// </summary>
+    static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab",
+        "DefendPinPrefab", "scrollMsg"];
 
     /// <summary>Widgets that disappear while others need their space.</summary>
     static readonly string[] givingWay = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
@@ -43,7 +52,8 @@ sealed class MatchViewer : IDisposable
             GameInstance.StartNew();
             own = ExecutionContext.Capture();
             GameScene.Next = static () => new MainMenu();
-            app = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+            app = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
+                silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
             (Trace.Out, UserManager.Instance.ObjectId) = (trace, userId);
             app.Scenes.Load(scene = new GameScene(session));
@@ -66,7 +76,8 @@ sealed class MatchViewer : IDisposable
     /// <summary>Returns the sounds that have started since the last call.</summary>
     public string[] TakeSounds()
     {
-        string[] heard = [.. trace.ToString().Split('\n').Where(static line => line.StartsWith("sound ")).Select(static line => line[6..].Trim())];
+        string[] heard = [.. trace.ToString().Split('\n').Where(static line => line.StartsWith("sound "))
+            .Select(static line => line[6..].Trim())];
         trace.GetStringBuilder().Clear();
         return heard;
     }
@@ -75,7 +86,8 @@ sealed class MatchViewer : IDisposable
     public IEnumerable<string> Read()
     {
         var read = new List<string>();
-        Do(scene => read.AddRange(news.SelectMany(scene.Root.FindAll<Node>).Where(static node => node.IsShown).Select(static node => node.Name)));
+        Do(scene => read.AddRange(news.SelectMany(scene.Root.FindAll<Node>).Where(static node => node.IsShown)
+            .Select(static node => node.Name)));
         return read;
     }
 
@@ -90,7 +102,8 @@ sealed class MatchViewer : IDisposable
             Add(seen, "world ", scene.World);
             foreach (var page in scene.Root.Children)
                 if (page != scene.World) Add(seen, page, "");
-            // Viewers who come late miss earlier kill messages. All others must see them in the colours of the same team.
+            // Viewers who come late miss earlier kill messages. All others must see them in the colours of the same
+            // team.
             if (scene.Root.FindOrNull("KillMessage") is { IsShown: true } kill)
                 foreach (string part in (string[])["KillingContainer", "LeftPortrait", "RightPortrait"])
                     seen[$"{KillFeed} {part}"] = kill.Find<Widget>(part).Look;
@@ -110,14 +123,16 @@ sealed class MatchViewer : IDisposable
         Add(seen, unit, view);
         Add(seen, unit, clip);
         seen[unit + "wears"] = look;
-        seen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.Player!.Puppet.Name).Order());
+        seen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.Player!.Puppet.Name)
+            .Order());
         seen[unit + "reaches"] = view.GetComponent<RangeWarningUI>()?.Circle ?? default;
         if (view.GetComponent<CharacterUIMain>()?.Bar is { } bar) Add(seen, bar, unit + "bar");
     }
 
     static void Add(Dictionary<string, object> seen, string unit, object thing)
     {
-        if (!shown.TryGetValue(thing.GetType(), out var fields)) shown[thing.GetType()] = fields = [.. FieldsOf(thing.GetType())];
+        if (!shown.TryGetValue(thing.GetType(), out var fields))
+            shown[thing.GetType()] = fields = [.. FieldsOf(thing.GetType())];
         foreach (var (name, read) in fields)
             if (read(thing) is { } value) seen[unit + name] = value;
     }
@@ -125,12 +140,14 @@ sealed class MatchViewer : IDisposable
     static IEnumerable<(string, Func<object, object?>)> FieldsOf(Type type)
     {
         static bool IsPlain(Type type) =>
-            type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(EntityRef) || type == typeof(Vector2)
+            type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(EntityRef)
+                || type == typeof(Vector2)
                 || type == typeof(Microsoft.Xna.Framework.Color);
         foreach (var member in type.GetMembers(BindingFlags.Instance | BindingFlags.Public))
             if (member.DeclaringType == typeof(Node) || moving.Contains(member.Name)) continue;
             else if (member is FieldInfo field && IsPlain(field.FieldType)) yield return (member.Name, field.GetValue);
-            else if (member is PropertyInfo { CanRead: true } property && IsPlain(property.PropertyType)) yield return (member.Name, property.GetValue);
+            else if (member is PropertyInfo { CanRead: true } property && IsPlain(property.PropertyType))
+                yield return (member.Name, property.GetValue);
     }
 
     static void Add(Dictionary<string, object> seen, Node node, string path)

@@ -11,7 +11,8 @@ public sealed class MessageTests : IDisposable
     readonly List<InputMessageData> sent = [];
     TestMatch match = null!;
 
-    public MessageTests() => ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SEND_MESSAGE, e => sent.Add((InputMessageData)e.eventParams!));
+    public MessageTests() => ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.SEND_MESSAGE,
+        e => sent.Add((InputMessageData)e.eventParams!));
 
     public void Dispose() => match.Dispose();
 
@@ -121,14 +122,16 @@ public sealed class MessageTests : IDisposable
     [InlineData(MatchModeType.Matching, false, 1)]
     [InlineData(MatchModeType.Matching, true, 2)]
     [InlineData(MatchModeType.CreateRoom, false, 2)]
-    public void New_players_see_team_messages_from_friends_but_not_from_strangers(MatchModeType mode, bool isTeam, int lines)
+    public void New_players_see_team_messages_from_friends_but_not_from_strangers(MatchModeType mode, bool isTeam,
+        int lines)
     {
         Start();
         UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
         lobby.Handle(new PlaceChosen(mode == MatchModeType.CreateRoom
-            ? new LobbyState.CustomRoom(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
+            ? new LobbyState.CustomRoom(mode) : new LobbyState.Search(mode,
+                new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
         lobby.Handle(new MatchStarted(0));
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         Assert.Equal(lines, Hear((mate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All)));
@@ -140,7 +143,8 @@ public sealed class MessageTests : IDisposable
         foreach (var (speaker, scope) in words)
         {
             match.RaiseEvent(new EventMessageBroadcast
-                { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
+                { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope,
+                    Content = "hi" } });
             match.Run(.1f);
         }
         return match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown);
@@ -189,7 +193,8 @@ public sealed class MessageTests : IDisposable
         Tap("messageButton");
         foreach (string button in way) Tap(button);
         var list = Panel.FindAll<ScrollList>(page).Find(l => l.IsShown)!;
-        bool IsSeen(int line) => list.Bounds.Contains(Panel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + line))!.Bounds.Middle);
+        bool IsSeen(int line) => list.Bounds.Contains(Panel.FindAll<Widget>("chatItem")
+            .Find(l => l.IsShown && l.Text.EndsWith(" " + line))!.Bounds.Middle);
         Assert.Equal((true, false), (IsSeen(20), IsSeen(1)));
 
         var (stage, at) = (match.App.Stage, list.Bounds.Middle);

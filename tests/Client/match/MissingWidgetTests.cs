@@ -9,7 +9,8 @@ public sealed class MissingWidgetTests
 {
     const int Parts = 6;
 
-    static readonly string[] tables = ["hud", "matchshop", "scoreboard", "heropanel", "bigmap", "messages", "layout", "matchsettings", "surrender"];
+    static readonly string[] tables = ["hud", "matchshop", "scoreboard", "heropanel", "bigmap", "messages", "layout",
+        "matchsettings", "surrender"];
 
     /// <summary>Each match lacks a sixth of the widgets. All six together lack each widget once.</summary>
     [Theory]
@@ -30,10 +31,12 @@ public sealed class MissingWidgetTests
             {
                 string text = File.ReadAllText(file), name = Path.GetFileName(file);
                 if (tables.Contains(Path.GetFileNameWithoutExtension(file)))
-                    text = Regex.Replace(text, "\"id\": \"[^\"]+\"", id => count++ % Parts == part ? "\"id\": \"gone\"" : id.Value);
+                    text = Regex.Replace(text, "\"id\": \"[^\"]+\"",
+                        id => count++ % Parts == part ? "\"id\": \"gone\"" : id.Value);
                 File.WriteAllText(Path.Combine(folder.FullName, name), text);
             }
-            Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());           // in tests, a missing widget is an error
+            // In tests, a missing widget is an error.
+            Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());
             RunningMatches.ShutdownAll();
             ErrorReporter.Report = told.Add;
             using var match = new TestMatch(screens: folder.FullName);

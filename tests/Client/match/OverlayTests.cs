@@ -12,7 +12,8 @@ public sealed class OverlayTests : IDisposable
     public void Dispose() => match.Dispose();
 
     void Hurt(EntityRef target, Fp amount, EffectFlags flags = 0, DamageType type = DamageType.Magic) =>
-        match.RaiseEvent(new EventChangesHealth { Target = target, Owner = match.Me, Amount = amount, Flags = flags, DamageType = type });
+        match.RaiseEvent(new EventChangesHealth { Target = target, Owner = match.Me, Amount = amount, Flags = flags,
+            DamageType = type });
 
     [Fact]
     public void Damage_numbers_combine_continuous_and_quick_damage()
@@ -80,10 +81,14 @@ public sealed class OverlayTests : IDisposable
         foreach (var hero in (EntityRef[])[match.Me, match.Opponent])
         {
             ref var unit = ref match.Frame.Get<CharacterData>(hero);
-            (unit.PlayerState, unit.StateTime, unit.Held.Whole) = (PlayerState.SlowDown, 2, 2);
+            unit.PlayerState = PlayerState.SlowDown;
+            unit.StateTime = 2;
+            unit.Held.Whole = 2;
             match.Run(1);
             var bar = match.Part<CharacterUIMain>(hero).Bar!;
-            var (lasting, left, what) = (bar.Find("lasting"), bar.Find<Widget>("left"), bar.Find<Widget>("what"));
+            var lasting = bar.Find("lasting");
+            var left = bar.Find<Widget>("left");
+            var what = bar.Find<Widget>("what");
             Assert.True(lasting.IsShown);
             Assert.InRange(left.Fill, .4f, .6f);
             Assert.InRange(lasting.Bounds.Right, bar.Bounds.X, bar.Bounds.Right + 1);
@@ -107,20 +112,25 @@ public sealed class OverlayTests : IDisposable
         var own = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (var hero in match.Heroes.Where(h => h != match.Me))
         {
-            match.Frame.Get<Transform2D>(hero).Position = own + new FpVec2((Fp)0.75 * (match.Heroes.IndexOf(hero) - 3), 0);
+            match.Frame.Get<Transform2D>(hero).Position =
+                own + new FpVec2((Fp)0.75 * (match.Heroes.IndexOf(hero) - 3), 0);
             match.Frame.Get<CharacterData>(hero).ForceTeleport();
         }
         match.Run(1);
-        match.RaiseEvent(new EventChangesHealth { Target = match.Me, Owner = match.Opponent, Amount = -100, DamageType = DamageType.Physical });
+        match.RaiseEvent(new EventChangesHealth { Target = match.Me, Owner = match.Opponent, Amount = -100,
+            DamageType = DamageType.Physical });
         match.Run(.5f);
         var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Part<CharacterUIMain>(h).Seen));
         foreach (var (hero, place) in bars)
         {
-            Assert.DoesNotContain(bars, other => other.Hero != hero && !other.Place.Shrink(2, 2, 2, 2).Intersect(place).IsEmpty);
+            Assert.DoesNotContain(bars,
+                other => other.Hero != hero && !other.Place.Shrink(2, 2, 2, 2).Intersect(place).IsEmpty);
             Assert.InRange(match.View(hero).BarRoom.Length(), 0, hero == match.Me ? 0 : 75);             // half a bar
             foreach (var face in match.Heroes.ConvertAll(other => ((CharacterEntityView)match.View(other)).Face))
-                Assert.InRange(hero != match.Me && face.Intersect(place) is { IsEmpty: false } cut ? cut.Height : 0, 0, face.Height / 3);
-            Assert.Equal(hero == match.Opponent, match.Part<CharacterUIMain>(hero).Bar!.FindOrNull("strikes") is { Visible: true });
+                Assert.InRange(hero != match.Me && face.Intersect(place) is { IsEmpty: false } cut ? cut.Height : 0, 0,
+                    face.Height / 3);
+            Assert.Equal(hero == match.Opponent, match.Part<CharacterUIMain>(hero)
+                .Bar!.FindOrNull("strikes") is { Visible: true });
         }
         match.Run(1);
         Assert.False(match.Part<CharacterUIMain>(match.Opponent).Bar!.Find("strikes").Visible);
@@ -139,10 +149,12 @@ public sealed class OverlayTests : IDisposable
                 match.Frame.Get<Transform2D>(others[i]).Position = own + new FpVec2((Fp)(double)way, (Fp)0.4 * (i - 2));
             }
             match.Run(1 / 60f);
-            var bars = match.Heroes.ConvertAll(hero => match.Part<CharacterUIMain>(hero)).FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
+            var bars = match.Heroes.ConvertAll(hero => match.Part<CharacterUIMain>(hero))
+                .FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
                 .ConvertAll(static over => over.Seen);
             for (int i = 0; i < bars.Count; i++)
-                for (int k = 0; k < i; k++) Assert.True(bars[i].Shrink(1, 1, 1, 1).Intersect(bars[k]).IsEmpty, $"frame {frame}: {bars[i]} on {bars[k]}");
+                for (int k = 0; k < i; k++) Assert.True(bars[i].Shrink(1, 1, 1, 1).Intersect(bars[k]).IsEmpty,
+                    $"frame {frame}: {bars[i]} on {bars[k]}");
         }
     }
 
@@ -165,7 +177,8 @@ public sealed class OverlayTests : IDisposable
     public void Heroes_in_a_bush_show_their_heads_only_when_opponents_meet_there()
     {
         var bushes = new List<FpVec2>();
-        foreach (var bush in match.Frame.With<Sim.Grass, Transform2D>()) bushes.Add(match.Frame.Get<Transform2D>(bush).Position);
+        foreach (var bush in match.Frame.With<Sim.Grass, Transform2D>())
+            bushes.Add(match.Frame.Get<Transform2D>(bush).Position);
         var leaves = bushes.MinBy(bush => (bush - match.Frame.Get<Transform2D>(match.Me).Position).SqrLength);
         foreach (bool meet in (bool[])[false, true, false])
         {
@@ -175,7 +188,8 @@ public sealed class OverlayTests : IDisposable
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            Assert.Equal((meet ? 1f : 0, true), (match.View(match.Me).HeadAlpha, match.View(match.Me).Player!.Alpha < 1));
+            Assert.Equal((meet ? 1f : 0, true), (match.View(match.Me).HeadAlpha,
+                match.View(match.Me).Player!.Alpha < 1));
             Assert.Equal(meet ? 1f : 0, match.View(match.Opponent).HeadAlpha);
         }
     }
@@ -188,7 +202,8 @@ public sealed class OverlayTests : IDisposable
         float Apart(Fp health)
         {
             match.Frame.Get<CharacterData>(match.Me).BaseStats.Health = new() { MaxValue = health, Value = health };
-            match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(1, 0);
+            match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position
+                + new FpVec2(1, 0);
             match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();
             match.Run(2);
             return Vector2.Distance(match.View(match.Me).Ground, match.View(match.Opponent).Ground);
@@ -202,7 +217,8 @@ public sealed class OverlayTests : IDisposable
     {
         match.Dispose();
         match = new("shidun");
-        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;  // the hero grows with it, so that minions reach up to its chin
+        // The hero grows with it, so that minions reach up to its chin.
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;
         var minion = FindMinion();
         for (; minion.IsNone; minion = FindMinion()) match.Run(1);
         var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Part<CharacterUIMain>(minion).Bar!);
@@ -212,16 +228,19 @@ public sealed class OverlayTests : IDisposable
             {
                 ref var unit = ref match.Frame.Get<CharacterData>(minion);
                 unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue / 2;
-                match.Frame.Get<Transform2D>(match.Me).Position = match.Frame.Get<Transform2D>(minion).Position + new FpVec2(away, (Fp)(-0.5));
+                match.Frame.Get<Transform2D>(match.Me).Position = match.Frame.Get<Transform2D>(minion).Position
+                    + new FpVec2(away, (Fp)(-0.5));
                 match.Frame.Get<CharacterData>(match.Me).ForceTeleport();
                 match.Run(.1f);
             }
-            Assert.Equal((true, away != 0, away == 0 ? 0f : 1), (bar.IsShown, bar.Bounds.Intersect(hero.Face).IsEmpty, bar.Alpha));
+            Assert.Equal((true, away != 0, away == 0 ? 0f : 1),
+                (bar.IsShown, bar.Bounds.Intersect(hero.Face).IsEmpty, bar.Alpha));
         }
 
         EntityRef FindMinion()
         {
-            foreach (var unit in match.Frame.With<CharacterData>()) if (match.Frame.Get<CharacterData>(unit).Type == UnitType.Minion) return unit;
+            foreach (var unit in match.Frame.With<CharacterData>())
+                if (match.Frame.Get<CharacterData>(unit).Type == UnitType.Minion) return unit;
             return default;
         }
     }
@@ -229,7 +248,8 @@ public sealed class OverlayTests : IDisposable
     [Fact]
     public void Hit_reaction_starts_at_once_and_is_stronger_for_harder_hits()
     {
-        var (view, max) = (match.View(match.Opponent), match.Frame.Get<CharacterData>(match.Opponent).BaseStats.Health.MaxValue);
+        var view = match.View(match.Opponent);
+        var max = match.Frame.Get<CharacterData>(match.Opponent).BaseStats.Health.MaxValue;
         float Strike(Fp share)
         {
             match.Run(1);
@@ -239,7 +259,7 @@ public sealed class OverlayTests : IDisposable
             Assert.Equal("face_hurt", view.Player.Face);
             var (blow, flash) = (Math.Abs(view.HitStrength), view.Flash);
             match.Run(.1f);
-            Assert.Equal((true, 0f), (flash > 0, view.Flash));                 // the hero's own colours are visible again
+            Assert.Equal((true, 0f), (flash > 0, view.Flash));               // the hero's own colours are visible again
             return blow;
         }
         Assert.InRange(Strike((Fp)0.01), .2f, Strike((Fp)0.08) - .2f);

@@ -35,7 +35,8 @@ public sealed class PanelTests : IDisposable
         Assert.False(match.Scene.Root.Find("mainViewShopItem1").Visible);
 
         match.App.Stage.Tap("shopBtn");
-        var sold = match.Scene.Root.FindAll<Widget>("commodityItem").Find(b => b.GetComponent<ShopItem>() is { Slot: 0 })!;
+        var sold = match.Scene.Root.FindAll<Widget>("commodityItem")
+            .Find(b => b.GetComponent<ShopItem>() is { Slot: 0 })!;
         match.App.Stage.Tap(sold);
         string promised = Text("sellPriceTxt").Split(' ')[^1];
         match.App.Stage.Tap("sellBtn");
@@ -49,15 +50,18 @@ public sealed class PanelTests : IDisposable
     [Fact]
     public void Level_ups_and_purchases_fly_between_the_hero_and_their_buttons()
     {
-        Widget? Flying(string look) => match.Scene.Canvas.Children.OfType<Widget>().FirstOrDefault(widget => widget.Look == look);
+        Widget? Flying(string look) => match.Scene.Canvas.Children.OfType<Widget>()
+            .FirstOrDefault(widget => widget.Look == look);
         var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
-        var (place, badge) = (match.Scene.Root.Find("UiLevelUpSkill1"), match.Part<CharacterUIMain>(match.Me).Bar!.Find("badge"));
+        var place = match.Scene.Root.Find("UiLevelUpSkill1");
+        var badge = match.Part<CharacterUIMain>(match.Me).Bar!.Find("badge");
         match.App.Stage.Tap("LevelUpSkill0");
         match.Run(1);
         Assert.False(place.Visible);
         Me.AddXPAndCoin(match.Frame, match.Me, Me.GetLevelXP(Me.Level + 1), 0);
         match.Run(.1f);
-        Assert.True(hero.Shrink(-40, -40, -40, -40).Contains(Flying("levelupBlue")!.Bounds.Middle) && badge.Scale > 1.2f);
+        Assert.True(hero.Shrink(-40, -40, -40, -40).Contains(Flying("levelupBlue")!.Bounds.Middle)
+            && badge.Scale > 1.2f);
         Assert.Equal((true, 0f), (place.Visible, place.Alpha));
         match.Run(.6f);
         Assert.Equal((null, 1f, 1f), (Flying("levelupBlue"), place.Alpha, badge.Scale));
@@ -78,7 +82,8 @@ public sealed class PanelTests : IDisposable
         match.Run(.1f);
         Assert.StartsWith("你 (1) - 0/0/0 - farm: 0", Text("FinalScoreTeam0"));
         Assert.Equal(5, Text("FinalScoreTeam1").Split('\n').Length);
-        float PrintOf(string id) => match.Scene.Root.Find<Widget>(id) is var label && label.FitsText() ? label.SmallestFontSize : 0;
+        float PrintOf(string id) => match.Scene.Root.Find<Widget>(id) is var label && label.FitsText()
+            ? label.SmallestFontSize : 0;
         Assert.Equal(PrintOf("FinalScoreTeam1"), PrintOf("FinalScoreTeam0"));
         match.App.Stage.Tap("clockBtn");
         Assert.False(match.Scene.Root.Find("FinalScorePanel").Visible);
@@ -106,7 +111,8 @@ public sealed class PanelTests : IDisposable
             match.Run(gap);
         }
         Assert.Equal((true, -1), (Slot(0) > 0, Slot(1)));
-        if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");          // those were boots, and a second pair is of little use
+        // Those were boots, and a second pair is of little use.
+        if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");
         match.App.Stage.Tap(button);
         match.Run(.1f);
         Assert.True(Slot(1) > 0);
@@ -117,7 +123,7 @@ public sealed class PanelTests : IDisposable
     {
         Me.Coins = 300;
         match.Run(1);
-        Me.Coins = 9000;                                                            // now the button offers the whole piece instead of a part
+        Me.Coins = 9000;                                      // now the button offers the whole piece instead of a part
         match.Run(.1f);
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.9f);
@@ -179,7 +185,8 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("shopBtn");
         match.Run(1);
         Assert.DoesNotContain(4201, Chosen);
-        foreach (var (tab, cabinet) in ((string, int)[])[("magicToggle", 2), ("defenseToggle", 3), ("physicsToggle", 1)])
+        foreach (var (tab, cabinet) in ((string, int)[])[("magicToggle", 2), ("defenseToggle", 3),
+            ("physicsToggle", 1)])
         {
             match.App.Stage.Tap(tab);
             match.Run(.1f);
@@ -200,7 +207,8 @@ public sealed class PanelTests : IDisposable
     List<ShopItem> Goods =>
         [.. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.GetComponent<ShopItem>()!)
             .Where(static item => item is { Slot: < 0 })];
-    int[] Chosen => [.. Goods.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
+    int[] Chosen => [.. Goods.Where(static item => item.Node.Find("aperture").IsShown)
+        .Select(static item => item.Index)];
 
     [Fact]
     public void Shop_can_plan_equipment_again_after_buying_it()
@@ -223,7 +231,8 @@ public sealed class PanelTests : IDisposable
         ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
         ref var kills = ref match.Frame.Global.TeamScores[0].HeroKills;
         void Kill(EntityRef owner, EntityRef target) =>
-            match.RaiseEvent(new EventKillMessage { Owner = owner, Target = target, TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
+            match.RaiseEvent(new EventKillMessage { Owner = owner, Target = target,
+                TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
 
         for (int streak = 1; streak <= 5; streak++)
         {
@@ -260,10 +269,13 @@ public sealed class PanelTests : IDisposable
         match.Frame.Get<Score>(match.Me) = new() { HeroKills = 4, Deaths = 1, HeroAssists = 2 };
         match.App.Stage.Tap("statisticsBtn");
         match.Run(.1f);
-        Assert.Equal(((gold / 100) / 10f).ToString("f1", System.Globalization.CultureInfo.InvariantCulture) + "k", Text("totalCoinBlue"));
-        Assert.Equal(("7", "3", "7", "3"), (Text("totalKillBlue"), Text("totalKillRed"), Text("ScoreUITeamA"), Text("ScoreUITeamB")));
+        Assert.Equal(((gold / 100) / 10f).ToString("f1", System.Globalization.CultureInfo.InvariantCulture) + "k",
+            Text("totalCoinBlue"));
+        Assert.Equal(("7", "3", "7", "3"), (Text("totalKillBlue"), Text("totalKillRed"), Text("ScoreUITeamA"),
+            Text("ScoreUITeamB")));
         var own = match.Scene.Root.Find("ownerBg").Parent!;
-        Assert.Equal(("4", "1", "2"), (own.Find<Widget>("HeroKills").Text, own.Find<Widget>("Deaths").Text, own.Find<Widget>("HeroAssists").Text));
+        Assert.Equal(("4", "1", "2"), (own.Find<Widget>("HeroKills").Text, own.Find<Widget>("Deaths").Text,
+            own.Find<Widget>("HeroAssists").Text));
     }
 
     [Fact]
@@ -274,10 +286,12 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("statisticsBtn");
         match.Run(.1f);
         var root = match.Scene.Root;
-        var among = root.FindAll<Node>("ownerBg").Select(static own => own.Parent!).First(static row => row.FindOrNull("magicResistance") != null);
+        var among = root.FindAll<Node>("ownerBg").Select(static own => own.Parent!)
+            .First(static row => row.FindOrNull("magicResistance") != null);
         match.App.Stage.Tap(root.FindAll<Node>("hero").Find(static tab => tab.IsShown)!);
         match.Run(.1f);
-        Assert.Equal(((string[])["health", "physics", "physicalResistance", "magicResistance"]).Select(id => among.Find<Widget>(id).Text),
+        Assert.Equal(((string[])["health", "physics", "physicalResistance",
+            "magicResistance"]).Select(id => among.Find<Widget>(id).Text),
             root.Find("numbers").FindAll<Widget>("statValue").Take(4).Select(static value => value.Text));
     }
 
@@ -295,7 +309,8 @@ public sealed class PanelTests : IDisposable
                     foreach (string place in (string[])["hero0", "hero1", "hero2"])
                     {
                         var still = places.Find<Widget>(place);
-                        PuppetNode.Replace(still, match.App.PuppetFiles.Get("puppets/" + (place == "hero0" ? own : friend).Folder), still.Look.Split(':')[1]);
+                        PuppetNode.Replace(still, match.App.PuppetFiles.Get("puppets/"
+                            + (place == "hero0" ? own : friend).Folder), still.Look.Split(':')[1]);
                     }
                     ResultUI.ShowFaces(places);
                     PuppetNode[] cats = [.. places.Children.OfType<PuppetNode>()];
@@ -317,17 +332,21 @@ public sealed class PanelTests : IDisposable
         Assert.Null(match.Scene.Root.FindOrNull(screen));
         match.Run(1.8f);
         Assert.True(match.Scene.Root.Find(screen).Visible);
-        var palace = Enumerable.Range(0, EntityViews.Instance!.Count).Select(static i => EntityViews.Instance[i]).OfType<CharacterEntityView>()
+        var palace = Enumerable.Range(0, EntityViews.Instance!.Count).Select(static i => EntityViews.Instance[i])
+            .OfType<CharacterEntityView>()
             .Single(view => view.Type == UnitType.Base && view.Team != winner);
         foreach (string beside in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
-            Assert.True(match.Scene.Root.Find(beside).Bounds.Intersect(palace.Figure).IsEmpty, beside + " covers the palace as it falls");
+            Assert.True(match.Scene.Root.Find(beside).Bounds.Intersect(palace.Figure).IsEmpty,
+                beside + " covers the palace as it falls");
         match.RunUntil(() => match.TakeTrace("sound").Any(s => s.EndsWith("announce_" + screen)));
-        if (winner == 0) match.RunUntil(() => match.TakeTrace("sound").Any(static s => s.Contains("match/Cheer")));  // the cats sing
+        // The cats sing.
+        if (winner == 0) match.RunUntil(() => match.TakeTrace("sound").Any(static s => s.Contains("match/Cheer")));
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.Equal(6, match.Scene.Root.Find("overview").Children.Count(static row => row.IsShown));
         match.Run(1);
-        match.App.Sound.Listener = static heard => Assert.NotEqual("match/Cheer", heard.Source.Clip);           // the cats have gone
+        // The cats have gone.
+        match.App.Sound.Listener = static heard => Assert.NotEqual("match/Cheer", heard.Source.Clip);
         match.Run(.1f);
         match.App.Sound.Listener = null;
         match.App.Stage.Tap("backLobbyBtn");
@@ -346,7 +365,8 @@ public sealed class BuildTests
         UserManager.Instance.preparation[hero] = "/1101//x/9999/4203/4204/1102";
         using var match = new TestMatch();
         match.Run(.3f);
-        int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item ? item.GetComponent<ShopItem>()!.Index : 0;
+        int Offered(int button) => match.Scene.Root.Find("mainViewShopItem" + button) is { Visible: true } item
+            ? item.GetComponent<ShopItem>()!.Index : 0;
         void Buy(int button)
         {
             match.App.Stage.Tap("mainViewShopItem" + button);
@@ -403,7 +423,8 @@ public sealed class BuildTests
             foreach (var reference in match.Frame.Assets.Find(match.Frame.Config.ShopInfo)!.ShopInfos)
             {
                 var info = match.Frame.Assets.Find(reference)!;
-                string text = CommodityTexts.Details(info, !match.App.Texts.IsLatin) + CommodityTexts.GetEquipDetails(info, !match.App.Texts.IsLatin);
+                string text = CommodityTexts.Details(info, !match.App.Texts.IsLatin)
+                    + CommodityTexts.GetEquipDetails(info, !match.App.Texts.IsLatin);
                 if (text.Contains("描述") || match.App.Texts.IsLatin && text.Any(c => c is > '\u4e00' and < '\u9fff'))
                     missing.Add($"{language} {info.Index}: {text}");
             }

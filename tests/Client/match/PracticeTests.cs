@@ -59,11 +59,14 @@ public sealed class PracticeTests : IDisposable
         Tap("exchange");
         match.App.Stage.Tap(match.Scene.Root.GetComponentInChildren<SelectionHero>()!.Node.FindAll<Node>("card")[1]);
         match.Run(1);
-        Assert.Equal((GameData.Heroes[1].HeroName, false), (HeroLooks.InfoOf(match.Me)!.HeroName, match.Frame.Exists(before)));
-        Assert.Equal($"skill/{GameData.Heroes[1].Folder}_1", match.Scene.Root.Find("UiSkill0").Find<Widget>("image").Look);
+        Assert.Equal((GameData.Heroes[1].HeroName, false),
+            (HeroLooks.InfoOf(match.Me)!.HeroName, match.Frame.Exists(before)));
+        Assert.Equal($"skill/{GameData.Heroes[1].Folder}_1", match.Scene.Root.Find("UiSkill0").Find<Widget>("image")
+            .Look);
         Tap("shopBtn");
         match.Run(.5f);
-        Assert.Equal($"{(int)Me.Coins}", match.Scene.Root.FindAll<Widget>("coinsTxts").Find(label => label.IsShown)!.Text);
+        Assert.Equal($"{(int)Me.Coins}", match.Scene.Root.FindAll<Widget>("coinsTxts")
+            .Find(label => label.IsShown)!.Text);
     }
 
     int Minions()
@@ -77,7 +80,8 @@ public sealed class PracticeTests : IDisposable
     public void Portraits_of_two_heroes_are_next_to_the_score() =>
         Assert.Equal(["miniHero2", "miniHero3"],
             Enumerable.Range(0, 6).Select(i => "miniHero" + i)
-                .Where(id => match.Scene.Root.Find(id).Visible && !match.Scene.Root.Find(id).Find("defaultAvatar").Visible));
+                .Where(id => match.Scene.Root.Find(id).Visible && !match.Scene.Root.Find(id).Find("defaultAvatar")
+                    .Visible));
 
     [Fact]
     public void Practice_settings_hide_and_show_parts_of_the_screen()
@@ -87,7 +91,8 @@ public sealed class PracticeTests : IDisposable
         (string Button, Func<bool> IsThere)[] switches =
         [
             ("showHud", () => root.Find("settingBtn").IsShown),
-            ("showHealth", () => Bars(OverlayLayer.Bars).Children.Any(bar => bar.Visible) || Bars(OverlayLayer.OwnBar).Children.Any(bar => bar.Visible)),
+            ("showHealth", () => Bars(OverlayLayer.Bars).Children.Any(bar => bar.Visible)
+                || Bars(OverlayLayer.OwnBar).Children.Any(bar => bar.Visible)),
             ("showSkillIndicator", () => Indicator.Instance!.isCanShow),
             ("showController", () => root.Find("MobileController").Alpha + root.Find("MobileControllerFX").Alpha > 0),
             ("showPlayer", () => !match.View(match.Me).IsBodyHidden),

@@ -57,15 +57,21 @@ public sealed class ReplayViewTests
         {
             // The followed hero's team is on the left in the score, among the portraits and on the minimap.
             int team = GameManager.GetLocalEntityTeamID();
-            Assert.Equal(team == 0 ? "3:5" : "5:3", root.Find<Widget>("ScoreUITeamA").Text + ":" + root.Find<Widget>("ScoreUITeamB").Text);
-            Assert.All(GameManager.EnemyHeroes, hero => Assert.NotEqual(team, MatchSimulation.Verified!.Get<CharacterData>(hero).TeamID));
-            Assert.True(root.Find("miniHero0").Find("SameTeamFrame").Visible && root.Find("miniHero3").Find("EmenyTeamFrame").Visible);
+            Assert.Equal(team == 0 ? "3:5" : "5:3", root.Find<Widget>("ScoreUITeamA").Text + ":"
+                + root.Find<Widget>("ScoreUITeamB").Text);
+            Assert.All(GameManager.EnemyHeroes,
+                hero => Assert.NotEqual(team, MatchSimulation.Verified!.Get<CharacterData>(hero).TeamID));
+            Assert.True(root.Find("miniHero0").Find("SameTeamFrame").Visible
+                && root.Find("miniHero3").Find("EmenyTeamFrame").Visible);
             Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()),
-                Enumerable.Range(0, 3).Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon").Look!.Split('/')[1]));
-            Assert.Equal(team == 0 ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor,
+                Enumerable.Range(0, 3).Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon")
+                    .Look!.Split('/')[1]));
+            Assert.Equal(team == 0 ? UISettings.Default.HeroFriendTeamHealthColor
+                : UISettings.Default.HeroEnemyTeamHealthColor,
                 root.Find("minimap").Find<Widget>("leftPalace").Tint);
             followed.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
-            Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), root.Find<Widget>("followedTxt").Text);
+            Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()),
+                root.Find<Widget>("followedTxt").Text);
             test.App.Stage.Tap("changePlayer");
             test.Run(.1f, 1 / 60f);
         }
@@ -86,7 +92,8 @@ public sealed class ReplayViewTests
             test.Run(.3f, 1 / 60f);
             if (button != "statisticsBtn") continue;
             var framed = Assert.Single(root.FindAll<Node>("ownerBg"), row => row.IsShown).Parent!;
-            Assert.Equal(GameManager.HeroNameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), framed.Find<Widget>("heroName").Text);
+            Assert.Equal(GameManager.HeroNameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()),
+                framed.Find<Widget>("heroName").Text);
         }
         Assert.False(root.Find("shopBtn").IsShown || root.Find("attackSignal").IsShown || root.Find("hintTxt").Visible);
         Assert.Equal(0, root.Find("MobileController").Alpha);

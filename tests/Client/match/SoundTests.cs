@@ -29,10 +29,13 @@ public sealed class SoundTests : IDisposable
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
         var mate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        match.Frame.Get<Transform2D>(mate).Position = match.Frame.Get<Transform2D>(match.Me).Position;  // or the hero may be too far away to be heard
+        // Or the hero may be too far away to be heard.
+        match.Frame.Get<Transform2D>(mate).Position = match.Frame.Get<Transform2D>(match.Me).Position;
         match.RunUntil(() => !match.Part<CharacterSound>(mate).IsPlayVoiceover() && !line.IsPlaying);
-        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, mate)), this);
-        Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));  // the sender's chance hasn't changed
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER,
+            new PlayVoiceoverEventData(line, mate)), this);
+        // The sender's chance hasn't changed.
+        Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));
     }
 
     [Theory]
@@ -63,9 +66,11 @@ public sealed class SoundTests : IDisposable
     [Fact]
     public void Voices_play_one_at_a_time_and_calls_of_team_mates_before_announcements()
     {
-        string[] Said() => [.. match.TakeTrace("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals")).Select(s => s.Split('/')[^1])];
+        string[] Said() => [.. match.TakeTrace("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals"))
+            .Select(s => s.Split('/')[^1])];
         var said = new List<string>();
-        foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced", "announce_first_blood"])
+        foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced",
+            "announce_first_blood"])
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, name), this);
         match.RunUntil(() =>
         {
@@ -76,7 +81,8 @@ public sealed class SoundTests : IDisposable
             said.AddRange(now);
             return said.Count(s => s != "announce_welcome") == 4;
         });
-        Assert.Equal(["announce_first_blood", "gather", "announce_aced", "announce_first_blood"], said.Where(s => s != "announce_welcome"));
+        Assert.Equal(["announce_first_blood", "gather", "announce_aced", "announce_first_blood"],
+            said.Where(s => s != "announce_welcome"));
     }
 
     [Fact]
@@ -86,7 +92,8 @@ public sealed class SoundTests : IDisposable
         match.Read(blow);
         foreach (var (haste, silence) in ((Fp, float)[])[(0, .2f), (1, .1f)])
         {
-            match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Attack, ReductionFactor = haste });
+            match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Attack,
+                ReductionFactor = haste });
             match.Run(silence);
             Assert.DoesNotContain(blow, match.TakeTrace("sound"));
             match.Run(.1f);
@@ -100,7 +107,8 @@ public sealed class SoundTests : IDisposable
         match.Dispose();
         match = new("rongrong");
         match.Read("heroes/rongrong/form_end");
-        match.RaiseEvent(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.End });
+        match.RaiseEvent(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_3,
+            State = CompositeAnimationState.End });
         match.Run(.1f);
         Assert.Contains("heroes/rongrong/form_end", match.TakeTrace("sound"));
     }

@@ -91,10 +91,12 @@ public sealed class SurrenderAndStakeTests
         var relay = new Relay(new MatchRules());
         RelaySession Join(int slot)
         {
-            var client = new RelaySession(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02, loss: .05),
+            var client = new RelaySession(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02,
+                loss: .05),
                 GameData.Content.NewMatch, slot);
             client.SendRecord(slot,
-                new RuntimePlayer { HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot], HeroName = config.BotName[slot], Lock = true });
+                new RuntimePlayer { HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot],
+                    HeroName = config.BotName[slot], Lock = true });
             return client;
         }
 
@@ -114,7 +116,8 @@ public sealed class SurrenderAndStakeTests
 
         var root = scene.Root;
         int Answers(string page) => Marks(root, page).Count(mark => mark == green);
-        Run(() => mates[0].Verified.Global is { Status: GamePlayStatus.Game, GameTime.Raw: > Fp.RawOne } && root.Find("settingBtn").IsShown);
+        Run(() => mates[0].Verified.Global is { Status: GamePlayStatus.Game, GameTime.Raw: > Fp.RawOne }
+            && root.Find("settingBtn").IsShown);
         if (asker == 0)
         {
             test.App.Stage.Tap("settingBtn");
@@ -139,7 +142,8 @@ public sealed class SurrenderAndStakeTests
             Run(() => Answers("resultVote") == 2);
             mates[1].SendCommand(2, new SurrenderCommand { IsAgree = true });
         }
-        Run(() => root.FindOrNull("defeat") != null && mates.All(mate => mate.Verified.Global.Status == GamePlayStatus.Finished));
+        Run(() => root.FindOrNull("defeat") != null
+            && mates.All(mate => mate.Verified.Global.Status == GamePlayStatus.Finished));
         foreach (var mate in mates) mate.Dispose();
     }
 
@@ -153,7 +157,8 @@ public sealed class SurrenderAndStakeTests
         using var match = new TestMatch(mode: MatchModeType.LadderMatching);
         var root = match.Scene.Root;
         match.Run(.3f);
-        Assert.Equal(offered, string.Join(' ', ((string[])["100", "200", "500"]).Where(amount => root.Find($"raise{amount}Btn").IsShown)));
+        Assert.Equal(offered, string.Join(' ',
+            ((string[])["100", "200", "500"]).Where(amount => root.Find($"raise{amount}Btn").IsShown)));
         UserManager.Instance.Account.cash = 0;
         if (offered == "") return;
         Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);

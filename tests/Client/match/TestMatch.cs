@@ -6,7 +6,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>A match without a window, in which play has just begun. Bots stand still. Clips, sounds and numbers are recorded.</summary>
+/// <summary>
+/// A match without a window, in which play has just begun. Bots stand still. Clips, sounds and numbers are recorded.
+/// </summary>
 sealed class TestMatch : IDisposable
 {
     readonly string remembered = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
@@ -21,7 +23,8 @@ sealed class TestMatch : IDisposable
         LocalizationUtil.Use(App.Texts);
         App.Scheduler.Every(this, 0, CleanStart.Loop.Update);
         App.Update(0);
-        App.Scenes.Load(Scene = LocalMatch.CreateScene(GameData.Heroes.First(h => h.Folder == hero), mode, team, seed: 7));
+        App.Scenes.Load(Scene = LocalMatch.CreateScene(GameData.Heroes.First(h => h.Folder == hero), mode, team,
+            seed: 7));
         while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         if (mode == MatchModeType.NoviceGuidance) return;
@@ -37,7 +40,8 @@ sealed class TestMatch : IDisposable
     public GameScene Scene { get; }
     public List<EntityRef> Heroes { get; } = [];
     public EntityRef Me => GameManager.GetLocalPlayer();
-    public EntityRef Opponent => Heroes.First(e => Frame.Get<CharacterData>(e).TeamID != Frame.Get<CharacterData>(Me).TeamID);
+    public EntityRef Opponent =>
+        Heroes.First(e => Frame.Get<CharacterData>(e).TeamID != Frame.Get<CharacterData>(Me).TeamID);
     public Frame Frame => MatchSimulation.Session!.Verified;
 
     public EntityView View(EntityRef entity) => GameManager.GetEntityTransform(entity)!;
@@ -52,9 +56,11 @@ sealed class TestMatch : IDisposable
     public void Read(string sound) => App.Sound.Read(sound).Wait();
 
     /// <summary>
-    /// Runs the match until a condition is met. Sounds are loaded in the background, and time runs faster here than files are read.
+    /// Runs the match until a condition is met. Sounds are loaded in the background, and time runs faster here than
+    /// files are read.
     /// </summary>
-    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.BlockUntil(() =>
+    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+        Wait.BlockUntil(() =>
     {
         if (condition()) return true;
         Run(.1f);
@@ -70,7 +76,8 @@ sealed class TestMatch : IDisposable
     }
 
     /// <summary>
-    /// Returns what has been recorded since the last call: the lines of one kind, such as "clip", "sound" or "number", or all for "".
+    /// Returns what has been recorded since the last call: the lines of one kind, such as "clip", "sound" or "number",
+    /// or all for "".
     /// </summary>
     public string[] TakeTrace(string word)
     {

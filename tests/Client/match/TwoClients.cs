@@ -5,7 +5,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>A match of two clients over one relay. This client has all its screens, the other only sends and receives.</summary>
+/// <summary>
+/// A match of two clients over one relay. This client has all its screens, the other only sends and receives.
+/// </summary>
 sealed class TwoClients : IDisposable
 {
     readonly Relay relay = new(new MatchRules());
@@ -23,13 +25,15 @@ sealed class TwoClients : IDisposable
         config.AiPlayerCount = 4;
         config.IsFillAi = true;
         config.LobbyTime = (Fp)0.5;
-        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
+        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03),
+            GameData.Content.NewMatch, slot);
         own = Client(0);
         other = Client(1);
-        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+        App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
+            silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
         UserManager.Instance.matchData.totalField = 9;                           // new players don't see all messages
-        App.Sound.Read("signals/zh/quick_3").Wait();                            // files are read in the background, and time runs fast here
+        App.Sound.Read("signals/zh/quick_3").Wait();        // files are read in the background, and time runs fast here
         LocalizationUtil.Use(App.Texts);
         App.Scenes.Load(Scene = new GameScene(own));
         Join(own, 0, team: 0);
@@ -71,7 +75,8 @@ sealed class TwoClients : IDisposable
     public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
     {
         trace.GetStringBuilder().Clear();
-        other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope, Index = index, Content = content });
+        other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = type, TeamType = scope, Index = index,
+            Content = content });
         Run(.2f);
         var banner = Scene.Root.Find("quickMessageBroadcast");
         string[] seen =
@@ -81,7 +86,8 @@ sealed class TwoClients : IDisposable
             .. Scene.World.Children.Where(child => child.GetComponent<EmoticonCat>() != null).Select(_ => "cat"),
         ];
         Run(8);
-        return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/")).Select(line => line.Split("signals/")[1].Trim())];
+        return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/"))
+            .Select(line => line.Split("signals/")[1].Trim())];
     }
 
     public void Dispose()

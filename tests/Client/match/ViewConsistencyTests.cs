@@ -16,18 +16,24 @@ public sealed class ViewConsistencyTests
     const int Settling = 90, Looking = 60, Pause = 6;
 
     /// <summary>
-    /// Four matches in a row show all heroes. VELMORA_MATCHES selects others, such as 4-39: each has other teams and takes another course.
+    /// Four matches in a row show all heroes. VELMORA_MATCHES selects others, such as 4-39: each has other teams and
+    /// takes another course.
     /// </summary>
     public static TheoryData<int> Matches(int step)
     {
-        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "0-3").Split('-').Select(int.Parse)];
+        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "0-3").Split('-')
+            .Select(int.Parse)];
         return [.. Enumerable.Range(range[0], range[1] - range[0] + 1).Where(match => match % step == 0)];
     }
 
     static RuntimeConfig Settings(int match)
     {
         var config = GameData.Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.LobbyTime) = (3 + match, MatchModeType.CreateRoom, 3, 6, 1);
+        config.Seed = 3 + match;
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.LobbyTime = 1;
         return config;
     }
 
@@ -38,7 +44,8 @@ public sealed class ViewConsistencyTests
         if (match >= 4) new Random(match / 4).Shuffle(heroes);
         var relay = new Relay(new MatchRules());
         for (int slot = 0; slot < 6; slot++)
-            relay.Record(slot, LocalMatch.Player(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3, "P" + slot) with { UserId = "P" + slot });
+            relay.Record(slot, LocalMatch.Player(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3,
+                "P" + slot) with { UserId = "P" + slot });
         return relay;
     }
 
@@ -47,13 +54,15 @@ public sealed class ViewConsistencyTests
     static (RuntimeConfig Config, TickLog Log) Play(int match, int seconds, int after = 0)
     {
         var relay = NewRelay(match);
-        (int Slot, RandomPlayer Player)[] people = [.. ((int[])[1, 2, 4]).Select(slot => (slot, new RandomPlayer(match * 6 + slot, new())))];
+        (int Slot, RandomPlayer Player)[] people =
+            [.. ((int[])[1, 2, 4]).Select(slot => (slot, new RandomPlayer(match * 6 + slot, new())))];
         for (int tick = 0; tick < seconds * 60; tick++)
         {
             foreach (var (slot, player) in people) Press(relay, slot, player);
             relay.Close();
         }
-        for (int slot = 0; after > 0 && slot < 3; slot++) relay.Command(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        for (int slot = 0; after > 0 && slot < 3; slot++)
+            relay.Command(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         for (int tick = 0; tick < after * 60; tick++) relay.Close();
         return (Settings(match), relay.Log);
     }
@@ -64,7 +73,9 @@ public sealed class ViewConsistencyTests
         if (player.NextCommand() is { } command) relay.Command(slot, command);
     }
 
-    /// <summary>A player's session with a perfect connection. After a return, it runs through all missed ticks at once.</summary>
+    /// <summary>
+    /// A player's session with a perfect connection. After a return, it runs through all missed ticks at once.
+    /// </summary>
     sealed class Seat(MatchSetup setup, TickLog log, int slot, int from = 0) : Session(setup, slot)
     {
         const int AtOnce = 250;
@@ -83,7 +94,9 @@ public sealed class ViewConsistencyTests
             }
         }
 
-        /// <summary>Runs the match again from its first tick, as a client does when its state turns out to be wrong.</summary>
+        /// <summary>
+        /// Runs the match again from its first tick, as a client does when its state turns out to be wrong.
+        /// </summary>
         public void StartAgain()
         {
             from = Verified.Tick;
@@ -100,13 +113,15 @@ public sealed class ViewConsistencyTests
 
         public void Add(Dictionary<string, object> one, Dictionary<string, object> other)
         {
-            var now = one.Keys.Union(other.Keys).Where(key => !IsSame(one.GetValueOrDefault(key), other.GetValueOrDefault(key)))
+            var now = one.Keys.Union(other.Keys)
+                .Where(key => !IsSame(one.GetValueOrDefault(key), other.GetValueOrDefault(key)))
                 .ToDictionary(static key => key, key => $"{key}: {one.GetValueOrDefault(key) ?? "nothing"}, but {other.GetValueOrDefault(key) ?? "nothing"}");
             found = found == null ? now : now.Where(difference => found.ContainsKey(difference.Key)).ToDictionary();
         }
 
         public IEnumerable<string> All =>
-            found?.Values.Where(static difference => !(difference.StartsWith(MatchViewer.KillFeed) && difference.EndsWith("but nothing"))).Order()
+            found?.Values.Where(static difference =>
+                !(difference.StartsWith(MatchViewer.KillFeed) && difference.EndsWith("but nothing"))).Order()
                 ?? Enumerable.Empty<string>();
     }
 
@@ -148,7 +163,9 @@ public sealed class ViewConsistencyTests
         foreach (string fault in differences.Values.SelectMany(static difference => difference.All)) yield return fault;
     }
 
-    /// <summary>Returns whether a sound is new. Music goes on, and attacks that had begun before are still heard.</summary>
+    /// <summary>
+    /// Returns whether a sound is new. Music goes on, and attacks that had begun before are still heard.
+    /// </summary>
     static bool IsNews(string sound) => !sound.StartsWith("music/") && !sound.EndsWith("/attack");
 
     static bool IsSame(object? one, object? other) => (one, other) switch
@@ -181,16 +198,19 @@ public sealed class ViewConsistencyTests
                 while (jumping.Tick < always.Tick + away);
             }
             foreach (string sound in jumping.TakeSounds().Where(IsNews)) faults.Add($"{second} s: hears {sound}");
-            if (!isSmoky && jumping.ReadScreen().ContainsKey("loose fx/death_puff")) faults.Add($"{second} s: sees the smoke of dead minions");
+            if (!isSmoky && jumping.ReadScreen().ContainsKey("loose fx/death_puff"))
+                faults.Add($"{second} s: sees the smoke of dead minions");
             always.Run(jumping.Tick - always.Tick);
-            foreach (var viewer in (MatchViewer[])[always, jumping]) viewer.Do(static _ => Setting.Instance!.OnChangePlayer());
+            foreach (var viewer in (MatchViewer[])[always, jumping])
+                viewer.Do(static _ => Setting.Instance!.OnChangePlayer());
             foreach (string fault in Compare(always, jumping)) faults.Add($"{second} s: {fault}");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
     /// <summary>
-    /// Towers have fallen on the way, and the palace falls before both viewers' eyes. In one match, they follow a hero of the winning team.
+    /// Towers have fallen on the way, and the palace falls before both viewers' eyes. In one match, they follow a hero
+    /// of the winning team.
     /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 2)]
@@ -230,15 +250,23 @@ public sealed class ViewConsistencyTests
     {
         const int Second = 60, Begun = 20 * Second;
         var config = GameData.Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.LobbyTime) = (3, MatchModeType.Practice, 1, 1, 1);
-        (config.Playground, config.GameNetMode, config.AiPlayerCount, config.IsFillAi) = (true, GameNetMode.Local, 1, true);
+        config.Seed = 3;
+        config.MatchModeType = MatchModeType.Practice;
+        config.TeamSize = 1;
+        config.PlayersCount = 1;
+        config.LobbyTime = 1;
+        config.Playground = true;
+        config.GameNetMode = GameNetMode.Local;
+        config.AiPlayerCount = 1;
+        config.IsFillAi = true;
         var relay = new Relay(new MatchRules());
         var player = new RandomPlayer(1, new());
         var exchanges = new List<int>();
         for (int tick = 0; tick < 80 * Second; tick++)
         {
             Press(relay, 0, player);
-            if (tick < Begun && tick % Second == 0) relay.Command(0, new PracticeSettingCommand { IsLevelUp = true, IsCooling = true });
+            if (tick < Begun && tick % Second == 0)
+                relay.Command(0, new PracticeSettingCommand { IsLevelUp = true, IsCooling = true });
             if (tick == 0 || tick > Begun && tick % 400 == 0)
             {
                 relay.Record(0, LocalMatch.Player(GameData.Heroes[tick / 400 % GameData.Heroes.Length], 0, "P0"));
@@ -255,7 +283,8 @@ public sealed class ViewConsistencyTests
             ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / relay.Log.Count);
             while (jumping.Tick < always.Tick) jumping.Run();
             always.Run(jumping.Tick - always.Tick);
-            foreach (string fault in Compare(always, jumping).Where(static fault => !fault.Contains(" minion_"))) faults.Add($"{tick / Second} s: {fault}");
+            foreach (string fault in Compare(always, jumping).Where(static fault => !fault.Contains(" minion_")))
+                faults.Add($"{tick / Second} s: {fault}");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
@@ -266,9 +295,11 @@ public sealed class ViewConsistencyTests
     {
         var config = Settings(0);
         config.LobbyTime = 30;
-        RuntimePlayer[] people = [.. Enumerable.Range(0, 6).Select(static slot => LocalMatch.Player(GameData.Heroes[slot], slot / 3, "P" + slot))];
+        RuntimePlayer[] people = [.. Enumerable.Range(0, 6)
+            .Select(static slot => LocalMatch.Player(GameData.Heroes[slot], slot / 3, "P" + slot))];
         var relay = new Relay(new MatchRules())
-            { PlayerRecords = [.. people.Select(static player => player with { HeroIndex = -1, HeroPrototype = default, Lock = false })] };
+            { PlayerRecords = [.. people.Select(static player => player with { HeroIndex = -1, HeroPrototype = default,
+                Lock = false })] };
         for (int tick = 0; tick < 38 * 60; tick++)
         {
             if (tick % 60 == 0 && tick / 60 - 3 is >= 0 and < 24 and var second && second / 4 is var slot)
@@ -280,7 +311,8 @@ public sealed class ViewConsistencyTests
         foreach (int second in (int[])[1, 8, 14, 26, 31])
         {
             always.Run(second * 60 - always.Tick);
-            using var late = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1, from: always.Tick));
+            using var late = new MatchViewer(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1,
+                from: always.Tick));
             late.Run();
             while (late.Tick < always.Tick) late.Run();
             always.Run(late.Tick - always.Tick);
@@ -289,7 +321,10 @@ public sealed class ViewConsistencyTests
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
-    /// <summary>One player has left and returns. Another never left, but their client has to run the match again from its first tick.</summary>
+    /// <summary>
+    /// One player has left and returns. Another never left, but their client has to run the match again from its first
+    /// tick.
+    /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
     public void Match_looks_the_same_to_players_who_return(int match)
@@ -310,7 +345,8 @@ public sealed class ViewConsistencyTests
                 string[] known = [.. viewer.Read()];
                 viewer.TakeSounds();
                 while (viewer.Tick < always.Tick) viewer.Run();
-                foreach (string told in (string[])[.. viewer.TakeSounds().Where(IsNews), .. viewer.Read().Except(known)])
+                foreach (string told in (string[])[.. viewer.TakeSounds().Where(IsNews),
+                    .. viewer.Read().Except(known)])
                     faults.Add($"{second} s, {name}: shows or plays {told}");
             }
             again.Do(static scene => Panel.GetOrCreate<StatisticsView>(scene).Close());
@@ -320,7 +356,8 @@ public sealed class ViewConsistencyTests
     }
 
     /// <summary>
-    /// Two viewers watch the same replay. One follows the same hero all the time. The other one switches to it from other heroes, again and again.
+    /// Two viewers watch the same replay. One follows the same hero all the time. The other one switches to it from
+    /// other heroes, again and again.
     /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
@@ -347,7 +384,8 @@ public sealed class ViewConsistencyTests
                 turning.Do(_ =>
                 {
                     Setting.Instance!.OnChangePlayer();
-                    isThere = MatchSimulation.Verified!.Get<PlayerData>(GameManager.GetLocalPlayer()).Player.Slot == own;
+                    isThere = MatchSimulation.Verified!.Get<PlayerData>(GameManager.GetLocalPlayer())
+                        .Player.Slot == own;
                 });
             always.Run(Glance);
             turning.Run(Glance);
@@ -358,17 +396,20 @@ public sealed class ViewConsistencyTests
                 turning.Run(Pause);
                 differences.Add(always.ReadScreen(), turning.ReadScreen());
             }
-            foreach (string fault in differences.All.Where(static fault => !IsOver(fault))) faults.Add($"{second} s: {fault}");
+            foreach (string fault in differences.All.Where(static fault => !IsOver(fault)))
+                faults.Add($"{second} s: {fault}");
             foreach (string sound in turning.TakeSounds().Except(always.TakeSounds()).Except(justNow))
                 if (sound.StartsWith("hits/")) faults.Add($"{second} s: hears {sound}");
             turning.Do(static _ => Setting.Instance!.OnChangePlayer());
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
 
-        // A viewer may miss what has just passed: jumping coins, the mark of an attacker, lost health, shaking leaves. Which of two attack clips is
-        // played is random, and the bars of minions and creatures disappear when they would cross a face.
+        // A viewer may miss what has just passed: jumping coins, the mark of an attacker, lost health, shaking leaves.
+        // Which of two attack clips is played is random, and the bars of minions and creatures disappear when they
+        // would cross a face.
         static bool IsOver(string fault) =>
-            fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("Sequence: attack") || fault.Contains(" minion_")
+            fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("Sequence: attack")
+                || fault.Contains(" minion_")
                 || fault.Contains(" neutral_") && fault.Contains(" bar/")
                 || fault.EndsWith("but nothing") && (fault.Contains("/strikes") || fault.Contains("/danger"));
 
@@ -377,13 +418,17 @@ public sealed class ViewConsistencyTests
         {
             var frame = always.Session.Verified;
             foreach (var hero in frame.With<PlayerData, CharacterData>())
-                if (frame.Get<PlayerData>(hero).Player.Slot == own && frame.Get<CharacterData>(hero) is { BaseStats: var stats } unit)
-                    return unit.PlayerState != PlayerState.Normal || stats.Shield.Value > 0 || stats.Health.Value < stats.Health.MaxValue / 2;
+                if (frame.Get<PlayerData>(hero).Player.Slot == own
+                    && frame.Get<CharacterData>(hero) is { BaseStats: var stats } unit)
+                    return unit.PlayerState != PlayerState.Normal || stats.Shield.Value > 0
+                        || stats.Health.Value < stats.Health.MaxValue / 2;
             return false;
         }
     }
 
-    /// <summary>The other players' input is random and arrives late, so much of what is shown at first never happens.</summary>
+    /// <summary>
+    /// The other players' input is random and arrives late, so much of what is shown at first never happens.
+    /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
     public void Match_looks_right_in_the_end_over_a_slow_connection(int match)
@@ -393,7 +438,8 @@ public sealed class ViewConsistencyTests
         var relay = NewRelay(match);
         var looks = new Dictionary<int, Dictionary<string, object>>();
         var others = Enumerable.Range(1, 5).Select(static slot => new RandomPlayer(slot, new())).ToArray();
-        using (var far = new MatchViewer(new RelaySession(new SimulatedLink(relay, config.ToByteArray(), seed: 1, delay: .1, jitter: .05, loss: .05),
+        using (var far = new MatchViewer(new RelaySession(new SimulatedLink(relay, config.ToByteArray(), seed: 1,
+            delay: .1, jitter: .05, loss: .05),
             _ => GameData.Content.NewMatch(config), 0)))
             while (relay.Log.Count < Seconds * 60)
             {

@@ -54,7 +54,8 @@ public sealed class WorldTests : IDisposable
     public void Fog_hides_opponents_but_not_buildings()
     {
         match.Run(.5f);
-        EntityView tower = match.View(First(unit => unit is { Type: UnitType.Tower, TeamID: 1 })), hero = match.View(match.Opponent);
+        EntityView tower = match.View(First(unit => unit is { Type: UnitType.Tower, TeamID: 1 }));
+        EntityView hero = match.View(match.Opponent);
         Assert.Equal((0, 1), (tower.LookAlpha, tower.BodyAlpha));
         Assert.Equal((0, 0), (hero.LookAlpha, hero.BodyAlpha));
     }
@@ -98,31 +99,39 @@ public sealed class WorldTests : IDisposable
         match.App.Stage.Resize(width, 1080);
         foreach (double aside in (double[])[-11, -4, 1, 4, 11])
         {
-            foreach (var (hero, at) in ((EntityRef, FpVec2)[])[(match.Me, new(-31, (Fp)own)), (match.Opponent, new((Fp)(-31 + aside), (Fp)other))])
+            foreach (var (hero, at) in ((EntityRef, FpVec2)[])[(match.Me, new(-31, (Fp)own)),
+                (match.Opponent, new((Fp)(-31 + aside), (Fp)other))])
             {
                 match.Frame.Get<Transform2D>(hero).Position = at;
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            var (foe, me) = ((CharacterEntityView)match.View(match.Opponent), (CharacterEntityView)match.View(match.Me));
+            var foe = (CharacterEntityView)match.View(match.Opponent);
+            var me = (CharacterEntityView)match.View(match.Me);
             var root = match.Scene.Root;
             string[] asking = ["KillMessage", "hangUpPrompt", "initiate"];
             foreach (string id in asking)
                 for (Node? part = root.Find(id); part != null; part = part.Parent) part.Visible = true;
             match.App.Stage.UpdateLayout();
             foreach (string id in asking)
-                Assert.True(root.Find(id).Bounds is { IsEmpty: false } place && place.Intersect(me.Face).IsEmpty, $"{id} covers the local hero's face");
-            Assert.True(root.Find("KillMessage").Bounds.Intersect(foe.Face).IsEmpty, $"the announcement covers {foe.Face}");
+                Assert.True(root.Find(id).Bounds is { IsEmpty: false } place && place.Intersect(me.Face).IsEmpty,
+                    $"{id} covers the local hero's face");
+            Assert.True(root.Find("KillMessage").Bounds.Intersect(foe.Face).IsEmpty,
+                $"the announcement covers {foe.Face}");
             foreach (string id in asking) root.Find(id).Visible = false;
-            Assert.True(new Box(default, match.Scene.World.LocalSize).Contains(foe.Face.Position) && foe.Face.Bottom < 1080, $"{foe.Face}");
+            Assert.True(new Box(default, match.Scene.World.LocalSize).Contains(foe.Face.Position)
+                && foe.Face.Bottom < 1080, $"{foe.Face}");
             string[] screen =
-                ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
+                ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal",
+                    "UiSkill0", "UiSkill1", "UiSkill2"];
             var head = foe.Face.Shrink(0, -foe.Face.Height * .4f, 0, 0);
             Assert.True(root.Find("top").Bounds.Intersect(head).IsEmpty, $"the band covers {head}");
             foreach (string id in screen)
             {
-                var part = match.Scene.Root.Find(id).FindOrNull("button") ?? match.Scene.Root.Find(id);  // a skill's picture fades, but its seconds stay
-                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Bounds.Intersect(foe.Face).IsEmpty, $"{id} covers {foe.Face}");
+                // A skill's picture fades, but its seconds stay.
+                var part = match.Scene.Root.Find(id).FindOrNull("button") ?? match.Scene.Root.Find(id);
+                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Bounds.Intersect(foe.Face).IsEmpty,
+                    $"{id} covers {foe.Face}");
             }
         }
     }
@@ -196,7 +205,8 @@ public sealed class WorldTests : IDisposable
         match.Run(1);
         var palace = (CharacterEntityView)match.View(First(unit => unit is { Type: UnitType.Base, TeamID: 0 }));
         var hero = (CharacterEntityView)match.View(match.Me);
-        foreach (var (beside, isHidden) in ((Vector2, bool)[])[(new(0, 2), true), (new(0, -2), false), (new(6, 2), false)])
+        foreach (var (beside, isHidden) in ((Vector2, bool)[])[(new(0, 2), true), (new(0, -2), false),
+            (new(6, 2), false)])
         {
             hero.Ground = palace.Ground + beside;
             Assert.Equal(isHidden, hero.IsHiddenBy(palace));
@@ -208,7 +218,8 @@ public sealed class WorldTests : IDisposable
     {
         var (hero, foe) = ((CharacterEntityView)match.View(match.Me), match.View(match.Opponent));
         foe.LookAlpha = 1;
-        foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true), (default, true), (new(5, -.4f), false)])
+        foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true),
+            (default, true), (new(5, -.4f), false)])
         {
             foe.Ground = hero.Ground + beside;
             hero.FindPlace([foe, hero]);

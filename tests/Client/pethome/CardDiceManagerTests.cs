@@ -16,7 +16,8 @@ public sealed class CardDiceManagerTests
         readonly TestDevice device;
         readonly CardDiceManager board;
 
-        Board(TestDevice device) => (this.device, board) = (device, Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene));
+        Board(TestDevice device) =>
+            (this.device, board) = (device, Panel.GetOrCreate<CardDiceManager>(device.Screen.Scene));
 
         public static async Task<Board> Open(TestDevice device, Fields has)
         {
@@ -62,7 +63,7 @@ public sealed class CardDiceManagerTests
         {
             if (board["sliderCardView"] is { IsShown: true, Alpha: 1 })
             {
-                Count(board["strip"].Children[^1]);                            // the drawn card has been moved to the front
+                Count(board["strip"].Children[^1]);                        // the drawn card has been moved to the front
                 return;
             }
             (rolls, diamonds) = (rolls + 1, diamonds - 1);
@@ -79,7 +80,8 @@ public sealed class CardDiceManagerTests
         {
             string text = card.Find<Widget>("fishFloatNum").Text;
             if (text == "") return;
-            long amount = (long)Math.Round(double.Parse(text.TrimEnd('K'), NumberStyles.Float, CultureInfo.InvariantCulture) * (text.EndsWith('K') ? 1000 : 1));
+            long amount = (long)Math.Round(double.Parse(text.TrimEnd('K'), NumberStyles.Float,
+                CultureInfo.InvariantCulture) * (text.EndsWith('K') ? 1000 : 1));
             if (card.Find("diamondImage").Visible) diamonds += amount;
             else if (card.Find("silverFishImage").Visible) silverfish += amount;
             else goldfish += amount;
@@ -99,16 +101,20 @@ public sealed class CardDiceManagerTests
     });
 
     [Fact]
-    public void Automatic_rolling_lowers_the_stake_and_stops_when_the_diamonds_run_out() => TestDevice.Play(async device =>
+    public void Automatic_rolling_lowers_the_stake_and_stops_when_the_diamonds_run_out() =>
+        TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["diamond"] = 2 });
         Player.DiceMultiple = 5;
         board.Hold(.6f);
         await board.Until(() => board["rollHint"].Text == "长按自动");
-        Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, Player.DiceMultiple, board["hintText"].Text, board["multipleButton"].Enabled));
+        Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, Player.DiceMultiple, board["hintText"].Text,
+            board["multipleButton"].Enabled));
     });
 
-    /// <summary>The client has ended before the player could stop the strip, or the player has only closed the board.</summary>
+    /// <summary>
+    /// The client has ended before the player could stop the strip, or the player has only closed the board.
+    /// </summary>
     [Fact]
     public void Pending_card_is_drawn_exactly_once_when_the_player_comes_back() => TestDevice.Play(async device =>
     {
@@ -117,7 +123,7 @@ public sealed class CardDiceManagerTests
         var before = (Info.goldfish, Info.silverfish, Info.diamond);
         device.UnansweredRequest = nameof(DrawCard);
         device.Tap("sliderCardView");
-        await device.Until(() => board["stopHint"].IsShown);             // the request was lost, so the player can tap again
+        await device.Until(() => board["stopHint"].IsShown);        // the request was lost, so the player can tap again
         Assert.Equal((before, 2), ((Info.goldfish, Info.silverfish, Info.diamond), Info.draw));
         device.UnansweredRequest = null;
         await board.Until(static () => Info.draw == 0);
@@ -133,7 +139,8 @@ public sealed class CardDiceManagerTests
     });
 
     /// <summary>
-    /// While a strip fades out the player can already roll, and the next strip must stay. That one comes from a roll on another device.
+    /// While a strip fades out the player can already roll, and the next strip must stay. That one comes from a roll on
+    /// another device.
     /// </summary>
     [Fact]
     public void Strip_that_fades_out_blocks_neither_the_dice_nor_the_next_strip() => TestDevice.Play(async device =>
@@ -157,7 +164,7 @@ public sealed class CardDiceManagerTests
     public void Dice_board_shows_a_roll_from_another_device() => TestDevice.Play(async device =>
     {
         var board = await Board.Open(device, []);
-        await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);        // a roll on another device
+        await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);  // a roll on another device
         var start = board["marker"].Position;
         device.Tap("diceButton");
         await device.Until(() => board["marker"].Position != start);

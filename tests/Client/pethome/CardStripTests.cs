@@ -4,7 +4,9 @@ namespace Velmora.Client.Tests.PetHome;
 
 public sealed class CardStripTests
 {
-    /// <summary>The duration of a frame in seconds, and whether one frame takes five seconds while the cards slow down.</summary>
+    /// <summary>
+    /// The duration of a frame in seconds, and whether one frame takes five seconds while the cards slow down.
+    /// </summary>
     [Theory]
     [InlineData(1 / 60f, false)]
     [InlineData(1 / 60f, true)]
@@ -22,7 +24,8 @@ public sealed class CardStripTests
             {
                 strip.Stop();
                 strip.Update(stutters && i == 30 + seed % 60 ? 5 : frameTime);
-                for (int card = 0; card < CardStrip.cardCount; card++) Assert.InRange(strip.PlaceOf(card), -5.01f * CardStrip.Pitch, 5.01f * CardStrip.Pitch);
+                for (int card = 0; card < CardStrip.cardCount; card++)
+                    Assert.InRange(strip.PlaceOf(card), -5.01f * CardStrip.Pitch, 5.01f * CardStrip.Pitch);
                 Assert.True(i < 1000);
             }
             Assert.InRange(strip.PlaceOf(strip.targetCardIndex), -.5f, .5f);

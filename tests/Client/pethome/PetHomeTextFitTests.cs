@@ -19,18 +19,24 @@ public sealed class PetHomeTextFitTests : IDisposable
         foreach (string language in TextTable.Languages)
         {
             test.App.Texts.Language = language;
-            Node room = labels.Screen("pethome"), cabinet = labels.Screen("petbook"), story = cabinet.Find("collectionPopUp");
+            Node room = labels.Screen("pethome");
+            Node cabinet = labels.Screen("petbook");
+            Node story = cabinet.Find("collectionPopUp");
             Node post = labels.Part("petfeed", "post"), book = labels.Part("petbook", "find");
             Node ware = labels.Part("pethome", "ware"), card = labels.Part("petboard", "CardFront");
             Try(room, "words", tables.chatBubblels.Select(static bubble => bubble.content));
             Try(room, "homeTipsText", tables.homeGrowthValue.unlockContent.Select(static piece => piece.tips));
             foreach (string window in (string[])["foodView", "toyView", "studyView", "pocketMoneyView"])
                 Try(room.Find(window), "titleText",
-                    tables.cats.SelectMany(static cat => (string[])["食物 - |" + cat.name, "玩具 - |" + cat.name, "学习 - |" + cat.name, "零花钱 - |" + cat.name]));
+                    tables.cats.SelectMany(static cat => (string[])["食物 - |" + cat.name, "玩具 - |" + cat.name,
+                        "学习 - |" + cat.name, "零花钱 - |" + cat.name]));
             Try(room.Find("petInfoView"), "characterText", tables.cats.Select(static cat => cat.character));
-            Try(room.Find("petInfoView"), "stateText", ["情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩", "非常愉悦|，食物快没了|，零花钱不够花|[. ]|想要一个人静静"]);
-            Try(ware, "nameText", tables.foods.Select(static food => food.name).Concat(tables.toys.Select(static toy => toy.name)));
-            Try(ware, "describeText", tables.foods.Select(static food => food.describe).Concat(tables.toys.Select(static toy => toy.describe)));
+            Try(room.Find("petInfoView"), "stateText", ["情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩",
+                "非常愉悦|，食物快没了|，零花钱不够花|[. ]|想要一个人静静"]);
+            Try(ware, "nameText", tables.foods.Select(static food => food.name)
+                .Concat(tables.toys.Select(static toy => toy.name)));
+            Try(ware, "describeText", tables.foods.Select(static food => food.describe)
+                .Concat(tables.toys.Select(static toy => toy.describe)));
             Try(post, "contentText", tables.events.Select(static trip => trip.content));
             Try(post, "addressText", tables.events.Select(static trip => trip.location));
             var finds = CollectionConfig.OfGame.collectionDefines;
@@ -47,5 +53,6 @@ public sealed class PetHomeTextFitTests : IDisposable
         Assert.Empty(labels.Narrow);
     }
 
-    void Try(Node node, string id, IEnumerable<string> terms) => labels.Try(node, id, terms.Select(term => test.App.Texts.Format(term)));
+    void Try(Node node, string id, IEnumerable<string> terms) =>
+        labels.Try(node, id, terms.Select(term => test.App.Texts.Format(term)));
 }

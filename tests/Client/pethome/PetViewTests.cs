@@ -16,7 +16,8 @@ public sealed class PetViewTests
     {
         device.Show(new MainMenu());
         device.Tap("petHome");
-        await device.Until(() => device.IsShown("petCatItem") && Cat.emotionUpdateTime > 0);        // the server knows that the player is here
+        // The server knows that the player is here.
+        await device.Until(() => device.IsShown("petCatItem") && Cat.emotionUpdateTime > 0);
         device.Screen.Run(.5f, .05f);
     }
 
@@ -41,17 +42,20 @@ public sealed class PetViewTests
     }, isUnreliable);
 
     [Fact]
-    public void Pet_home_that_has_changed_on_another_device_shows_the_change_instead_of_buying() => TestDevice.Play(async device =>
+    public void Pet_home_that_has_changed_on_another_device_shows_the_change_instead_of_buying() =>
+        TestDevice.Play(async device =>
     {
         await GoHome(device);
         device.Tap("catBtn");
         device.Tap("foodBtn");
         await device.Server.Give(Player.ObjectId, PetInfo.Class,
             new() { ["silverfish"] = 470,
-                ["cats"] = new PetCatInfo[] { new() { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
+                ["cats"] = new PetCatInfo[] { new() { food = 90,
+                    foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
         await device.Press("buyBtn");
         await device.Until(() => device.HasRead("家里刚变过样，再看看"));
-        Assert.Equal((470, 3, "90/100"), (Player.petInfo.silverfish, Cat.foodInfo.id, Read(device, "catFoodValueText")));
+        Assert.Equal((470, 3, "90/100"), (Player.petInfo.silverfish, Cat.foodInfo.id,
+            Read(device, "catFoodValueText")));
     });
 
     [Fact]
@@ -79,10 +83,11 @@ public sealed class PetViewTests
         Assert.Equal("总收藏值：0", Read(device, "collectTotalValue"));
         device.Press(Key.Escape);
         var home = Panel.GetOrCreate<PetView>(device.Screen.App.Scenes.All[^1]);
-        while (Player.petInfo.collections.Count == 0)                   // the cat doesn't find something on every outing
+        while (Player.petInfo.collections.Count == 0)                  // the cat doesn't find something on every outing
         {
             await device.GivePlayer(PetInfo.Class,
-                new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1, count = PetHomeRules.ReturnedWithLetter } } } });
+                new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1,
+                    count = PetHomeRules.ReturnedWithLetter } } } });
             home.Close();
             device.Screen.Run(.1f, .05f);
             home.Open();
@@ -114,7 +119,8 @@ public sealed class PetViewTests
     public void Cat_that_plays_is_at_home_and_reacts_to_taps_on_it_and_on_its_toy() => TestDevice.Play(async device =>
     {
         await device.GivePlayer(PetInfo.Class,
-            new() { ["cats"] = new PetCatInfo[] { new() { id = 3, toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
+            new() { ["cats"] = new PetCatInfo[] { new() { id = 3,
+                toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
         await GoHome(device);
         device.Screen.Run(1, .05f);
         var stage = device.Screen.App.Stage;
@@ -127,21 +133,27 @@ public sealed class PetViewTests
             foreach (var phase in (TouchPhase[])[TouchPhase.Down, TouchPhase.Up]) stage.Pointer(0, phase, at);
             Assert.True(device.IsShown("growthBar"), seen);
             device.Press(Key.Escape);
-            Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));          // Esc closes only the wishes
+            // Esc closes only the wishes
+            Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));
         }
     });
 
     [Fact]
-    public void Stories_of_friends_cats_are_shown_unless_this_version_does_not_know_the_place() => TestDevice.Play(async device =>
+    public void Stories_of_friends_cats_are_shown_unless_this_version_does_not_know_the_place() =>
+        TestDevice.Play(async device =>
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
         var (_, friend) = await device.Befriend();
-        await device.Server.Give(friend.Id, PetInfo.Class, new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(2, now - 90_000), Story(99, now) } });
-        await device.GivePlayer(PetInfo.Class, new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
+        await device.Server.Give(friend.Id, PetInfo.Class,
+            new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(2, now - 90_000), Story(99, now) } });
+        await device.GivePlayer(PetInfo.Class,
+            new() { [nameof(PetStories.meowFriendCircles)] = new[] { Story(0, now - 59), Story(1, now - 3599) } });
         var stories = PetStory.Read((await Store.GetMeowFriendCircles([Player.ObjectId, friend.Id]))!);
-        Assert.Equal([(0, Player.UserName), (1, Player.UserName), (2, friend.Nickname)], stories.Select(static story => (story.Outing.id, story.Player)));
+        Assert.Equal([(0, Player.UserName), (1, Player.UserName), (2, friend.Nickname)],
+            stories.Select(static story => (story.Outing.id, story.Player)));
         Assert.Equal(["1分钟前", "59分钟前", "1天前"], stories.Select(story => PetStory.GetTimeDifference(story.Time, now)));
 
-        static PetMeowFriendCircleInfo Story(int outing, long time) => new() { outingEventId = outing, timeStamp = time, collectionCode = "button" };
+        static PetMeowFriendCircleInfo Story(int outing, long time) =>
+            new() { outingEventId = outing, timeStamp = time, collectionCode = "button" };
     });
 }

@@ -17,7 +17,8 @@ public sealed class EditorTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    Node Page => view.Node.Find("CustomMessageView") is { Visible: true } messages ? messages : view.Node.Find("CustomEmoticonView");
+    Node Page => view.Node.Find("CustomMessageView") is { Visible: true } messages
+        ? messages : view.Node.Find("CustomEmoticonView");
     List<Node> Slots => [.. Page.Find("displaySchemeContent").Children.Where(slot => slot.Visible)];
 
     void Open(int page = 0)
@@ -39,7 +40,8 @@ public sealed class EditorTests : IDisposable
 
     void Choose(string text) => Tap(Page.Children[1].Children.First(row => Says(row).Contains(text)).Find("selectBtn"));
 
-    static string[] Says(Node item) => [.. new[] { "content", "emoticonName" }.Select(id => item.FindOrNull(id)).OfType<Widget>().Select(w => w.Text)];
+    static string[] Says(Node item) =>
+        [.. new[] { "content", "emoticonName" }.Select(id => item.FindOrNull(id)).OfType<Widget>().Select(w => w.Text)];
 
     string[] Filled => [.. Slots.SelectMany(Says).Where(text => text != "")];
 

@@ -15,20 +15,23 @@ public sealed class PlayerViewTests
         var (_, user) = await device.Server.Enter();
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
         await device.Server.Give(user.Id,
-            (Account account) => (account.userName, account.unlockHero, account.unlockSkins) = ("x", unlocked, new() { ["圣女_1"] = true }));
+            (Account account) => (account.userName, account.unlockHero, account.unlockSkins) =
+                ("x", unlocked, new() { ["圣女_1"] = true }));
         await device.Server.Give(user.Id, (Credit own) => own.creditScore = credit);
         await device.Server.Give(user.Id, (PlayerRank own) => (own.level, own.maxLevel) = (rank, 1));
         return user.Id;
     }
 
     static string Shown(PlayerView page) =>
-        string.Join(' ', ((ScrollList)page.Widgets.Find("facts")).Children.Select(fact => fact.Find<Widget>("value").Text)
+        string.Join(' ',
+            ((ScrollList)page.Widgets.Find("facts")).Children.Select(fact => fact.Find<Widget>("value").Text)
             .Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
 
     [Fact]
     public void Profile_ignores_late_answers_about_another_player() => TestDevice.Play(async device =>
     {
-        string first = await Meet(device, heroes: 3, credit: 91, rank: 5), second = await Meet(device, heroes: 12, credit: 72, rank: 9);
+        string first = await Meet(device, heroes: 3, credit: 91, rank: 5);
+        string second = await Meet(device, heroes: 12, credit: 72, rank: 9);
         var late = new TaskCompletionSource();
         int open = 0;
         Task Ask(Envelope request)
@@ -41,7 +44,7 @@ public sealed class PlayerViewTests
         device.Answered = request => Interlocked.Add(ref open, request.Body.GetRawText().Contains(first) ? -1 : 0);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Show(first, "", "A");
-        await device.Until(() => open == 5);                           // later requests would be combined with those for the second player
+        await device.Until(() => open == 5);        // later requests would be combined with those for the second player
         page.Show(second, "", "B");
         const string expected = "0 0 72 12 1 1 白银II";
         await device.Until(() => Shown(page) == expected);
@@ -52,7 +55,8 @@ public sealed class PlayerViewTests
     });
 
     [Fact]
-    public void Match_history_leads_back_to_its_player_and_the_next_opening_shows_the_own_profile() => TestDevice.Play(async device =>
+    public void Match_history_leads_back_to_its_player_and_the_next_opening_shows_the_own_profile() =>
+        TestDevice.Play(async device =>
     {
         string other = await Meet(device, heroes: 3, credit: 91, rank: 5);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
@@ -76,7 +80,8 @@ public sealed class PlayerViewTests
     [Fact]
     public void Avatar_from_the_store_replaces_the_players_avatar_once() => TestDevice.Play(async device =>
     {
-        string before = Own.Avatar = "avatar/shengnv";                 // the avatar is chosen at random and could be the same as in the store
+        // The avatar is chosen at random and could be the same as in the store.
+        string before = Own.Avatar = "avatar/shengnv";
         Assert.Null(await TapCloud.Instance.FindStoreAvatar());
         device.SignIn.SaveStoreTokens("token", "key", Own.ObjectId);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);

@@ -8,17 +8,20 @@ namespace Velmora.Client.Tests.Ranks;
 public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
     /// <summary>The server's requirements for the levels that are needed here.</summary>
-    static RankLevel Tiers(int level) => level switch { <= 3 => Tier(3, 100, 60), <= 6 => Tier(3, 120, 70), <= 14 => Tier(4, 150, 90), _ => Tier(5, 210, 130) };
+    static RankLevel Tiers(int level) => level switch { <= 3 => Tier(3, 100, 60), <= 6 => Tier(3, 120, 70),
+        <= 14 => Tier(4, 150, 90), _ => Tier(5, 210, 130) };
 
-    static RankLevel Tier(int stars, int buys, int saves) => new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
+    static RankLevel Tier(int stars, int buys, int saves) =>
+        new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
 
     /// <param name="match">W or L, followed by the points that the match earns</param>
-    static RankChange Play(Rank rank, string match) => RankRules.AfterMatch(rank, Tiers(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));
+    static RankChange Play(Rank rank, string match) =>
+        RankRules.AfterMatch(rank, Tiers(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));
 
     [Theory]
     [InlineData(5, 2, 50, "W10", 5, 3, 60, QualifyingAnimType.AddStarAnim)]
     [InlineData(5, 3, 50, "W10", 6, 1, 60, QualifyingAnimType.UpgradeTheAnim)]
-    [InlineData(5, 1, 110, "W11", 5, 3, 1, QualifyingAnimType.AddStarAnim)]              // points are exchanged for a star
+    [InlineData(5, 1, 110, "W11", 5, 3, 1, QualifyingAnimType.AddStarAnim)]           // points are exchanged for a star
     [InlineData(5, 2, 110, "W11", 6, 1, 1, QualifyingAnimType.UpgradeTheAnim)]
     [InlineData(5, 1, 110, "W10", 5, 2, 120, QualifyingAnimType.AddStarAnim)]
     [InlineData(5, 1, 65, "L6", 5, 1, 1, QualifyingAnimType.AddStarAnim)]                // points save a star
@@ -32,7 +35,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         int newLevel, int newStars, int newPoints, QualifyingAnimType kind)
     {
         var change = Play(new(level, stars, points, 2, level), match);
-        Assert.Equal((newLevel, newStars, newPoints, kind), (change.After.Level, change.After.Stars, change.After.Integral, change.Kind));
+        Assert.Equal((newLevel, newStars, newPoints, kind),
+            (change.After.Level, change.After.Stars, change.After.Integral, change.Kind));
         Assert.Equal(match[0] == 'W' ? 3 : change.Earned == null ? 2 : 0, change.After.ConsecutiveWins);
         Assert.Equal(Math.Max(level, newLevel), change.After.MaxLevel);
     }
@@ -73,14 +77,17 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void Rankings_drop_a_former_friend_when_they_open_again() => TestDevice.Play(async device =>
     {
         var (_, friend) = await device.Befriend();
-        await device.Server.Give(friend.Id, static (PlayerRank rank) => (rank.userName, rank.level, rank.stars) = ("Mimi", 9, 1));
-        var (page, boards) = (Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene), Rankings.GetOrCreate(device.Screen.Scene));
+        await device.Server.Give(friend.Id,
+            static (PlayerRank rank) => (rank.userName, rank.level, rank.stars) = ("Mimi", 9, 1));
+        var page = Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene);
+        var boards = Rankings.GetOrCreate(device.Screen.Scene);
         foreach (bool isFriend in (bool[])[true, false])
         {
             if (!isFriend) await TapFriendsAPI.Instance.DeleteFriend(friend.Id);
             page.OnChangeActive(0);
             await device.Until(() => boards.AreCurrent
-                && isFriend == boards.GetEntries(isLadder: false, isFriends: true).Exists(standing => standing.UserId == friend.Id));
+                && isFriend == boards.GetEntries(isLadder: false, isFriends: true)
+                    .Exists(standing => standing.UserId == friend.Id));
             page.Close();
             device.Screen.Run(.1f, .05f);            // a player can't close and open it within one frame
         }
@@ -90,7 +97,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void The_ladder_page_opens_the_board_of_the_ladder() => TestDevice.Play(async device =>
     {
         await Qualifying.EnsureTiersLoaded();
-        var (page, board) = (Panel.GetOrCreate<QualifyingView>(device.Screen.Scene), Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene));
+        var page = Panel.GetOrCreate<QualifyingView>(device.Screen.Scene);
+        var board = Panel.GetOrCreate<LeaderboardView>(device.Screen.Scene);
         foreach (var (open, title) in ((Action, string)[])[(page.OpenLadder, "好友天梯榜"), (page.Open, "好友排位榜")])
         {
             open();
@@ -130,7 +138,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         var boards = await Rankings.GetOrCreate(device.Screen.Scene).GetOrLoad();
         foreach (bool isLadder in (bool[])[false, true])
             Assert.Equal((isLadder, many + 1),
-                (isLadder, boards!.GetEntries(isLadder, isFriends: true).Count(static standing => standing.IsOwn || standing.Level + standing.Score > 0)));
+                (isLadder, boards!.GetEntries(isLadder, isFriends: true)
+                    .Count(static standing => standing.IsOwn || standing.Level + standing.Score > 0)));
 
         static (string, string, object, string?)[] Friend(string id, int number) =>
         [
@@ -145,7 +154,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(8, 0, false, 7, 3)]
     [InlineData(1, 1, false, 1, 1)]
     [InlineData(1, 2, false, 1, 1)]
-    public void Abandoned_match_changes_the_stars_but_not_the_points(int level, int stars, bool isWin, int newLevel, int newStars)
+    public void Abandoned_match_changes_the_stars_but_not_the_points(int level, int stars, bool isWin, int newLevel,
+        int newStars)
     {
         var now = RankRules.AfterRestart(new(level, stars, 500, 3, level), isWin, Tiers);
         Assert.Equal((newLevel, newStars, 500), (now.Level, now.Stars, now.Integral));
@@ -159,11 +169,14 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(true, 0, 181, 59, "9 9 9", 10)]
     [InlineData(true, 0, 181, 61, "9 9 9", 0)]
     [InlineData(true, 0, 180, 0, "9 9 9", 0)]
-    public void Rank_points_depend_on_result_streak_duration_and_score(bool isWin, int streak, int seconds, int idle, string scores, int points)
+    public void Rank_points_depend_on_result_streak_duration_and_score(bool isWin, int streak, int seconds, int idle,
+        string scores, int points)
     {
-        var heroes = scores.Split(' ').Select((_, i) => ScoreTests.Hero(0, "abc"[i].ToString(), new() { HangUpTime = idle })).ToArray();
+        var heroes = scores.Split(' ')
+            .Select((_, i) => ScoreTests.Hero(0, "abc"[i].ToString(), new() { HangUpTime = idle })).ToArray();
         var match = new MatchScores(heroes, isWin ? 0 : 1, heroes[0].Hero) { GameTime = seconds };
-        foreach (var (hero, score) in heroes.Zip(scores.Split(' '))) hero.Score = float.Parse(score, System.Globalization.CultureInfo.InvariantCulture);
+        foreach (var (hero, score) in heroes.Zip(scores.Split(' ')))
+            hero.Score = float.Parse(score, System.Globalization.CultureInfo.InvariantCulture);
         Assert.Equal(points, RankRules.GetIntegral(match, streak));
     }
 }

@@ -12,34 +12,42 @@ public sealed class RankingTests : IDisposable
     public RankingTests()
     {
         (Own.ObjectId, Own.UserName) = ("own", "喵小侠");
-        Own.friendInfos = [.. "abc".Select(id => new FriendRecord(new(id + "", "friend " + id, "", "", "", false), true, null))];
+        Own.friendInfos =
+            [.. "abc".Select(id => new FriendRecord(new(id + "", "friend " + id, "", "", "", false), true, null))];
         rankings = Rankings.GetOrCreate(test.Scene);
     }
 
     public void Dispose() => test.Dispose();
 
-    static PlayerRank Ranked(string id, int level, int stars) => new() { userId = id, userName = "old name", level = level, stars = stars };
+    static PlayerRank Ranked(string id, int level, int stars) =>
+        new() { userId = id, userName = "old name", level = level, stars = stars };
 
-    static RankingRow Climbed(string id, int rank, double score) => new(rank, new(id, "old name", "", "", "", false), score, []);
+    static RankingRow Climbed(string id, int rank, double score) =>
+        new(rank, new(id, "old name", "", "", "", false), score, []);
 
     static string Format(IEnumerable<LeaderboardEntry> board) => string.Join(", ",
-        board.Select(standing => $"{standing.Rank} {standing.UserId} {standing.Level}:{standing.Stars}:{standing.Score}"));
+        board.Select(standing =>
+            $"{standing.Rank} {standing.UserId} {standing.Level}:{standing.Stars}:{standing.Score}"));
 
     [Fact]
     public void Rankings_list_everybody_once_and_friends_without_a_rank_last()
     {
         rankings.friendsRankingInfos = [Ranked("b", 9, 2), Ranked("own", 9, 1)];
         rankings.friendsLadderInfos = [Climbed("c", 0, 37.9)];
-        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0", Format(rankings.GetEntries(isLadder: false, isFriends: true)));
-        Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0", Format(rankings.GetEntries(isLadder: true, isFriends: true)));
+        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0",
+            Format(rankings.GetEntries(isLadder: false, isFriends: true)));
+        Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0",
+            Format(rankings.GetEntries(isLadder: true, isFriends: true)));
         Assert.Equal("喵小侠", rankings.GetOwnEntry(isLadder: false, isFriends: true).Name);
     }
 
     [Fact]
     public void Rankings_show_the_own_line_even_if_the_player_is_not_listed()
     {
-        rankings.wholeRegionRankingInfos = [.. Enumerable.Range(0, Rankings.MaxEntries).Select(i => Ranked("cat " + i, 20, 1))];
-        rankings.wholeRegionLadderInfos = [.. Enumerable.Range(0, Rankings.MaxEntries).Select(i => Climbed("cat " + i, i, 500))];
+        rankings.wholeRegionRankingInfos = [.. Enumerable.Range(0, Rankings.MaxEntries)
+            .Select(i => Ranked("cat " + i, 20, 1))];
+        rankings.wholeRegionLadderInfos = [.. Enumerable.Range(0, Rankings.MaxEntries)
+            .Select(i => Climbed("cat " + i, i, 500))];
         (rankings.ownerRankingInfo, rankings.ownerLadderInfo) = (Ranked("own", 3, 2), [Climbed("own", 249, 12)]);
         foreach (bool isLadder in (bool[])[false, true])
         {
@@ -48,7 +56,8 @@ public sealed class RankingTests : IDisposable
             test.App.Stage.Tap("toggle0");
             test.Run(.3f);
             var line = board.Widgets.Find("wholeRegionItem");
-            Assert.Equal(("未上榜", "喵小侠", true), (line.Find<Widget>("rank").Text, line.Find<Widget>("nickname").Text, line.IsShown));
+            Assert.Equal(("未上榜", "喵小侠", true), (line.Find<Widget>("rank").Text, line.Find<Widget>("nickname").Text,
+                line.IsShown));
             if (isLadder) Assert.Equal("412", line.Find<Widget>("score").Text);
             else Assert.Equal("x 2", line.Find<Widget>("star").Text);
             board.Close();

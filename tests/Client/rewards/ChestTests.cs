@@ -16,7 +16,8 @@ public sealed class ChestTests
         var art = new ScreenCheck(DataPath.Root, static (art, looks) => new LookRenderer(art, looks));
         foreach (var big in ChestStage.BigChests)
         {
-            foreach (bool isLarge in (bool[])[false, true]) Assert.True(art.HasArtFor(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no image");
+            foreach (bool isLarge in (bool[])[false, true])
+                Assert.True(art.HasArtFor(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no image");
             Assert.NotEqual("", test.App.Texts.Find(TreasureChestInfo.Of(big).name));
         }
     }
@@ -24,12 +25,14 @@ public sealed class ChestTests
     [Fact]
     public void Full_chest_is_announced_on_every_button_on_the_way_to_it() => TestDevice.Play(async device =>
     {
-        await device.GivePlayer<HeirloomInventory>(static gear => (gear.keyCount, gear.openChestCount) = (4, ChestStage.Of(gear).SmallChestsNeeded));
+        await device.GivePlayer<HeirloomInventory>(static gear => (gear.keyCount, gear.openChestCount) =
+            (4, ChestStage.Of(gear).SmallChestsNeeded));
         device.Show(new Velmora.Client.Lobby.MainMenu());
         await device.Until(() => device.IsShown("chestWaits"));
         device.Tap("preparationBtn");
         var home = device.Screen.App.Scenes.All[^1];
-        await device.Until(() => Panel.FindOrNull(home, "gear")?.Widgets.Find("chest").Find("greenDot").IsShown == true);
+        await device.Until(() => Panel.FindOrNull(home, "gear")?.Widgets.Find("chest").Find("greenDot")
+            .IsShown == true);
     });
 
     [Fact]
@@ -38,7 +41,7 @@ public sealed class ChestTests
         await device.GivePlayer<HeirloomInventory>(static gear => gear.keyCount = ChestStage.KeysPerChest);
         Panel.GetOrCreate<TreasureChestView>(device.Screen.Scene).Open();
         device.Tap("openSmallTreasureChestBtn");
-        await device.Until(() => device.IsShown("chestLid"));                      // the chest opens first, unless the player taps it again
+        await device.Until(() => device.IsShown("chestLid"));  // the chest opens first, unless the player taps it again
         Assert.False(device.IsShown("card"));
         Press(device, "chestLid");
         Assert.True(device.IsShown("collectAllBtn"));

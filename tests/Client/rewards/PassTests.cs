@@ -22,13 +22,15 @@ public sealed class PassTests
     public void Tasks_of_the_last_week_count_until_the_season_ends() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{BattlePassManager.Instance.Season.seasonEndTime.AddDays(-1):O}");
+        DateTimeUtil.Clock =
+            new DateTimeTests.Fixed($"{BattlePassManager.Instance.Season.seasonEndTime.AddDays(-1):O}");
         await device.Until(static () => BattlePassManager.Instance.Season.cycle > BattlePassTasks.Weeks);
         var pass = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], "pass")!;
         pass.Open();
         pass.Widgets.Find<Widget>("toggle1").Click();
         device.Screen.Run(.5f, .1f);
-        string[] results = [.. pass.Widgets.FindAll<Widget>("resultTxt").Where(static text => text.IsShown).Select(static text => text.Text)];
+        string[] results = [.. pass.Widgets.FindAll<Widget>("resultTxt").Where(static text => text.IsShown)
+            .Select(static text => text.Text)];
         Assert.NotEmpty(results);
         Assert.DoesNotContain(MenuManager.Localization("已结束"), results);
     });
@@ -44,7 +46,8 @@ public sealed class PassTests
             pass.Open();
             await device.Press("eliteLock");
             await device.Until(() => device.IsShown("buyElitePassView"));
-            Assert.Equal((level, offer), (level, device.IsShown("eliteMore") ? pass.Widgets.Find<Widget>("eliteLevels").Text : ""));
+            Assert.Equal((level, offer),
+                (level, device.IsShown("eliteMore") ? pass.Widgets.Find<Widget>("eliteLevels").Text : ""));
             device.Press(Key.Escape);
             device.Screen.Run(.5f, .1f);
             pass.Close();

@@ -17,7 +17,8 @@ public sealed class SignInTests
     [Theory, Trait("Long", "")]
     [InlineData(false)]
     [InlineData(true)]
-    public void Sign_in_rewards_can_be_claimed_once_a_day_and_repeat_after_the_first_week(bool isUnreliable) => TestDevice.Play(async device =>
+    public void Sign_in_rewards_can_be_claimed_once_a_day_and_repeat_after_the_first_week(bool isUnreliable) =>
+        TestDevice.Play(async device =>
     {
         string?[] gifts = ["虎妞", null, "圣女_1", null, null, null, "栗子_1"];
         int[] coins = [0, 300, 0, 500, 600, 800, 0, 100, 150, 200, 250, 300, 400, 600, 100, 150];
@@ -25,14 +26,17 @@ public sealed class SignInTests
         for (int day = 0; day < coins.Length; day++)
         {
             Date(day + 1);
-            Assert.Equal((day < 7, day % 7, day % 7), (SignInView.Days!.IsFirstWeek, SignInView.Days!.ClaimedCount, SignInView.Days!.NextReward));
-            var presses = await Task.WhenAll(Store.Execute(new ClaimSignInReward(day % 7)), Store.Execute(new ClaimSignInReward(day % 7)));
+            Assert.Equal((day < 7, day % 7, day % 7), (SignInView.Days!.IsFirstWeek, SignInView.Days!.ClaimedCount,
+                SignInView.Days!.NextReward));
+            var presses = await Task.WhenAll(Store.Execute(new ClaimSignInReward(day % 7)),
+                Store.Execute(new ClaimSignInReward(day % 7)));
             Assert.Equal([Outcome.Done, Outcome.AlreadyDone], presses.Select(press => press.Outcome).Order());
             // After another sign-in, here or elsewhere, everything is the same.
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
             Assert.Equal((had += coins[day], null), (Player.Coin, SignInView.Days!.NextReward));
-            if (day < 7 && gifts[day] is { } gift) Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
+            if (day < 7 && gifts[day] is { } gift)
+                Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
         }
     }, isUnreliable);
 
@@ -42,7 +46,8 @@ public sealed class SignInTests
         Date(1);
         await device.GivePlayer((Account account) => account.unlockHero = new() { ["虎妞"] = true });
         await Store.GetHeroPriceList();
-        Assert.Equal((Outcome.Done, 500), (Store.Preview(new ClaimSignInReward(0)).Outcome, Store.Preview(new ClaimSignInReward(0)).Got!.Count));
+        Assert.Equal((Outcome.Done, 500), (Store.Preview(new ClaimSignInReward(0)).Outcome,
+            Store.Preview(new ClaimSignInReward(0)).Got!.Count));
         device.IsOffline = true;
         Assert.Equal(Outcome.Failed, (await Store.Execute(new ClaimSignInReward(0))).Outcome);
         device.IsOffline = false;
@@ -56,7 +61,8 @@ public sealed class SignInTests
     public void Sign_in_reward_is_offered_again_after_the_ranks_and_can_be_declined() => TestDevice.Play(async device =>
     {
         Date(1);
-        await TapDataStorage.Instance.LoadAll();                     // otherwise the new day would be noticed later, which offers the reward once more
+        // Otherwise the new day would be noticed later, which offers the reward once more.
+        await TapDataStorage.Instance.LoadAll();
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
@@ -101,7 +107,8 @@ public sealed class SignInTests
         await device.Until(() => Panel.GetOrCreate<SignInView>(home).IsOpen);
         Panel.GetOrCreate<SignInView>(home).Close();
         Panel.GetOrCreate(home, "tasks")!.Open();
-        await device.Until(static () => Cloud.Connection.PendingRequests == 0);          // a late response would bring yesterday's time
+        // A late response would bring yesterday's time.
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         Date(2);
         await Idle(device);
         Assert.False(Panel.GetOrCreate<SignInView>(home).IsOpen);
@@ -130,7 +137,9 @@ public sealed class SignInTests
         Assert.False(device.IsShown("receiveBtn"));
     });
 
-    /// <summary>Gives the home screen time to offer something, and waits until all its requests have been answered.</summary>
+    /// <summary>
+    /// Gives the home screen time to offer something, and waits until all its requests have been answered.
+    /// </summary>
     static async Task Idle(TestDevice device)
     {
         for (int i = 0; i < 3; i++)

@@ -38,7 +38,8 @@ public sealed class TaskTests
     });
 
     [Fact]
-    public void Claimed_coins_reach_the_purse_also_when_Esc_closes_the_window_that_shows_them() => TestDevice.Play(async device =>
+    public void Claimed_coins_reach_the_purse_also_when_Esc_closes_the_window_that_shows_them() =>
+        TestDevice.Play(async device =>
     {
         await Finish(device, "startMatch3", "winMatch2");
         var tasks = Panel.GetOrCreate<TaskView>(device.Screen.Scene);
@@ -61,7 +62,8 @@ public sealed class TaskTests
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
         await device.Until(static () => TapDataStorage.Instance.GetOwn<DailyTaskProgress>().lastDay != "");
         Assert.Equal(Outcome.Done,
-            (await TapDataStorage.Instance.Execute(new ClaimTaskRewards(UserManager.Instance.todaysChallenges!.day, "start_match"))).Outcome);
+            (await TapDataStorage.Instance.Execute(new ClaimTaskRewards(UserManager.Instance.todaysChallenges!.day,
+                "start_match"))).Outcome);
         await device.Until(() => !device.IsShown("taskRedDot"));
         Assert.All(Tasks, static task => Assert.Equal(0, task.progress));
     });

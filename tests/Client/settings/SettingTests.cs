@@ -18,7 +18,8 @@ public sealed class SettingTests : IDisposable
     static readonly string[] names =
     [
         .. typeof(EventTypeName).GetFields().Select(static field => (string)field.GetValue(null)!)
-            .Where(static name => name is EventTypeName.MUSIC_VALUE_SLIDER || name.StartsWith("change_") && name != EventTypeName.CHANGE_PLAYER).Order()
+            .Where(static name => name is EventTypeName.MUSIC_VALUE_SLIDER
+                || name.StartsWith("change_") && name != EventTypeName.CHANGE_PLAYER).Order()
     ];
 
     public void Dispose() => test.Dispose();
@@ -84,7 +85,7 @@ public sealed class SettingTests : IDisposable
         void Turn() => test.App.Stage.Tap(test.Root.Find("music").Find("toggle"));
         Turn();
         Assert.Equal(("0%", "music_value_slider 0"), (Value(), events[^1]));
-        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);             // the slider is locked
+        test.App.Stage.Pointer(1, TouchPhase.Down, at * test.App.Stage.PixelsPerUnit);           // the slider is locked
         Assert.Equal("0%", Value());
         Open().Init();
         Assert.Equal("music_value_slider 0", events[0]);

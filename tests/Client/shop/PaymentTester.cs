@@ -17,13 +17,17 @@ sealed class PaymentTester(TestDevice device)
     /// <summary>Called when the player has paid and nothing has come of it yet.</summary>
     public Action Paid { get; set; } = static () => { };
 
-    public static void Run(IapMode mode, SimulatorBehaviour manner, Func<PaymentTester, Task> play, bool isUnreliable = false) => TestDevice.Run(async device =>
+    public static void Run(IapMode mode, SimulatorBehaviour manner, Func<PaymentTester, Task> play,
+        bool isUnreliable = false) => TestDevice.Run(async device =>
     {
         var (tester, shipped) = (new PaymentTester(device), Cloud.Edition);
         Cloud.Edition = shipped with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
-        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");                       // no day may end during the test
-        (PaymentSimulator.Manner, PaymentChannel.Wait, PaymentSimulator.Ask) = (manner, tester.Pass, _ => Task.FromResult(tester.isPaying = tester.Pays));
-        device.Answered = request => tester.isPaying &= request.Name is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop));
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");          // no day may end during the test
+        PaymentSimulator.Manner = manner;
+        PaymentChannel.Wait = tester.Pass;
+        PaymentSimulator.Ask = _ => Task.FromResult(tester.isPaying = tester.Pays);
+        device.Answered =
+            request => tester.isPaying &= request.Name is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop));
         await tester.Enter();
         await play(tester);
     }, isUnreliable);
@@ -31,7 +35,7 @@ sealed class PaymentTester(TestDevice device)
     /// <summary>The real pauses are long enough for any payment, so this waits for it, too.</summary>
     async Task Pass(int milliseconds)
     {
-        await Task.Delay(Math.Max(1, milliseconds / 1000));                 // clock: the client's own pauses, a thousand times shorter
+        await Task.Delay(Math.Max(1, milliseconds / 1000));  // clock: the client's own pauses, a thousand times shorter
         await Wait.Until(() => !isPaying);
     }
 
@@ -48,7 +52,8 @@ sealed class PaymentTester(TestDevice device)
         using var browser = new HttpClient();
         device.Screen.App.IsActive = false;
         Assert.True((await browser.GetAsync(page)).IsSuccessStatusCode);
-        for (int clicks = Pays ? 2 : 0; clicks > 0; clicks--) Assert.True((await browser.PostAsync(page, null)).IsSuccessStatusCode);
+        for (int clicks = Pays ? 2 : 0; clicks > 0; clicks--)
+            Assert.True((await browser.PostAsync(page, null)).IsSuccessStatusCode);
         if (Pays) Paid();
         device.Screen.App.IsActive = true;
     }
@@ -61,5 +66,6 @@ sealed class PaymentTester(TestDevice device)
         await Enter();
     }
 
-    public Task<string?> Buy(string key) => PaymentChannel.Current.Buy(PaymentChannel.Current.Products.First(product => product.Key == key), key);
+    public Task<string?> Buy(string key) =>
+        PaymentChannel.Current.Buy(PaymentChannel.Current.Products.First(product => product.Key == key), key);
 }

@@ -17,7 +17,8 @@ public sealed class PaymentTests
         select new object[] { mode, manner };
 
     [Theory, MemberData(nameof(All))]
-    public void Paid_goods_arrive_exactly_once_however_the_payment_service_behaves(IapMode mode, SimulatorBehaviour manner) =>
+    public void Paid_goods_arrive_exactly_once_however_the_payment_service_behaves(IapMode mode,
+        SimulatorBehaviour manner) =>
         PaymentTester.Run(mode, manner, async tester =>
     {
         Assert.Null(await tester.Buy("Product2"));
@@ -30,7 +31,8 @@ public sealed class PaymentTests
     });
 
     static async Task<int> DaysOfCard() =>
-        await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card ? (card.endTime!.Value - card.startTime!.Value).Days : 0;
+        await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card
+            ? (card.endTime!.Value - card.startTime!.Value).Days : 0;
 
     /// <summary>At each of five requests after the payment, before and after it has reached the server.</summary>
     [Theory]
@@ -46,7 +48,8 @@ public sealed class PaymentTests
         int payments = 0, months = 0, packs = 0;
         for (int moment = 0; moment < 10; moment++)
         {
-            string product = moment == 4 && mode != IapMode.kestrane ? Products.NoviceGiftPack : moment % 3 == 1 ? Products.MonthlyCard : "Product2";
+            string product = moment == 4 && mode != IapMode.kestrane ? Products.NoviceGiftPack
+                : moment % 3 == 1 ? Products.MonthlyCard : "Product2";
             if (product == "Product2") payments++;
             else if (product == Products.MonthlyCard) months++;
             else packs++;
@@ -54,7 +57,8 @@ public sealed class PaymentTests
             tester.Paid = () => left = last;
             tester.Device.ExitsAt = request =>
             {
-                if (request is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop))) return left < 0 || left-- > 0 ? null : moment % 2 == 1;
+                if (request is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop)))
+                    return left < 0 || left-- > 0 ? null : moment % 2 == 1;
                 left = last;
                 return null;
             };
@@ -84,8 +88,10 @@ public sealed class PaymentTests
         Assert.Equal(pauses, waited);
 
         var product = PaymentChannel.Current.Products[2];
-        foreach (bool isNew in (bool[])[true, false]) Assert.Equal(isNew, await Cloud.Connection.Request(new PayOrderInTestShop(order, product.id, "late")));
-        await Publisher.HandleMessage(tester.Device.Screen.App, "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3],
+        foreach (bool isNew in (bool[])[true, false])
+            Assert.Equal(isNew, await Cloud.Connection.Request(new PayOrderInTestShop(order, product.id, "late")));
+        await Publisher.HandleMessage(tester.Device.Screen.App,
+            "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3],
             JsonSerializer.Serialize(new { cpOrderId = order }));
         Assert.Equal(420, UserManager.Instance.Voucher);
     });
@@ -94,7 +100,8 @@ public sealed class PaymentTests
     [InlineData(IapMode.vesk)]
     [InlineData(IapMode.oru)]
     [InlineData(IapMode.kestrane)]
-    public void Payment_needs_an_order_and_an_order_alone_gives_nothing(IapMode mode) => PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
+    public void Payment_needs_an_order_and_an_order_alone_gives_nothing(IapMode mode) =>
+        PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         int asked = 0;
         Publisher.Bridge = (_, _) => asked++;
@@ -108,7 +115,8 @@ public sealed class PaymentTests
         Assert.Equal(0, await TapDataStorage.Instance.GetVoucher());
         await tester.Device.SignIn.SignOut();
         await tester.Device.SignIn.WithNewAccount();
-        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Request(new PayOrderInTestShop(order, "com.product.voucher90000", "y")));
+        await Assert.ThrowsAsync<CloudException>(() =>
+            Cloud.Connection.Request(new PayOrderInTestShop(order, "com.product.voucher90000", "y")));
     });
 
     /// <summary>A server that players run themselves sells nothing.</summary>
@@ -127,7 +135,8 @@ public sealed class PaymentTests
     });
 
     [Fact]
-    public void Purchase_is_dropped_if_the_player_signs_out_before_paying() => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
+    public void Purchase_is_dropped_if_the_player_signs_out_before_paying() =>
+        PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
         var (isWritten, asked) = (new TaskCompletionSource(), 0);
         PaymentSimulator.Ask = _ => Task.FromResult(++asked < 0);
@@ -142,8 +151,10 @@ public sealed class PaymentTests
     public void Payment_gateway_accepts_our_signature() =>
         Assert.Equal("300e52c78c1d3cf05838728d370df027", GatewaySettings.GetSign(new Dictionary<string, string>
     {
-        ["pid"] = "1001", ["type"] = "haipay", ["out_trade_no"] = "6560a1b2c3d4e5f601020399", ["notify_url"] = "https://pay.example/notify_url.php",
-        ["return_url"] = "https://cloud.example/1.1/functions/KestranePaymentCallback", ["name"] = "6560a1b2c3d4e5f601020301",
+        ["pid"] = "1001", ["type"] = "haipay", ["out_trade_no"] = "6560a1b2c3d4e5f601020399",
+        ["notify_url"] = "https://pay.example/notify_url.php",
+        ["return_url"] = "https://cloud.example/1.1/functions/KestranePaymentCallback",
+        ["name"] = "6560a1b2c3d4e5f601020301",
         ["money"] = "0.99", ["param"] = "com.product.voucher60",
         ["empty"] = "", ["sign"] = "no", ["sign_type"] = "MD5"
     }, "0123456789abcdefghijklmnopqrstuv"));

@@ -12,7 +12,8 @@ public sealed class ShopTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Shop_charges_exactly_the_prices_on_its_buttons(bool isUnreliable) => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
+    public void Shop_charges_exactly_the_prices_on_its_buttons(bool isUnreliable) =>
+        PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
         var device = tester.Device;
         await device.GivePlayer((Account account) => account.coin = 10000);
@@ -51,7 +52,8 @@ public sealed class ShopTests
 
         await tester.Restart();
         Assert.Equal((coins - 1888, 845 - 588 - 80), (Player.Coin, Player.Voucher));
-        Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"], Player.unlockEmoticon.Count, DailyGift.IsReceived));
+        Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"],
+            Player.unlockEmoticon.Count, DailyGift.IsReceived));
 
         Node Shop() => Panel.GetOrCreate<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
         void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
@@ -83,7 +85,8 @@ public sealed class ShopTests
     }, isUnreliable);
 
     [Fact]
-    public void Purchase_that_succeeds_late_leaves_another_offer_open() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
+    public void Purchase_that_succeeds_late_leaves_another_offer_open() =>
+        PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         await tester.Device.GivePlayer((Account account) => account.coin = 10000);
         var (scene, heroes) = (tester.Device.Screen.Scene, ShopCatalogue.Heroes());
@@ -95,18 +98,22 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void Emoticon_pack_can_be_used_at_once_and_disappears_from_the_shop() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
+    public void Emoticon_pack_can_be_used_at_once_and_disappears_from_the_shop() =>
+        PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         await tester.Device.GivePlayer((Account account) => account.voucher = 500);
         var pack = ShopCatalogue.Emoticons()[0];
         await PurchaseDialog.VoucherUnlock(tester.Device.Screen.Scene, pack, static () => { });
-        Assert.Equal((12, EmoticonList.emoticonPacks[0].emoticons.Length), (Player.Voucher, Player.unlockEmoticon.Count));
-        Assert.Equal(QuickChatSet.Emoticons.Places, QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences).Count);
+        Assert.Equal((12, EmoticonList.emoticonPacks[0].emoticons.Length),
+            (Player.Voucher, Player.unlockEmoticon.Count));
+        Assert.Equal(QuickChatSet.Emoticons.Places, QuickChatSet.Emoticons.Read(tester.Device.Screen.App.Preferences)
+            .Count);
         Assert.DoesNotContain(ShopCatalogue.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
     });
 
     [Fact]
-    public void Daily_gift_stays_claimed_when_an_older_answer_arrives() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
+    public void Daily_gift_stays_claimed_when_an_older_answer_arrives() =>
+        PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
         tester.Device.DelayResponse = request =>
@@ -131,7 +138,8 @@ public sealed class ShopTests
         var wanted = ShopCatalogue.Emoticons()[^1];
         await PurchaseDialog.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));
+        Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1]).Text,
+            Panel.IsAnyOpen(device.Screen.Scene)));
 
         await device.Server.RunCommand("code", "PURR", "50vouchers");
         await Cloud.Connection.Request(new RedeemGiftCode("PURR"));
@@ -154,17 +162,20 @@ public sealed class ShopTests
             "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         foreach (int left in (int[])[10000, 9990])
         {
-            await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+            await PurchaseDialog.CoinUnlock(tester.Device.Screen.Scene,
+                ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
             Assert.Equal(left, Player.Coin);
         }
     });
 
     [Fact]
-    public void Price_that_has_changed_is_shown_again_before_the_player_pays() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
+    public void Price_that_has_changed_is_shown_again_before_the_player_pays() =>
+        PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
         var device = tester.Device;
         await device.GivePlayer((Account account) => account.coin = 10000);
-        PurchaseDialog.Ask(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+        PurchaseDialog.Ask(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!,
+            static () => { });
         var price = device.Screen.Root.Find<Widget>("coinTxt");
         Assert.Equal("1888", price.Text);
         await device.Server.Sql<int>(
@@ -179,15 +190,18 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void Shop_shows_the_right_prices_and_hides_what_is_not_for_sale() => PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, _ =>
+    public void Shop_shows_the_right_prices_and_hides_what_is_not_for_sale() =>
+        PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, _ =>
     {
         Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
         Player.heroVoucher["小胖"] = 999;
         Assert.DoesNotContain(ShopCatalogue.Skins(), offer => offer.Key == "悟空_1");
-        var heroes = ShopCatalogue.Heroes().ToDictionary(offer => offer.Key, offer => (offer.Coins, offer.Vouchers, offer.Original));
+        var heroes = ShopCatalogue.Heroes().ToDictionary(offer => offer.Key,
+            offer => (offer.Coins, offer.Vouchers, offer.Original));
         Assert.Equal((1888, 48, 158), heroes["月铃"]);
         Assert.Equal((1888, 999, 0), heroes["小胖"]);
-        Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.Discounts().Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
+        Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.Discounts()
+            .Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
         return Task.CompletedTask;
     });
 }

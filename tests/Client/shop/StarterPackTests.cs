@@ -10,13 +10,15 @@ public sealed class StarterPackTests
     static UserManager Player => UserManager.Instance;
 
     static (int, bool, bool, bool) Account =>
-        (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"), Player.Account.isBuyNoviceGiftPack);
+        (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"),
+            Player.Account.isBuyNoviceGiftPack);
 
     /// <summary>Pays without taking the goods, as if the client had crashed right after the payment.</summary>
     static Task PayAndLeave() => Cloud.Connection.Request(new BuyInTestShop(Products.NoviceGiftPack));
 
     [Fact]
-    public void Starter_pack_arrives_completely_and_only_once() => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Twice, async tester =>
+    public void Starter_pack_arrives_completely_and_only_once() =>
+        PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Twice, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         await TapCloud.Instance.CollectPaid();                 // nothing has been paid yet
@@ -35,7 +37,7 @@ public sealed class StarterPackTests
         PendingPurchase.Pack = ("悟空", "小胖_1");
         await tester.Device.SignIn.SignOut();
         await tester.Device.SignIn.WithNewAccount();
-        await tester.Restart();                                                              // another player signs in on this device
+        await tester.Restart();                                                // another player signs in on this device
         Assert.Null(PendingPurchase.Pack);
 
         await PayAndLeave();
@@ -46,7 +48,7 @@ public sealed class StarterPackTests
         tester.Device.Tap("noviceGiftPackBtn");
         await tester.Device.Until(() => tester.Device.IsShown("heros"));
         tester.Device.Tap("rechargeBtn");
-        Assert.Null(PendingPurchase.Pack);                                                 // nothing has been chosen yet
+        Assert.Null(PendingPurchase.Pack);                                                // nothing has been chosen yet
         Choose(tester);
         await tester.Device.Until(() => Account == (5000, true, true, true));
         await tester.Device.Until(() => !tester.Device.IsShown("noviceGiftPackBtn"));
@@ -90,7 +92,8 @@ public sealed class StarterPackTests
         tester.Device.Screen.App.Stage.Tap(tester.Device.Screen.App.Scenes.All[^1].Root.Find(row).Children[1]);
 
     [Fact]
-    public void Starter_pack_from_another_device_is_not_paid_again() => PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
+    public void Starter_pack_from_another_device_is_not_paid_again() =>
+        PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
         tester.Device.Show(new MainMenu());
         tester.Device.Tap("noviceGiftPackBtn");
@@ -113,11 +116,14 @@ public sealed class StarterPackTests
         int asked = 0;
         var refuse = PaymentSimulator.Ask;
         PaymentSimulator.Ask = product => Task.FromResult(refuse(product).Result & ++asked < 0);
-        string refused = mode == IapMode.vesk ? MayCome : "购买失败";                   // this service also accepts money after a cancellation
-        foreach (string answer in (string[])["购买失败", refused]) Assert.Equal(answer, await tester.Buy(Products.NoviceGiftPack));
+        // This service also accepts money after a cancellation.
+        string refused = mode == IapMode.vesk ? MayCome : "购买失败";
+        foreach (string answer in (string[])["购买失败", refused])
+            Assert.Equal(answer, await tester.Buy(Products.NoviceGiftPack));
         Assert.Equal(mode == IapMode.vesk ? 1 : 2, asked);
 
-        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Request(new BeginStarterPackPurchase("another device")));
+        await Assert.ThrowsAsync<CloudException>(() =>
+            Cloud.Connection.Request(new BeginStarterPackPurchase("another device")));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(11):O}");
         await Cloud.Connection.Request(new BeginStarterPackPurchase("another device"));
         Assert.Equal(MayCome, await tester.Buy(Products.NoviceGiftPack));

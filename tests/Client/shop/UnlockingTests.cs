@@ -14,7 +14,8 @@ public sealed class UnlockingTests
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         var player = UserManager.Instance;
-        var locked = GameData.Heroes.Where(hero => hero.Price is { Coins: > 0 } && !player.unlockHero[hero.HeroName]).Take(3).Select(Offer.OfHero).ToArray();
+        var locked = GameData.Heroes.Where(hero => hero.Price is { Coins: > 0 } && !player.unlockHero[hero.HeroName])
+            .Take(3).Select(Offer.OfHero).ToArray();
         int coins = player.Coin, unlocked = 0;
 
         await Task.WhenAll(PurchaseDialog.CoinUnlock(test.Scene, locked[0], () => unlocked++),
@@ -22,7 +23,8 @@ public sealed class UnlockingTests
         Assert.Equal((1, coins - locked[0].Coins, true), (unlocked, player.Coin, player.unlockHero[locked[0].Key]));
 
         await PurchaseDialog.CoinUnlock(test.Scene, locked[1] with { Coins = coins }, () => unlocked++);
-        await PurchaseDialog.VoucherUnlock(test.Scene, locked[1] with { Vouchers = player.Voucher + 1 }, () => unlocked++);
+        await PurchaseDialog.VoucherUnlock(test.Scene, locked[1] with { Vouchers = player.Voucher + 1 },
+            () => unlocked++);
         Assert.Equal((1, false), (unlocked, player.unlockHero[locked[1].Key]));
 
         int left = player.Coin;
@@ -39,7 +41,8 @@ public sealed class UnlockingTests
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         var player = UserManager.Instance;
-        var offer = Offer.OfHero(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 })) with { Vouchers = player.Voucher + 1 };
+        var offer = Offer.OfHero(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 })) with { Vouchers =
+            player.Voucher + 1 };
         var window = Panel.GetOrCreate<ShopBuyView>(test.Scene).Widgets;
         foreach (int tooMuch in (int[])[0, 1])
         {
@@ -55,7 +58,8 @@ public sealed class UnlockingTests
         await device.GivePlayer((Account account) => account.coin = 100_000);
         device.Show(new MainMenu());
         var page = Panel.GetOrCreate<HeroDetails>(device.Screen.App.Scenes.All[^1]);
-        page.Show(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 } && !UserManager.Instance.unlockHero.GetValueOrDefault(hero.HeroName)));
+        page.Show(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 }
+            && !UserManager.Instance.unlockHero.GetValueOrDefault(hero.HeroName)));
         int Lights() => CountRays(page.Widgets);
         int before = Lights();
         var answer = new TaskCompletionSource();
@@ -63,7 +67,7 @@ public sealed class UnlockingTests
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
         device.Press(Key.Escape);
-        device.Press(Key.C);                                    // the player looks at the next hero before the answer arrives
+        device.Press(Key.C);                              // the player looks at the next hero before the answer arrives
         answer.SetResult();
         await device.Until(() => device.HasRead("解锁成功"));
         Assert.Equal(before, Lights());

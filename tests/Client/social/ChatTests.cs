@@ -55,7 +55,8 @@ public sealed class ChatTests
         // Messages that are read as they arrive count as read after a restart, too.
         await Write(other, "purr");
         await device.Until(async () =>
-            (await Cloud.Connection.Request(new OpenChat())).Single(state => state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3,
+            (await Cloud.Connection.Request(new OpenChat())).Single(state =>
+                state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3,
                 3));
 
         await Friends.BlockFriend(user.Id);
@@ -109,7 +110,8 @@ public sealed class ChatTests
         var (other, _) = await device.Server.Enter();
         var sender = new ChatClient(other);
         await sender.Send(await sender.GetOrCreateRoom(ChatRoom.World.Name), "purr");
-        foreach (string lost in (string[])[nameof(OpenChat), nameof(FindChatRooms), nameof(JoinChatRoom), nameof(ListMessages)])
+        foreach (string lost in (string[])[nameof(OpenChat), nameof(FindChatRooms), nameof(JoinChatRoom),
+            nameof(ListMessages)])
         {
             device.LosesResponseTo = lost;
             var log = new ChatLog();
@@ -122,7 +124,8 @@ public sealed class ChatTests
 
     /// <summary>The first message has been delivered, but the client ends before it knows that.</summary>
     [Fact]
-    public void Messages_written_offline_arrive_exactly_once_even_if_the_client_ends_first() => TestDevice.Play(async device =>
+    public void Messages_written_offline_arrive_exactly_once_even_if_the_client_ends_first() =>
+        TestDevice.Play(async device =>
     {
         const string sending = "正在发送";
         var (other, user) = await device.Befriend();
@@ -150,9 +153,11 @@ public sealed class ChatTests
             await device.Until(static () => Outbox.Instance.Pending.Count == 0);
             Assert.DoesNotContain(sending, Times(chat));
             Assert.Equal(["first", "second"],
-                (await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
+                (await receiver.GetMessages(TapChatAPI.Instance.conversations[user.Id], 9,
+                    long.MaxValue)).Select(static message => message.Text));
             // by now the message to the room is out of date
-            Assert.Empty(await receiver.GetMessages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9, long.MaxValue));
+            Assert.Empty(await receiver.GetMessages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9,
+                long.MaxValue));
         }, unansweredRequest: nameof(WriteTo));
 
         ChatView Open(TestDevice device)
@@ -164,7 +169,8 @@ public sealed class ChatTests
         }
 
         static string[] Times(ChatView chat) =>
-            [.. chat.Widgets.Find("FriendChatScrollView").FindAll<Widget>("timeTxt").Where(static time => time.IsShown).Select(static time => time.Text)];
+            [.. chat.Widgets.Find("FriendChatScrollView").FindAll<Widget>("timeTxt").Where(static time => time.IsShown)
+                .Select(static time => time.Text)];
     });
 
     sealed class Later : TimeProvider
@@ -173,7 +179,8 @@ public sealed class ChatTests
     }
 
     [Fact]
-    public void Messages_of_a_muted_player_are_hidden_from_others_until_the_mute_ends() => TestDevice.Play(async device =>
+    public void Messages_of_a_muted_player_are_hidden_from_others_until_the_mute_ends() =>
+        TestDevice.Play(async device =>
     {
         var test = device.Screen;
         var (other, user) = await device.Befriend();
@@ -208,7 +215,8 @@ public sealed class ChatTests
         device.Tap("send");
         device.Screen.Run(.1f, .05f);
         Assert.True(device.HasRead(empty));
-        await device.Server.InsertRow(Mute.Class, Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
+        await device.Server.InsertRow(Mute.Class, Player.ObjectId, new { userId = Player.ObjectId,
+            endTime = DateTime.UtcNow.AddHours(9) });
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
         device.Answered = request => isRefused |= request.Body.GetRawText().Contains("since a moment");
@@ -219,7 +227,8 @@ public sealed class ChatTests
         Say("still muted");
         chat.Show(user.Id);
         Say("muted for friends");
-        Assert.Equal((3, 1), (chat.Widgets.Find<ScrollList>("comprehensiveContent").Count, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count));
+        Assert.Equal((3, 1), (chat.Widgets.Find<ScrollList>("comprehensiveContent").Count,
+            chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count));
 
         await device.Server.Give(Player.ObjectId, static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(7));
         await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());

@@ -24,7 +24,8 @@ public sealed class FriendsTests
         var row = room.Widgets.Find<ScrollList>("friendsParent").Children[0];
         UserManager.Instance.friendInfos.Reverse();
         device.Screen.App.Stage.Tap(row.Find("chatBtn"));
-        Assert.Contains(Panel.GetOrCreate<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text, row.Find<Widget>("nameTxt").Text);
+        Assert.Contains(Panel.GetOrCreate<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text,
+            row.Find<Widget>("nameTxt").Text);
     });
 
     /// <summary>This player became a friend after the home screen had loaded the ranks.</summary>
@@ -41,7 +42,8 @@ public sealed class FriendsTests
             page.Open();
             string badge = UserManager.Instance.rankingSmallIcons[level - 1];
             var friends = page.Widgets.Find<ScrollList>("itemParent");
-            await device.Until(() => friends.Children is [var row, ..] && row.Find<Widget>("rankIcon") is { Visible: true } icon && icon.Look == badge);
+            await device.Until(() => friends.Children is [var row, ..]
+                && row.Find<Widget>("rankIcon") is { Visible: true } icon && icon.Look == badge);
             page.Close();
             device.Screen.Run(.5f, .05f);
         }
@@ -54,7 +56,8 @@ public sealed class FriendsTests
         device.Show(new MainMenu());
         var card = Panel.GetOrCreate<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
         card.ShowCard(friend.Id, "", "Mimi", new(900, 500));
-        foreach (var (status, read) in ((string?, string)[])[("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"), ("匹配中", "匹配中"), (null, "在线")])
+        foreach (var (status, read) in ((string?, string)[])[("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"),
+            ("匹配中", "匹配中"), (null, "在线")])
         {
             await connection.Request(new SetPresence(Online: true, Keys: new() { ["status"] = status }));
             await device.Until(() => card.Widgets.Find<Widget>("cardStateTxt").Text.Contains(read));
@@ -62,7 +65,8 @@ public sealed class FriendsTests
     });
 
     [Fact]
-    public void Friend_request_and_block_are_confirmed_only_after_the_server_has_answered() => TestDevice.Play(async device =>
+    public void Friend_request_and_block_are_confirmed_only_after_the_server_has_answered() =>
+        TestDevice.Play(async device =>
     {
         const string sent = "已发送好友申请", blocked = "拉黑成功，不会收到该玩家聊天信息", failed = "没连上服务器，请再试一次";
         var (_, user) = await device.Server.Enter();
@@ -78,8 +82,9 @@ public sealed class FriendsTests
             }
             device.Screen.Run(.5f, .05f);
             device.Tap("confirmLabel");
-            await device.Until(() => isOffline ? device.HasRead(failed) : device.HasRead(sent) && device.HasRead(blocked));
-            if (isOffline) Assert.Equal([failed], device.Screen.Heard);                     // the friend request waits for the connection
+            await device.Until(() => isOffline ? device.HasRead(failed)
+                : device.HasRead(sent) && device.HasRead(blocked));
+            if (isOffline) Assert.Equal([failed], device.Screen.Heard);   // the friend request waits for the connection
         }
     });
 
@@ -122,7 +127,8 @@ public sealed class FriendsTests
         await device.Until(() => list.Count == 2);
         Assert.Contains(first, list.Children[0].Find<Widget>("nameTxt").Text);
 
-        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1) : Task.CompletedTask;  // clock: the connection is slow
+        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1)
+            : Task.CompletedTask;  // clock: the connection is slow
         device.Screen.App.Stage.Tap(list.Children[0].Find("declineBtn"));
         device.Screen.Run(.5f, .05f);
         page.Close();
@@ -130,9 +136,10 @@ public sealed class FriendsTests
         page.Open();
         await device.Press("requests");
         await device.Until(() => device.IsShown("popUpView"));
-        Assert.Equal(2, list.Count);                                            // the declined one is last, and can still be accepted
+        Assert.Equal(2, list.Count);                              // the declined one is last, and can still be accepted
         Assert.Contains(second, list.Children[0].Find<Widget>("nameTxt").Text);
-        Assert.Equal((true, false), (list.Children[1].Find("acceptBtn").Visible, list.Children[1].Find("declineBtn").Visible));
+        Assert.Equal((true, false), (list.Children[1].Find("acceptBtn").Visible,
+            list.Children[1].Find("declineBtn").Visible));
         device.Screen.Run(.1f, .05f);
         Assert.False(dot.Visible);
 
@@ -145,33 +152,40 @@ public sealed class FriendsTests
     });
 
     [Fact]
-    public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() => TestDevice.Play(async device =>
+    public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() =>
+        TestDevice.Play(async device =>
     {
-        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
+        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(),
+            await device.Befriend(), await device.Befriend()];
         device.Show(new MainMenu());
-        await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted && UserManager.Instance.friendInfos.Count == 4);
+        await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted
+            && UserManager.Instance.friendInfos.Count == 4);
         foreach (var (connection, _) in friends)
         {
-            await connection.Request(new SetPresence(true, new() { ["inviteable"] = $"room{connection.Id}/{UserManager.Instance.ObjectId}/0" }));
+            await connection.Request(new SetPresence(true,
+                new() { ["inviteable"] = $"room{connection.Id}/{UserManager.Instance.ObjectId}/0" }));
             await device.Until(() => device.IsShown("invitation"));
         }
         string[] declined = new string[4];
         for (int i = 0; i < 4; i++) friends[i].Road.Subscribe<FriendNotification>(Note(i));
-        await friends[1].Road.Request(new SetPresence(true, new() { ["inviteable"] = null }));                    // this friend has stopped waiting
+        // This friend has stopped waiting.
+        await friends[1].Road.Request(new SetPresence(true, new() { ["inviteable"] = null }));
         await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
         await Answer(0, "cancelLabel");
         await device.Until(() => declined[0] == friends[0].User.Id);
-        await Answer(2, "confirmLabel");                                // the player joins this friend and can't join the last one
+        await Answer(2, "confirmLabel");                     // the player joins this friend and can't join the last one
         await device.Until(() => declined[3] == friends[3].User.Id);
 
         Action<FriendNotification> Note(int friend) => notice =>
         {
-            if (notice.Friend.RichPresence?.GetValueOrDefault("declined") == friends[friend].User.Id) declined[friend] = friends[friend].User.Id;
+            if (notice.Friend.RichPresence?.GetValueOrDefault("declined") == friends[friend].User.Id)
+                declined[friend] = friends[friend].User.Id;
         };
 
         async Task Answer(int friend, string button)
         {
-            await device.Until(() => device.IsShown("invitation") && Question().Find<Widget>("message").Text.Contains(friends[friend].User.Nickname));
+            await device.Until(() => device.IsShown("invitation")
+                && Question().Find<Widget>("message").Text.Contains(friends[friend].User.Nickname));
             device.Screen.Run(1, .05f);
             device.Screen.App.Stage.Tap(Question().Find(button));
         }

@@ -20,27 +20,33 @@ public sealed class MailTests
     }
 
     static Task Write(TestDevice device, int type, string content) =>
-        device.Server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", "", type, content));
+        device.Server.Give(Player.ObjectId, (PlayerMail mail) =>
+            (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", "", type, content));
 
     [Fact]
-    public void Mail_rewards_are_claimed_only_once_despite_repeated_presses_and_other_clients() => TestDevice.Run(async device =>
+    public void Mail_rewards_are_claimed_only_once_despite_repeated_presses_and_other_clients() =>
+        TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
-        await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");  // the welcome mail
-        var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes.Last(hero => hero.Price != null));
+        // The welcome mail.
+        await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");
+        var old = GameData.Heroes.First(hero => hero.Skins.Length > 0);
+        var fresh = GameData.Heroes.Last(hero => hero.Price != null);
         string skin = old.HeroName + "_1";
         await device.GivePlayer((Account account) => account.unlockSkins = new() { [skin] = true });
-        foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin), (3, old.HeroName + "_99"), (2, fresh.HeroName)])
+        foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin),
+            (3, old.HeroName + "_99"), (2, fresh.HeroName)])
             await Write(device, type, content);
 
         var messages = new List<string>();
         var (box, other) = (await Box(messages), await Box(messages));
-        device.LosesResponseTo = nameof(ClaimMailReward);                                  // the first request is lost, so its reward stays in the mail
+        device.LosesResponseTo = nameof(ClaimMailReward);  // the first request is lost, so its reward stays in the mail
         await box.Claim(box.Mails);
         Assert.Single(box.Mails, mail => mail is { HasUnclaimedReward: true, IsKnown: true });
 
-        var taken = await Task.WhenAll(box.Claim(box.Mails), box.Claim(box.Mails), other.Claim(other.Mails), other.Claim(other.Mails));
+        var taken = await Task.WhenAll(box.Claim(box.Mails), box.Claim(box.Mails), other.Claim(other.Mails),
+            other.Claim(other.Mails));
         Assert.Equal(1, taken.Count(received => !received.IsEmpty));
         Assert.Equal(3200, (await Store.GetUserData())!.As<Account>().coin);
         Assert.Equal(3200, Player.Coin);
@@ -79,7 +85,8 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Mail_that_is_opened_again_during_a_claim_is_not_deleted_by_the_claim_button() => TestDevice.Play(async device =>
+    public void Mail_that_is_opened_again_during_a_claim_is_not_deleted_by_the_claim_button() =>
+        TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
         await Write(device, 1, "200");
@@ -107,7 +114,8 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Long_mail_scrolls_to_its_end_and_claimed_rewards_have_a_single_button() => TestDevice.Play(async device =>
+    public void Long_mail_scrolls_to_its_end_and_claimed_rewards_have_a_single_button() =>
+        TestDevice.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
         await device.Server.Give(Player.ObjectId,
@@ -121,7 +129,8 @@ public sealed class MailTests
         device.Screen.Run(.5f, .05f);
         var window = mail.Widgets.Find<ScrollList>("scrollView");
         var text = window.Find<Widget>("words");
-        Assert.True(window.Bounds.Bottom <= mail.Widgets.Find("coinView").Bounds.Y && window.ClipsToBounds && text.FitsText());
+        Assert.True(window.Bounds.Bottom <= mail.Widgets.Find("coinView").Bounds.Y && window.ClipsToBounds
+            && text.FitsText());
         window.ScrollToEnd();
         device.Screen.Run(.1f, .05f);
         Assert.Equal(window.Bounds.Bottom, text.Bounds.Bottom, 1f);
@@ -185,11 +194,14 @@ public sealed class MailTests
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
         static Mail At(DateTime time, PlayerMail? letter = null) =>
-            new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, Fields.FromRow(letter ?? new()))));
+            new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0,
+                Fields.FromRow(letter ?? new()))));
         Assert.Equal(["今天 00:01", "昨天 09:05", "03-07 18:30"],
-            ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0), new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));
+            ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0),
+                new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));
         string content = At(now, new()
-            { key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作", targetName = "<size=99>{0}", deductScore = 5 }).Content;
+            { key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作", targetName = "<size=99>{0}",
+                deductScore = 5 }).Content;
         Assert.Contains("2026-03-09 00:05", content);
         Assert.Contains(PlayerText.ToSingleLine("<size=99>{0}"), content);
         Assert.Contains(">5</color>", content);

@@ -19,7 +19,8 @@ public class FixedPointTests
     [InlineData(long.MinValue + 1)]
     [InlineData(long.MaxValue)]
     [InlineData(-1)]
-    public void Every_fixed_point_number_can_be_printed_and_parsed_again(long raw) => Assert.Equal(raw, Fp.Parse(Fp.FromRaw(raw).ToString()).Raw);
+    public void Every_fixed_point_number_can_be_printed_and_parsed_again(long raw) =>
+        Assert.Equal(raw, Fp.Parse(Fp.FromRaw(raw).ToString()).Raw);
 
     [Fact]
     public void Integer_square_roots_are_exact_for_squares_and_the_numbers_below_them()

@@ -12,7 +12,8 @@ public class PathfindingTests
         public void OnNavMeshMoveAgent(Frame frame, EntityRef entity, FpVec2 direction) =>
             frame.Get<Transform2D>(entity).Position += direction * 4 * frame.DeltaTime;
 
-        public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags, ref bool resetAgent)
+        public void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags,
+            ref bool resetAgent)
         {
             if (flags == WaypointFlags.Target) HasArrived = true;
             else Corners++;
@@ -49,7 +50,8 @@ public class PathfindingTests
             new(-3, 0), new(3, 0), new(3, 1), new(-3, 1), new(-3, 5), new(3, 5), new(3, 6), new(-3, 6),
             new(-2, 1), new(-2, 5), new(2, 1), new(2, 5),
         ];
-        var finder = new PathFinder(new(corners, [[0, 1, 2, 3], [4, 5, 6, 7], [3, 8, 9, 4], [10, 2, 5, 11]], [0, 0, 0, 0]));
+        var finder = new PathFinder(new(corners, [[0, 1, 2, 3], [4, 5, 6, 7], [3, 8, 9, 4], [10, 2, 5, 11]],
+            [0, 0, 0, 0]));
         foreach (int side in (int[])[-1, 1])
         {
             var goal = new FpVec2(-side * (Fp)0.1, (Fp)5.5);

@@ -8,8 +8,10 @@ public class PhysicsTests
     {
         public readonly List<string> Seen = [];
 
-        public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info) => Seen.Add($"{frame.Tick} begins {info.Entity.Index}-{info.Other.Index}");
-        public void OnTrigger2D(Frame frame, in TriggerInfo2D info) => Seen.Add($"{frame.Tick} goes on {info.Entity.Index}-{info.Other.Index}");
+        public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info) =>
+            Seen.Add($"{frame.Tick} begins {info.Entity.Index}-{info.Other.Index}");
+        public void OnTrigger2D(Frame frame, in TriggerInfo2D info) =>
+            Seen.Add($"{frame.Tick} goes on {info.Entity.Index}-{info.Other.Index}");
     }
 
     [Fact]
@@ -27,7 +29,8 @@ public class PhysicsTests
         }
         // Both sides are reported, even if only one of them has asked for reports.
         string pair = $"{area.Index}-{walker.Index}", back = $"{walker.Index}-{area.Index}";
-        Assert.Equal([$"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}", $"5 begins {pair}", $"5 begins {back}"],
+        Assert.Equal([$"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}",
+            $"5 begins {pair}", $"5 begins {back}"],
             listener.Seen);
 
         // A new entity at the index of a destroyed one begins a new contact.
@@ -42,10 +45,13 @@ public class PhysicsTests
     public void Physics_searches_sort_by_distance_and_apply_their_filters()
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
-        EntityRef far = Yard.Put(frame, 6, 4, Fp.Half), near = Yard.Put(frame, 4, 4, Fp.Half), trigger = Yard.Put(frame, 3, 4, Fp.Half, isTrigger: true);
+        EntityRef far = Yard.Put(frame, 6, 4, Fp.Half);
+        EntityRef near = Yard.Put(frame, 4, 4, Fp.Half);
+        EntityRef trigger = Yard.Put(frame, 3, 4, Fp.Half, isTrigger: true);
         var bodies = QueryKinds.Dynamic;
         Assert.Equal([near, far], Entities(frame.Physics.OverlapCircle(new(3, 4), 3, -1, bodies)));
-        Assert.Equal([trigger, near, far], Entities(frame.Physics.OverlapCircle(new(3, 4), 3, -1, bodies | QueryKinds.Triggers)));
+        Assert.Equal([trigger, near, far],
+            Entities(frame.Physics.OverlapCircle(new(3, 4), 3, -1, bodies | QueryKinds.Triggers)));
         Assert.Equal([near], Entities(frame.Physics.OverlapCircle(new(3, 4), 1, -1, bodies)));
         Assert.Empty(Entities(frame.Physics.OverlapCircle(new(3, 4), 3, 1 << 5, bodies)));
         Assert.Equal([near, far], Entities(frame.Physics.Line(new(1, 4), new(8, 4), -1, bodies)));
@@ -64,8 +70,10 @@ public class PhysicsTests
         {
             var entity = Yard.Put(frame, Any(-20, 40), Any(-20, 30), Any(0, 2));
             ref var body = ref frame.Get<PhysicsCollider2D>(entity);
-            if (i % 3 == 0) (body.Shape, body.Extents, frame.Get<Transform2D>(entity).Rotation) = (ShapeType.Box, new(Any(0, 3), Any(0, 2)), Any(-4, 4));
-            all.Add((entity, frame.Get<Transform2D>(entity).Position, body.Radius, body.Extents, frame.Get<Transform2D>(entity).Rotation));
+            if (i % 3 == 0) (body.Shape, body.Extents, frame.Get<Transform2D>(entity).Rotation) =
+                (ShapeType.Box, new(Any(0, 3), Any(0, 2)), Any(-4, 4));
+            all.Add((entity, frame.Get<Transform2D>(entity).Position, body.Radius, body.Extents,
+                frame.Get<Transform2D>(entity).Rotation));
         }
         for (int i = 0; i < 200; i++)
         {

@@ -19,7 +19,8 @@ public class RollbackTests
             for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.Anything(random, slot);
             drill.RunTick(input);
             straight.Step(input, verified: true);
-            Assert.True(drill.Frame.Checksum() == straight.Checksum(), $"tick {tick}: {drill.Frame.Difference(straight)}");
+            Assert.True(drill.Frame.Checksum() == straight.Checksum(),
+                $"tick {tick}: {drill.Frame.Difference(straight)}");
         }
     }
 
@@ -35,7 +36,8 @@ public class RollbackTests
         {
             var random = new Random(i);
             var mine = sums[i] = [];
-            var link = new SimulatedLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);      // the first client's settings apply
+            // The first client's settings apply.
+            var link = new SimulatedLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);
             clients[i] = new(link, settings => ToyWorld.Setup(settings[0]), i)
             {
                 PollInput = slot => ToyWorld.Anything(random, slot).Input,
@@ -87,7 +89,8 @@ public class RollbackTests
         var relay = new Relay(new ToyWorld());
         var random = new Random(4);
         UInt128 press = 0;
-        using var client = new RelaySession(new SimulatedLink(relay, [1], 2, delay, jitter: delay / 3), settings => ToyWorld.Setup(settings[0]), 0)
+        using var client = new RelaySession(new SimulatedLink(relay, [1], 2, delay, jitter: delay / 3),
+            settings => ToyWorld.Setup(settings[0]), 0)
         {
             PollInput = _ => (press, press = 0).Item1,
         };
@@ -134,13 +137,14 @@ public class RollbackTests
         Assert.InRange(foreseen.Count, Presses * .9, Presses);
 
         RelaySession Enter(int slot, Func<int> press) =>
-            new(new SimulatedLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
+            new(new SimulatedLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]),
+                slot) { PollInput = _ => (UInt128)press() };
         static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
     }
 
     /// <summary>
-    /// Inputs are sent ahead of their ticks, but commands aren't. Still, a command must not come before the inputs that preceded it, and
-    /// the player has to see its effect at once.
+    /// Inputs are sent ahead of their ticks, but commands aren't. Still, a command must not come before the inputs that
+    /// preceded it, and the player has to see its effect at once.
     /// </summary>
     [Theory]
     [InlineData(0.0)]
@@ -151,9 +155,11 @@ public class RollbackTests
         const int Presses = 50, Pause = 30;
         var relay = new Relay(new ToyWorld());
         int step = 0, foreseen = 0;
-        using var player = new RelaySession(new SimulatedLink(relay, [1], 3, delay), settings => ToyWorld.Setup(settings[0]), 0)
+        using var player = new RelaySession(new SimulatedLink(relay, [1], 3, delay),
+            settings => ToyWorld.Setup(settings[0]), 0)
             { PollInput = _ => (UInt128)step };
-        for (int tick = -200; tick < Presses * Pause; tick++)         // first, the client has to find out how far ahead it must be
+        // First, the client has to find out how far ahead it must be.
+        for (int tick = -200; tick < Presses * Pause; tick++)
         {
             relay.Close();
             if (tick > 0 && tick % Pause == 0)
@@ -233,7 +239,9 @@ public class RollbackTests
         Assert.StartsWith("globals.Bumps", session.Verified.Difference(loaded));
     }
 
-    /// <summary>Clients that catch up, and replays that jump ahead, get all lasting events, but not the others.</summary>
+    /// <summary>
+    /// Clients that catch up, and replays that jump ahead, get all lasting events, but not the others.
+    /// </summary>
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
@@ -246,7 +254,8 @@ public class RollbackTests
             : new RelaySession(new SimulatedLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
         using var _ = session;
         int counted = 0, late = 0, born = 0;
-        session.Events.Subscribe<EventCounted>(this, _ => (counted, late) = (counted + 1, late + (session.IsFastForwarding ? 1 : 0)));
+        session.Events.Subscribe<EventCounted>(this,
+            _ => (counted, late) = (counted + 1, late + (session.IsFastForwarding ? 1 : 0)));
         session.Events.Subscribe<EventBorn>(this, _ => born++);
         if (session is ReplaySession replay)
         {

@@ -2,7 +2,9 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine.Tests.Toy;
 
-/// <summary>A few hundred critters that move, collide, spawn and die. They use everything in the engine that a match uses.</summary>
+/// <summary>
+/// A few hundred critters that move, collide, spawn and die. They use everything in the engine that a match uses.
+/// </summary>
 public sealed class ToyWorld : GameRules
 {
     public const int Players = 3;
@@ -30,9 +32,11 @@ public sealed class ToyWorld : GameRules
     /// <summary>Returns a random action of a player.</summary>
     public static SlotTick Anything(Random random, int slot) => new()
     {
-        Input = Unsafe.BitCast<ToyInput, UInt128>(new() { Push = new(Fp.FromRaw(random.Next(-65536, 65536)), Fp.FromRaw(random.Next(-65536, 65536))) }),
+        Input = Unsafe.BitCast<ToyInput, UInt128>(new() { Push = new(Fp.FromRaw(random.Next(-65536, 65536)),
+            Fp.FromRaw(random.Next(-65536, 65536))) }),
         Command = random.Next(40) == 0 ? new BirthCommand { Count = random.Next(1, 4) } : null,
-        Record = random.Next(60) == 0 ? new ToyPlayer { Name = "player " + random.Next(9), Strength = random.Next(1, 5) } : null,
+        Record = random.Next(60) == 0 ? new ToyPlayer { Name = "player " + random.Next(9),
+            Strength = random.Next(1, 5) } : null,
         Flags = (byte)(random.Next(50) == 0 ? SlotTick.NotPresent : 0),
     };
 
@@ -56,15 +60,18 @@ public sealed class ToyWorld : GameRules
         frame.Raise(new EventBorn { Critter = entity });
     }
 
-    sealed class Births : GameSystem, ISignalOnComponentAdded<Critter>, ISignalOnComponentRemoved<Critter>, ISignalOnPlayerDataSet
+    sealed class Births : GameSystem, ISignalOnComponentAdded<Critter>, ISignalOnComponentRemoved<Critter>,
+        ISignalOnPlayerDataSet
     {
         public void OnAdded(Frame frame, EntityRef entity, ref Critter critter) => critter.Met = frame.NewList<int>(2);
-        public void OnRemoved(Frame frame, EntityRef entity, ref Critter critter) => frame.Globals<ToyGlobals>().Bumps += frame.Open(critter.Met).Count;
+        public void OnRemoved(Frame frame, EntityRef entity, ref Critter critter) =>
+            frame.Globals<ToyGlobals>().Bumps += frame.Open(critter.Met).Count;
 
         public void OnPlayerDataSet(Frame frame, int slot)
         {
             if (frame.GetRecord(slot) is ToyPlayer player)
-                frame.SetRecord(slot, new ToyPlayer { Name = player.Name, Strength = player.Strength + frame.Random.Next(0, 3) });
+                frame.SetRecord(slot, new ToyPlayer { Name = player.Name,
+                    Strength = player.Strength + frame.Random.Next(0, 3) });
         }
 
         public override void Update(Frame frame)
@@ -126,7 +133,9 @@ public sealed class ToyWorld : GameRules
         }
     }
 
-    /// <summary>Counts in verified ticks only. Every hundred ticks, it disables the other systems for one tick.</summary>
+    /// <summary>
+    /// Counts in verified ticks only. Every hundred ticks, it disables the other systems for one tick.
+    /// </summary>
     sealed class Census : GameSystem
     {
         public override void Update(Frame frame)

@@ -89,14 +89,18 @@ public sealed class ControlTests : IDisposable
     [InlineData(16, 1000, 8, 0, 300)]                   // as in the table
     [InlineData(16, 1360, 6, 80, 400)]                  // larger, and centred
     [InlineData(80, 1360, 8, 0, 300)]                   // it has to scroll anyway
-    public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int inLine, float top, float pitch)
+    public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int inLine, float top,
+        float pitch)
     {
-        var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height), DesignSize = new(1600, 1000) });
+        var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height),
+            DesignSize = new(1600, 1000) });
         var list = page.Add(new ScrollList
-            { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, 1000), Grow = new(0, 1), Step = new(200, 300),
+            { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, 1000), Grow = new(0, 1),
+                Step = new(200, 300),
                 Columns = 8, Count = count, CreateRow = static () => new() { Size = new(190, 290) } });
         test.Run(.01f);
-        Assert.Equal([new(0, top), new(0, top + pitch)], new[] { 0, inLine }.Select(card => list.Children[card].Bounds.Position));
+        Assert.Equal([new(0, top), new(0, top + pitch)],
+            new[] { 0, inLine }.Select(card => list.Children[card].Bounds.Position));
     }
 
     [Fact]
@@ -106,8 +110,10 @@ public sealed class ControlTests : IDisposable
         var bound = new List<int>();
         var list = test.Root.Add(new ScrollList
         {
-            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000, TakesTouches = true, ClipsToBounds = true,
-            CreateRow = () => { made++; var row = TestApp.Button("row", 0, 0, 200); row.Clicked += () => clicks++; return row; },
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000,
+            TakesTouches = true, ClipsToBounds = true,
+            CreateRow = () => { made++; var row = TestApp.Button("row", 0, 0,
+                200); row.Clicked += () => clicks++; return row; },
             Bind = (_, row) => bound.Add(row)
         });
         test.Run(.05f);
@@ -136,7 +142,8 @@ public sealed class ControlTests : IDisposable
     {
         ScrollList List(float x, float step, int count) => test.Root.Add(new ScrollList
         {
-            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(x, 0), Size = new(200, 250),
+            Step = new(0, step), Count = count
         });
         ScrollList[] lists = [List(0, 48, 100), List(200, 3000, 1), List(400, 48, 3)];
         test.Run(.05f);
@@ -156,7 +163,8 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Mouse_hovers_only_over_the_topmost_widget_and_never_while_pressed()
     {
-        Widget below = test.Root.Add(TestApp.Button("below", 0, 0)), above = test.Root.Add(TestApp.Button("above", 0, 0));
+        Widget below = test.Root.Add(TestApp.Button("below", 0, 0));
+        Widget above = test.Root.Add(TestApp.Button("above", 0, 0));
         test.Stage.UpdateLayout();
         var at = above.Bounds.Middle;
         test.Stage.Tap("above");

@@ -94,7 +94,8 @@ public sealed class StageTests : IDisposable
     {
         Add("card", 0, 0).Clicked += () => Add("pay", 0, 0);
         var list = test.Root.Add(
-            new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(500, 0), Size = new(200, 250), Step = new(0, 100),
+            new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(500, 0), Size = new(200, 250),
+                Step = new(0, 100),
                 Count = 3, CreateRow = static () => TestApp.Button("row", 0, 0, 200) });
         list.OnTap(_ => events.Add($"{list.Count--} left"));
         foreach (float x in (float[])[50, 550])
@@ -120,7 +121,8 @@ public sealed class StageTests : IDisposable
     [InlineData(1280, 720, 2 / 3f, 1820, 980)]
     [InlineData(2520, 1080, 1, 2420, 980)]
     [InlineData(1000, 1000, 1000 / 1920f, 1820, 1820)]
-    public void Widgets_keep_their_distance_to_the_corner_in_windows_of_any_size(int width, int height, float k, float x, float y)
+    public void Widgets_keep_their_distance_to_the_corner_in_windows_of_any_size(int width, int height, float k,
+        float x, float y)
     {
         var corner = test.Root.Add(new Widget { Anchor = Vector2.One, Pivot = Vector2.One, Size = new(100, 100) });
         test.Stage.Resize(width, height);
@@ -132,9 +134,11 @@ public sealed class StageTests : IDisposable
     [Fact]
     public void Node_is_scaled_about_its_pivot_together_with_its_children()
     {
-        var panel = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = new(.5f), Position = new(500, 500), Size = new(200, 200), Scale = .5f,
+        var panel = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = new(.5f), Position = new(500, 500),
+            Size = new(200, 200), Scale = .5f,
             Alpha = .5f });
-        var inner = panel.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(100, 100), Size = new(20, 20), Alpha = .5f });
+        var inner = panel.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Position = new(100, 100),
+            Size = new(20, 20), Alpha = .5f });
         test.Stage.UpdateLayout();
         Assert.Equal(new(450, 450, 100, 100), panel.Bounds);
         Assert.Equal(new(500, 500, 10, 10), inner.Bounds);

@@ -13,7 +13,8 @@ public sealed class PuppetTests : IDisposable
         var art = folder.FullName;
         Directory.CreateDirectory(Path.Combine(art, "puppets"));
         void Write(string name, string text) => File.WriteAllText(Path.Combine(art, "puppets", name), text);
-        const string svg = "<svg xmlns=\"http://www.w3.org/2000/svg\" viewBox=\"0 0 100 100\" width=\"100\" height=\"100\"";
+        const string svg =
+            "<svg xmlns=\"http://www.w3.org/2000/svg\" viewBox=\"0 0 100 100\" width=\"100\" height=\"100\"";
         Write("cat.svg", $"""
             {svg} data-ground="50 90"><defs/>
             <g id="body" data-pivot="50 50"><rect x="40" y="40" width="20" height="20" fill="#3C93FF"/></g>
@@ -47,7 +48,8 @@ public sealed class PuppetTests : IDisposable
             File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(heroes, "tom", file));
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.json"), Path.Combine(heroes, "tom", "fx", "nut.json"));
         var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"), heroes);
-        Assert.All(["puppets/tom_1", "icons/tom_2", "fx/nut", "puppets/cat"], name => Assert.True(art.Exists(name), name));
+        Assert.All(["puppets/tom_1", "icons/tom_2", "fx/nut", "puppets/cat"],
+            name => Assert.True(art.Exists(name), name));
         Assert.True(new PuppetFiles(art).Get("fx/nut").Has("attack"));
     }
 
@@ -58,7 +60,8 @@ public sealed class PuppetTests : IDisposable
         var parts = pose.PlaceParts(2).ToArray();
         Assert.Equal(["shadow", "mark", "body", "head", "face_happy"], parts.Select(p => p.Part.Id));
         Assert.Equal(.75f, parts[3].Alpha);
-        // The head has turned by 90 degrees about its own joint, and moved by 20 with the body. Positions are relative to the ground point.
+        // The head has turned by 90 degrees about its own joint, and moved by 20 with the body. Positions are relative
+        // to the ground point.
         var top = Vector2.Transform(new(50, 20), parts[3].Transform);
         Assert.Equal((40, -50), (MathF.Round(top.X), MathF.Round(top.Y)));
         Assert.Equal("face", pose.PlaceParts(1)[^1].Part.Id);
@@ -95,11 +98,14 @@ public sealed class PuppetTests : IDisposable
         string fx = Directory.CreateDirectory(Path.Combine(folder.FullName, "heroes", "tom", "fx")).FullName;
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(fx, "ball.svg"));
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.json"), Path.Combine(fx, "ball.json"));
-        File.WriteAllText(Path.Combine(fx, "skin_1.json"), """{ "effects": ["ball"], "colours": { "#3C93FF": "#00FF00" } }""");
-        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"), Path.Combine(folder.FullName, "heroes"));
+        File.WriteAllText(Path.Combine(fx, "skin_1.json"),
+            """{ "effects": ["ball"], "colours": { "#3C93FF": "#00FF00" } }""");
+        var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"),
+            Path.Combine(folder.FullName, "heroes"));
         Assert.Equal((true, false), (art.Exists("fx/ball_1"), art.Exists("fx/ball_2")));
         Assert.True(new PuppetFiles(art).Get("fx/ball_1").Has("attack"));
-        Assert.Equal(["#ff3c93ff", "#ff00ff00"], [Middle(art.ReadParts("fx/ball").Parts[0]), Middle(art.ReadParts("fx/ball_1").Parts[0])]);
+        Assert.Equal(["#ff3c93ff", "#ff00ff00"], [Middle(art.ReadParts("fx/ball").Parts[0]),
+            Middle(art.ReadParts("fx/ball_1").Parts[0])]);
     }
 
     static string Middle(ArtworkPart part)
@@ -113,7 +119,8 @@ public sealed class PuppetTests : IDisposable
     [Fact]
     public void Skin_has_the_clips_of_its_hero_and_opponents_have_other_colours()
     {
-        File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(folder.FullName, "puppets", "cat_1.svg"));
+        File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"),
+            Path.Combine(folder.FullName, "puppets", "cat_1.svg"));
         Assert.True(files.Get("puppets/cat_1").Has("attack"));
         for (int start = 0; start < 2; start++)                           // parsed first, then read from the kept file
         {

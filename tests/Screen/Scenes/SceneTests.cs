@@ -18,7 +18,8 @@ public sealed class SceneTests : IDisposable
         protected override void OnHide() => steps.Add($"{name} hide");
         protected override void OnUpdate(float time) => steps.Add($"{name} update");
         protected override void OnLateUpdate(float time) => steps.Add($"{name} late");
-        protected override void OnDestroy() => steps.Add($"{name} destroy{(App.Scenes.All.Contains(Scene) ? "" : " too late")}");
+        protected override void OnDestroy() =>
+            steps.Add($"{name} destroy{(App.Scenes.All.Contains(Scene) ? "" : " too late")}");
     }
 
     sealed class LoggingScene(List<string> steps, string name, Action? onUpdate = null) : Scene
@@ -56,7 +57,8 @@ public sealed class SceneTests : IDisposable
         scenes.Add(new LoggingScene(steps, "match", () => scenes.Load(new LoggingScene(steps, "result"))));
         // The scene is requested during an update and loaded after it. It is updated once before it is drawn.
         test.Run(.01f);
-        Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update", "match destroy",
+        Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update",
+            "match destroy",
             "menu destroy", "result create", "result start", "result update"], steps);
         Assert.Null(scenes.Find("menu"));
         Assert.Single(test.Stage.Root.Children);

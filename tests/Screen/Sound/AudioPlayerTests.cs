@@ -11,7 +11,8 @@ public sealed class AudioPlayerTests : IDisposable
     public AudioPlayerTests()
     {
         speaker = new(folder.FullName, silent: true);
-        foreach (var name in (string[])["a", "b"]) File.WriteAllBytes(Path.Combine(folder.FullName, name + ".wav"), Silence(seconds: 1));
+        foreach (var name in (string[])["a", "b"])
+            File.WriteAllBytes(Path.Combine(folder.FullName, name + ".wav"), Silence(seconds: 1));
         speaker.Prepare("a", "b");
         speaker.Read("a").Wait();
         speaker.Read("b").Wait();
@@ -38,7 +39,8 @@ public sealed class AudioPlayerTests : IDisposable
         "data"u8.CopyTo(bytes.AsSpan(36));
         BinaryPrimitives.WriteInt32LittleEndian(bytes.AsSpan(40), bytes.Length - 44);
         for (int at = 44; at < bytes.Length; at += 2)
-            BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(at), (short)(loud((at - 44) / 16000f) * Math.Sin(at * .2) * short.MaxValue));
+            BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(at),
+                (short)(loud((at - 44) / 16000f) * Math.Sin(at * .2) * short.MaxValue));
         return bytes;
     }
 
@@ -85,9 +87,11 @@ public sealed class AudioPlayerTests : IDisposable
     [InlineData(6, .3f, .4f)]
     public async Task Many_sounds_are_lowered_while_somebody_speaks(int sounds, float min, float max)
     {
-        File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName, "a.wav"), Silence(seconds: 1));
+        File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName,
+            "a.wav"), Silence(seconds: 1));
         await speaker.Read("announcer/a");
-        for (int i = 0; i < sounds; i++, speaker.Update(.05f)) new AudioSource(speaker) { Clip = "b", Loops = true }.Play();
+        for (int i = 0; i < sounds; i++, speaker.Update(.05f))
+            new AudioSource(speaker) { Clip = "b", Loops = true }.Play();
         Assert.Equal(1, speaker.Mix.ShareOf(SoundKind.Screen));
         speaker.Play("announcer/a");
         speaker.Update(.1f);
@@ -101,12 +105,14 @@ public sealed class AudioPlayerTests : IDisposable
     public async Task Surrounding_sounds_are_limited_and_lowered_while_the_players_hero_strikes()
     {
         Directory.CreateDirectory(Path.Combine(folder.FullName, "sounds"));
-        File.WriteAllText(Path.Combine(folder.FullName, "sounds", "mix.json"), """{ "Crowd": 0.8, "BesideOwn": 0.5 }""");
+        File.WriteAllText(Path.Combine(folder.FullName, "sounds", "mix.json"),
+            """{ "Crowd": 0.8, "BesideOwn": 0.5 }""");
         using var mixed = new AudioPlayer(folder.FullName, silent: true);
         await mixed.Prepare("a", "b");
         var heard = new Dictionary<SoundKind, float>();
         mixed.Listener = sound => heard[sound.Source.Kind] = sound.Volume;
-        for (int i = 0; i < 4; i++, mixed.Update(.1f)) new AudioSource(mixed) { Clip = "a", Loops = true, Kind = SoundKind.Around }.Play();
+        for (int i = 0; i < 4; i++, mixed.Update(.1f))
+            new AudioSource(mixed) { Clip = "a", Loops = true, Kind = SoundKind.Around }.Play();
         mixed.Update(.1f);
         Assert.Equal(.4f, heard[SoundKind.Around], .01f);
         mixed.Play("b", kind: SoundKind.Own);
@@ -119,7 +125,8 @@ public sealed class AudioPlayerTests : IDisposable
     [Fact]
     public async Task Playing_sound_goes_on_when_an_audio_device_is_added_or_replaced()
     {
-        File.WriteAllBytes(Path.Combine(folder.FullName, "song.wav"), Wave(seconds: 9, static at => at < 2 ? .01 : at < 6 ? .2 : .8));
+        File.WriteAllBytes(Path.Combine(folder.FullName, "song.wav"),
+            Wave(seconds: 9, static at => at < 2 ? .01 : at < 6 ? .2 : .8));
         AudioDevice? device = null;
         using var late = new AudioPlayer(folder.FullName, find: () => device);
         var song = new AudioSource(late) { Clip = "song", Kind = SoundKind.Music };

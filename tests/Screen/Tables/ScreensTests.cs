@@ -44,7 +44,8 @@ public sealed class ScreensTests : IDisposable
               { "use": "close", "id": "half", "at": [600, 600, 90, 90], "to": "lt", "scale": 0.5 } ] }
             """);
         var root = Open("a", width: 2520);
-        (float X, float Y, float Width) Of(string id) => (root.Find(id).Bounds.X, root.Find(id).Bounds.Y, root.Find(id).Bounds.Width);
+        (float X, float Y, float Width) Of(string id) =>
+            (root.Find(id).Bounds.X, root.Find(id).Bounds.Y, root.Find(id).Bounds.Width);
         Assert.Equal((10, 20, 100), Of("left"));
         Assert.Equal((2400, 960, 100), Of("right"));
         Assert.Equal((1210, 0, 100), Of("middle"));
@@ -67,11 +68,12 @@ public sealed class ScreensTests : IDisposable
         var root = Open("b");
         var rows = root.FindAll<Widget>("row");
         Assert.Equal([new(0, 100), new(210, 100), new(0, 160)], rows.Select(r => r.Bounds.Position));
-        Assert.Equal(("Kitty", false, .5f), (rows[0].Find<Widget>("name").Text, rows[1].Find("check").Visible, rows[2].Alpha));
+        Assert.Equal(("Kitty", false, .5f), (rows[0].Find<Widget>("name").Text, rows[1].Find("check").Visible,
+            rows[2].Alpha));
         Assert.Equal("close", ((Widget)root.Find("shut").Children[0]).Look);
         Assert.False(Open("b", "empty").Find("list").Visible);
 
-        var list = Open("b", samples: false).Find<ScrollList>("list");           // in the game, the list is empty at first
+        var list = Open("b", samples: false).Find<ScrollList>("list");        // in the game, the list is empty at first
         list.Count = 3;
         stage.UpdateLayout();
         Assert.Equal(3, list.FindAll<Widget>("name").Count);

@@ -16,7 +16,8 @@ public sealed class TableWriterTests
                 { "row": "cell", "rows": [ {}, {} ] }, { "rows": [ { "id": "1" } ], "kids": [] } ],
               "states": { "other": { "b": false, "c": "猫" } }
             }
-            """, formatted = """
+            """;
+        const string formatted = """
             {
               "about": "\u732B // no comment",
               "parts": {

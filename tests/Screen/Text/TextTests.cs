@@ -16,7 +16,8 @@ public class TextTests
     [InlineData("<color=nonsense>x", "<color=nonsense>x", 0)]
     [InlineData("<color=red><size=40>x</size></color>y", "xy", 1)]
     [InlineData("<color=red>A：</color>", "A：<size=90>x</size>", 2, "<size=90>x</size>")]
-    public void Rich_text_parses_known_tags_and_shows_everything_else_as_written(string text, string shown, int coloured, string words = "")
+    public void Rich_text_parses_known_tags_and_shows_everything_else_as_written(string text, string shown,
+        int coloured, string words = "")
     {
         var letters = new List<Letter>();
         RichText.Read(text + RichText.Escape(words), 20, letters);
@@ -38,7 +39,8 @@ public class TextTests
     [InlineData("物理攻击和法术攻击", 200, 120, 2, true)]                    // breaks where there is room for two lines
     [InlineData("<color=red>小鱼干</color>：我马上就来", 200, 120, 2, true)]   // also right after a tag
     [InlineData("物理攻击和法术攻击", 100, 40, 3, false)]
-    public void Text_shrinks_first_and_then_breaks_into_lines(string text, float width, float height, int lines, bool fits)
+    public void Text_shrinks_first_and_then_breaks_into_lines(string text, float width, float height, int lines,
+        bool fits)
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(width, height));
@@ -59,8 +61,8 @@ public class TextTests
     }
 
     [Theory]
-    [InlineData("بب", 2)]                                                   // the first letter has a different shape than the last
-    [InlineData("لا", 1)]                                                   // these two letters share one shape
+    [InlineData("بب", 2)]                                        // the first letter has a different shape than the last
+    [InlineData("لا", 1)]                                        // these two letters share one shape
     [InlineData("aa", 0)]
     public void Arabic_letters_have_the_shapes_for_their_position_in_the_word(string word, int shapes)
     {
@@ -107,15 +109,18 @@ public class TextTests
     [Theory]
     [InlineData("今天天气很好，我们去花园玩吧", 10, false, "今天天气很好，|我们去花园玩吧")]
     [InlineData("今天天气很好，我们去花园玩吧", 13, true, "今天天气很好，|我们去花园玩吧")]
-    [InlineData("鱼。今天天气很好我们去花园", 12, true, "鱼。|今天天气很好我们去花园")]             // lines of equal length would tear a word apart
+    [InlineData("鱼。今天天气很好我们去花园", 12, true, "鱼。|今天天气很好我们去花园")]           // lines of equal length would tear a word apart
     [InlineData("线团花园开门了。每天都有几只猫免费上场，带上朋友来试试", 11.5f, false, "线团花园开门了。|每天都有几只猫免费上场，|带上朋友来试试")]
-    [InlineData("好，我们一起去花园玩", 8, false, "好，|我们一起去花园玩")]                         // with one more line, because there is room
+    [InlineData("好，我们一起去花园玩", 8, false, "好，|我们一起去花园玩")]                     // with one more line, because there is room
     [InlineData("好，我们一起去花园里的秋千上玩", 8, false, "好，我们一起去花|园里的秋千上玩")]           // another line wouldn't help here
-    public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float wide, bool isEven, string lines)
+    public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float wide, bool isEven,
+        string lines)
     {
         var block = new TextBlock();
-        block.Set(text, new(40, Color.White), new(FontFace.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false, isEven: isEven);
-        Assert.Equal(lines, string.Concat(block.Letters.Select((letter, i) => (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune))));
+        block.Set(text, new(40, Color.White), new(FontFace.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false,
+            isEven: isEven);
+        Assert.Equal(lines, string.Concat(block.Letters.Select((letter,
+            i) => (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune))));
     }
 
     [Fact]
@@ -125,7 +130,8 @@ public class TextTests
         var block = new TextBlock();
         block.Set($"猫<link={page}>猫猫</link>猫", new(40, Color.White), new(400, 60));
         float wide = FontFace.Regular.Width('猫') * 40, left = (400 - 4 * wide) / 2;
-        Assert.Equal([null, page, page, null], Enumerable.Range(0, 4).Select(i => block.LinkAt(new(left + (i + .5f) * wide, 30), 'c', top: false)));
+        Assert.Equal([null, page, page, null], Enumerable.Range(0, 4)
+            .Select(i => block.LinkAt(new(left + (i + .5f) * wide, 30), 'c', top: false)));
         Assert.Null(block.LinkAt(new(left + 1.5f * wide, 90), 'c', top: false));
     }
 
@@ -147,7 +153,8 @@ public class TextTests
         folder.Delete(true);
         Assert.Equal("综合", texts.Format("综合1"));
         texts.Language = "en";
-        Assert.Equal(("1410 Buy", "3 days", ""), (texts.Format("[1410 ]|购买"), texts.Format("{0}天", "3"), texts.Find("没有")));
+        Assert.Equal(("1410 Buy", "3 days", ""), (texts.Format("[1410 ]|购买"), texts.Format("{0}天", "3"),
+            texts.Find("没有")));
     }
 
     [Theory]

@@ -16,20 +16,23 @@ public sealed class ChatClientTests
             return Task.CompletedTask;
         };
         await chat.Open();
-        var (garden, talk) = (await chat.GetOrCreateRoom(ChatRoom.World.Name), await chat.GetOrCreateConversation(him.Id));
+        var garden = await chat.GetOrCreateRoom(ChatRoom.World.Name);
+        var talk = await chat.GetOrCreateConversation(him.Id);
         await chat.Send(talk, "are you there?");
 
         await server.Stop();
         await server.Sql<int>("delete from record where class = '_Conversation' and id = @Id returning 1", garden);
         const string next = "update record set revision = revision + 1 where class = '_Conversation' and id = @Id returning revision - 1";
         long number = (await server.Sql<long>(next, talk)).Single();
-        await server.InsertRow(StoredMessage.Class, talk.Id, new { from = him.Id, text = "miau" }, $"{talk.Id}-{number:x16}");
+        await server.InsertRow(StoredMessage.Class, talk.Id, new { from = him.Id, text = "miau" },
+            $"{talk.Id}-{number:x16}");
         await server.Restart();
         Assert.Equal("miau", await Wait.For(heard.Task));
     }
 
     /// <summary>
-    /// Any number of fake accounts may have written while the player was away, and the client reads one conversation after the other.
+    /// Any number of fake accounts may have written while the player was away, and the client reads one conversation
+    /// after the other.
     /// </summary>
     [Fact]
     public async Task Chat_lists_friends_first_however_many_strangers_have_written()
@@ -38,16 +41,18 @@ public sealed class ChatClientTests
         await using var server = await TestServer.Start();
         var ((mimi, her), (tom, _)) = (await server.Enter(), await server.Enter());
         await tom.Request(new AskFriendship(her.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
+            FriendAnswer.Accept));
         var talk = (await tom.Request(new WriteTo(her.Id, IsRoom: false, "miau"))).Conversation;
         var (mate, _) = await server.Enter();
         var answered = (await mate.Request(new WriteTo(her.Id, IsRoom: false, "that was a good match"))).Conversation;
         await mimi.Request(new SendMessage(answered.Id, "it was"));
-        await server.Sql<int>("update record set updated = 0 where class = '_Member' returning 1");                 // long ago
+        await server.Sql<int>("update record set updated = 0 where class = '_Member' returning 1");          // long ago
         await server.InsertRow(Enumerable.Range(0, Strangers).SelectMany(i => new (string, string, object, string?)[]
         {
             (StoredConversation.Class, $"crowd{i}&{her.Id}", new { name = "", isTransient = false }, $"talk{i}"),
-            (ConversationMember.Class, her.Id, new { conversation = $"talk{i}", name = "", read = 0 }, $"talk{i}:{her.Id}")
+            (ConversationMember.Class, her.Id, new { conversation = $"talk{i}", name = "", read = 0 },
+                $"talk{i}:{her.Id}")
         }));
         var told = await mimi.Request(new OpenChat());
         Assert.Equal([new(talk, 1, 0), new(answered, 2, 0)], told[..2]);
@@ -65,7 +70,8 @@ public sealed class ChatClientTests
         int said = 0;
         await Task.WhenAll(Enumerable.Range(0, AddressCount * PlayersPerAddress).Select(async i =>
         {
-            await using var one = new Connection(server.Address) { RequestTimeout = Wait.Timeout, ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)]) };
+            await using var one = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
+                ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)]) };
             await one.SignIn(DeviceKey.Create(), isNew: true);
             try
             {
@@ -73,7 +79,8 @@ public sealed class ChatClientTests
             }
             catch (CloudException) { }
         }));
-        Assert.InRange(said, Limits.MessagesPerRoom.Burst, Limits.MessagesPerRoom.Burst + AddressCount * PlayersPerAddress * Limits.GuaranteedMessages.Burst);
+        Assert.InRange(said, Limits.MessagesPerRoom.Burst,
+            Limits.MessagesPerRoom.Burst + AddressCount * PlayersPerAddress * Limits.GuaranteedMessages.Burst);
         await mimi.Request(new SendMessage(garden.Id, "miau"));
     }
 
@@ -83,9 +90,11 @@ public sealed class ChatClientTests
     {
         int max = Limits.StrangerNotifications.Burst;
         await using var server = await TestServer.Start(new Clock());
-        var ((mimi, her), (tom, his), (stranger, _)) = (await server.Enter(), await server.Enter(), await server.Enter());
+        var ((mimi, her), (tom, his), (stranger, _)) = (await server.Enter(), await server.Enter(),
+            await server.Enter());
         await tom.Request(new AskFriendship(her.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
+            FriendAnswer.Accept));
         var heard = new System.Collections.Concurrent.ConcurrentQueue<string>();
         mimi.Subscribe<MessageNotification>(notification => heard.Enqueue(notification.Message.From));
         await mimi.Request(new OpenChat());
@@ -109,7 +118,8 @@ public sealed class ChatClientTests
         foreach (var (days, gone) in ((int, int)[])[(364, 0), (366, 1)])
         {
             Assert.Equal(["hello", "hello, too", "miau", "miau?"], await Lines());
-            Assert.Equal(gone, await database.RunTransaction(work => Conversations.Clean(work, DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds())));
+            Assert.Equal(gone, await database.RunTransaction(work =>
+                Conversations.Clean(work, DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds())));
         }
         Assert.Equal(["hello", "hello, too"], await Lines());
         Assert.Equal(1, (await mimi.Request(new WriteTo(his.Id, IsRoom: false, "miau!"))).Number);

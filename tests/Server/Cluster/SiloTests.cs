@@ -22,7 +22,8 @@ public sealed class SiloTests
         });
         using var joined = new SemaphoreSlim(0);
         silo.Rejoined += () => joined.Release();
-        Assert.Equal(CloudError.TryOtherServer, (await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask())).Code);
+        Assert.Equal(CloudError.TryOtherServer,
+            (await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask())).Code);
         await joined.WaitAsync();
         ((IFatalErrorHandler)silo).OnFatalException(this, "", null);
         await joined.WaitAsync();
@@ -60,13 +61,16 @@ public sealed class SiloTests
         await using var database = Database.Create(storage.Database);
         var halfway = new Halfway();
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
-            lend => lend.AddSingleton(new ConnectedPlayers(new())).AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(halfway));
+            lend => lend.AddSingleton(new ConnectedPlayers(new()))
+                .AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(halfway));
         await Assert.ThrowsAsync<CloudException>(() => silo.GetAddress().AsTask());
         await Wait.For(halfway.Ended.Task);
         await Wait.For(silo.Join());
     }
 
-    /// <summary>Declares the server dead before it can call itself for the first time, as it happens on busy machines.</summary>
+    /// <summary>
+    /// Declares the server dead before it can call itself for the first time, as it happens on busy machines.
+    /// </summary>
     sealed class GivenUp : IIncomingGrainCallFilter
     {
         SiloAddress? first;
@@ -134,7 +138,8 @@ public sealed class SiloTests
     }
 
     /// <summary>
-    /// This happens when a standby database takes over without their latest entries, or when a server starts while the database is down.
+    /// This happens when a standby database takes over without their latest entries, or when a server starts while the
+    /// database is down.
     /// </summary>
     [Fact]
     public async Task Servers_missing_from_the_membership_table_form_a_cluster_again()

@@ -21,7 +21,8 @@ public sealed class DatabaseTests
             await first.BackUp();
             // They contain private messages, and other users of the machine mustn't read them.
             if (!OperatingSystem.IsWindows())
-                foreach (string one in Directory.GetFiles(folder)) Assert.Equal(UnixFileMode.UserRead | UnixFileMode.UserWrite, File.GetUnixFileMode(one));
+                foreach (string one in Directory.GetFiles(folder))
+                    Assert.Equal(UnixFileMode.UserRead | UnixFileMode.UserWrite, File.GetUnixFileMode(one));
         }
         foreach (bool hasCopy in (bool[])[true, false])
         {
@@ -32,7 +33,8 @@ public sealed class DatabaseTests
             Assert.Equal(hasCopy, next.Damage!.BackupTime != null);
             Assert.Equal('x', (char)File.ReadAllBytes(next.Damage.DamagedFile)[0]);
             File.Delete(next.Damage.DamagedFile);
-            Assert.Equal(hasCopy ? 1 : 0, await next.Read(c => c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'")));
+            Assert.Equal(hasCopy ? 1 : 0, await next.Read(c =>
+                c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'")));
         }
         Directory.Delete(folder, true);
     }
@@ -41,12 +43,14 @@ public sealed class DatabaseTests
     [Theory]
     [InlineData("Disable", new byte[] { (byte)'R', 0, 0, 0, 8, 0, 0, 0, 3 }, "it wants cats's password")]
     [InlineData("Require", new[] { (byte)'N' }, "there is no encrypted connection to it. SSL connection requested")]
-    public async Task Operator_learns_why_PostgreSQL_refuses_the_connection(string encryption, byte[] response, string message)
+    public async Task Operator_learns_why_PostgreSQL_refuses_the_connection(string encryption, byte[] response,
+        string message)
     {
         using var postgres = new TcpListener(IPAddress.Loopback, 0);
         postgres.Start();
         int port = ((IPEndPoint)postgres.LocalEndpoint).Port;
-        await using var database = Server.Database.Create($"Host=127.0.0.1;Port={port};Username=cats;SSL Mode={encryption}");
+        await using var database =
+            Server.Database.Create($"Host=127.0.0.1;Port={port};Username=cats;SSL Mode={encryption}");
         var refusal = Assert.ThrowsAsync<IOException>(() => database.RunOrExplain(database.Open));
         using var client = await postgres.AcceptSocketAsync();
         Assert.NotEqual(0, await client.ReceiveAsync(new byte[1000]));
@@ -93,7 +97,8 @@ public sealed class DatabaseTests
             """));
         clock.Passed = TimeSpan.FromHours(8);
         using var end = new CancellationTokenSource();
-        var cleaned = DatabaseCleanup.Run(database, clock, Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, end.Token);
+        var cleaned = DatabaseCleanup.Run(database, clock,
+            Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, end.Token);
         await end.CancelAsync();
         await cleaned;
         Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
@@ -114,7 +119,8 @@ public sealed class DatabaseTests
         for (int i = 0; i < changes.Length; i++)
             if (i % 5 > 0) Assert.Equal(i, await changes[i]);
             else await Assert.ThrowsAsync<InvalidOperationException>(() => changes[i]);
-        Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0), await server.Sql<int>("select number from note order by number"));
+        Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0),
+            await server.Sql<int>("select number from note order by number"));
     }
 
     /// <summary>More changes wait for the slow one than fit into the next commit.</summary>
@@ -124,7 +130,9 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         await database.Read(c => c.ExecuteAsync("create table note (number int primary key)"));
-        var (quotas, begun, end) = (new QuotaTracker(TimeProvider.System), new TaskCompletionSource(), new TaskCompletionSource());
+        var quotas = new QuotaTracker(TimeProvider.System);
+        var begun = new TaskCompletionSource();
+        var end = new TaskCompletionSource();
         var changes = Enumerable.Range(0, 60).Select(async i =>
         {
             if (i > 0) await begun.Task;
@@ -142,7 +150,8 @@ public sealed class DatabaseTests
         await Task.Delay(100);                          // clock: only to make it slow, and it may take longer
         end.SetResult();
         await Wait.For(Task.WhenAll(changes));
-        Assert.Equal(Enumerable.Range(0, changes.Length), await server.Sql<int>("select number from note order by number"));
+        Assert.Equal(Enumerable.Range(0, changes.Length),
+            await server.Sql<int>("select number from note order by number"));
     }
 
     [Fact]
@@ -151,12 +160,15 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         if (database.IsShared) return;                  // PostgreSQL runs changes in parallel
-        var (hers, order, end) = (new Watched(), new ConcurrentQueue<string>(), new TaskCompletionSource());
-        var changes = Enumerable.Repeat("busy", 50).Select(accountId => Change(accountId, TimeProvider.System)).ToList();
+        var hers = new Watched();
+        var order = new ConcurrentQueue<string>();
+        var end = new TaskCompletionSource();
+        var changes = Enumerable.Repeat("busy", 50).Select(accountId => Change(accountId, TimeProvider.System))
+            .ToList();
         await Wait.Until(() => !order.IsEmpty);
         changes.Add(Change("mimi", hers));
         await Wait.For(hers.Looked.Task);
-        await Task.Delay(1000);                         // clock: mimi is about to queue, on a thread that others may delay
+        await Task.Delay(1000);                      // clock: mimi is about to queue, on a thread that others may delay
         end.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
@@ -185,7 +197,9 @@ public sealed class DatabaseTests
         }
     }
 
-    /// <summary>A busy machine may stand still for seconds, and PostgreSQL ends transactions that hold up others.</summary>
+    /// <summary>
+    /// A busy machine may stand still for seconds, and PostgreSQL ends transactions that hold up others.
+    /// </summary>
     [Fact]
     public async Task Change_that_was_ended_for_idling_counts_as_a_temporary_failure()
     {
@@ -195,15 +209,16 @@ public sealed class DatabaseTests
         var exception = await Assert.ThrowsAnyAsync<DbException>(() => database.RunTransaction<bool>(async work =>
         {
             await work.Execute("set local idle_in_transaction_session_timeout = 1");
-            await Wait.Until(async () => await work.Execute("select 1") > 0);           // never true: the transaction has been ended
+            // Never true: the transaction has been ended.
+            await Wait.Until(async () => await work.Execute("select 1") > 0);
             return true;
         }));
         Assert.True(database.IsTransient(exception), exception.ToString());
     }
 
     /// <summary>
-    /// Matches that all players have left are simulated on few threads. Changes that began there used to continue there, behind the other
-    /// matches.
+    /// Matches that all players have left are simulated on few threads. Changes that began there used to continue
+    /// there, behind the other matches.
     /// </summary>
     [Fact]
     public async Task Change_runs_outside_the_callers_task_scheduler()
@@ -211,7 +226,8 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         var (one, end) = (new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler, new ManualResetEventSlim());
-        Task<T> There<T>(Func<T> what) => Task.Factory.StartNew(what, CancellationToken.None, TaskCreationOptions.LongRunning, one);
+        Task<T> There<T>(Func<T> what) => Task.Factory.StartNew(what, CancellationToken.None,
+            TaskCreationOptions.LongRunning, one);
         var begun = new TaskCompletionSource();
         var change = There(() => database.RunTransaction(async work =>
         {

@@ -18,7 +18,8 @@ public sealed class ManyPlayersTests
         await Make("_User", """'{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'""");
         await Make("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
         await Make("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
-        if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));          // PostgreSQL does so by itself after a minute
+        // PostgreSQL does so by itself after a minute
+        if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));
 
         var slow = new List<string>();
         string someone = $"player{Players / 2}";
@@ -29,7 +30,8 @@ public sealed class ManyPlayersTests
         await Ask(new FindPlayers(Id: someone));
         await Ask(new FindPlayers(ShortId: "77"));
         await Ask(new FindPlayers(Name: "CAT77"));
-        await Ask(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level", descending: true).OrderBy("stars", descending: true)));
+        await Ask(new FindRows(new RowQuery(PlayerRank.Class) { Limit = 100 }.OrderBy("level", descending: true)
+            .OrderBy("stars", descending: true)));
         await Ask(new FindRows(new RowQuery(MatchHistoryEntry.Class) { Limit = 100 }.Where("userId", someone)));
         await Ask(new ListFriends(0, 100));
         await Ask(new OpenChat());
@@ -41,8 +43,8 @@ public sealed class ManyPlayersTests
             select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
             """));
 
-        // On any machine, a query that scans all players takes more than half the time of reading them all. The best of many attempts counts, because
-        // other programs are running, too.
+        // On any machine, a query that scans all players takes more than half the time of reading them all. The best of
+        // many attempts counts, because other programs are running, too.
         async Task Ask<T>(IRequest<T> question)
         {
             var (best, all) = (TimeSpan.MaxValue, TimeSpan.Zero);

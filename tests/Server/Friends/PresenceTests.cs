@@ -30,12 +30,15 @@ public sealed class PresenceTests
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
         if (!database.IsShared) return;                    // SQLite stores all changes one after the other
-        var (players, quotas, end) = (new ConnectedPlayers(new()), new QuotaTracker(TimeProvider.System), new TaskCompletionSource());
+        var players = new ConnectedPlayers(new());
+        var quotas = new QuotaTracker(TimeProvider.System);
+        var end = new TaskCompletionSource();
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
         await silo.Join();
         int begun = 0;
-        var before = Enumerable.Range(0, PostgresDatabase.MaxOverQuotaChanges).Select(_ => Ask("greedy", debt: 100, () => database.RunTransaction(async _ =>
+        var before = Enumerable.Range(0, PostgresDatabase.MaxOverQuotaChanges)
+            .Select(_ => Ask("greedy", debt: 100, () => database.RunTransaction(async _ =>
         {
             Interlocked.Increment(ref begun);
             await end.Task;
@@ -48,7 +51,8 @@ public sealed class PresenceTests
         end.SetResult();
         await Task.WhenAll([.. before, .. greedy]);
 
-        Task Tell(string accountId, int debt) => Ask(accountId, debt, () => presences.Set(accountId, new(Online: true)));
+        Task Tell(string accountId, int debt) =>
+            Ask(accountId, debt, () => presences.Set(accountId, new(Online: true)));
 
         async Task Ask(string accountId, int debt, Func<Task> what)
         {
@@ -59,7 +63,9 @@ public sealed class PresenceTests
         }
     }
 
-    /// <summary>The other server publishes the change only once, and this one may miss it. The test needs two servers.</summary>
+    /// <summary>
+    /// The other server publishes the change only once, and this one may miss it. The test needs two servers.
+    /// </summary>
     [Fact]
     public async Task Player_who_leaves_during_a_database_outage_goes_offline_on_all_servers()
     {
@@ -110,7 +116,8 @@ public sealed class PresenceTests
         var tom = await desk.SignIn(key, isNew: true);
         await phone.SignIn(key);
         await desk.Request(new AskFriendship(user.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
+            FriendAnswer.Accept));
         foreach (var device in (Connection[])[mimi, desk, phone]) await device.Request(new SetPresence(true));
         var heard = new[] { desk, phone }.Select(device => Hears(device, "status")).ToArray();
         await mimi.Request(new SetPresence(Keys: new() { ["status"] = "plays" }));
@@ -152,7 +159,8 @@ public sealed class PresenceTests
         var earlier = there.Connect();
         var friend = await earlier.SignIn(key, isNew: true);
         await earlier.Request(new AskFriendship(user.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 1))).Single().Id,
+            FriendAnswer.Accept));
         await mimi.Request(new SetPresence(true));
         var heard = new List<FriendEvent>();
         mimi.Subscribe<FriendNotification>(notice =>
@@ -176,14 +184,17 @@ public sealed class PresenceTests
             await again.SignIn(key);
             await again.Request(new SetPresence(true, new() { ["status"] = "there" }));
             // Mimi's server knows it, too.
-            await Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));
+            await Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single()
+                .RichPresence!.ContainsKey("status"));
             await tom.DisposeAsync();
             there.Dispose();
         }
         await Until(false);
         Assert.Equal([FriendEvent.Online, FriendEvent.Offline], heard);
 
-        Task Until(bool isOnline) => Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().Online == isOnline
-            && heard.Count > 0 && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline), what: $"online: {isOnline}");
+        Task Until(bool isOnline) =>
+            Wait.Until(async () => (await mimi.Request(new ListFriends(0, 10))).Single().Online == isOnline
+            && heard.Count > 0 && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline),
+                what: $"online: {isOnline}");
     }
 }

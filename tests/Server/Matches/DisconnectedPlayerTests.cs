@@ -6,7 +6,10 @@ using Player = Velmora.Server.Tests.Matches.ServerSimulationTests.Player;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>Connections break and clients crash at any moment of a match. The players keep their places in it, and get their rewards.</summary>
+/// <summary>
+/// Connections break and clients crash at any moment of a match. The players keep their places in it, and get their
+/// rewards.
+/// </summary>
 [Trait("Long", "")]
 public sealed class DisconnectedPlayerTests
 {
@@ -14,25 +17,32 @@ public sealed class DisconnectedPlayerTests
 
     static readonly Sim.Content content = GameContent.Content;
 
-    /// <summary>Returns whether a player is away now. Each player is away in another phase, from before the match to its end.</summary>
+    /// <summary>
+    /// Returns whether a player is away now. Each player is away in another phase, from before the match to its end.
+    /// </summary>
     static bool IsAway(int seat, Frame frame) => (seat, frame.Global.Status, (int)frame.Global.GameTime) switch
     {
         (0, GamePlayStatus.Lobby, _) or (1, GamePlayStatus.Prepare, _) or (2, GamePlayStatus.Game, < 15) => true,
-        (3, GamePlayStatus.Game, >= 15 and < 30) or (4, GamePlayStatus.Game, >= 30 and < 45) or (5, GamePlayStatus.Game, >= 50) => true,
+        (3, GamePlayStatus.Game, >= 15 and < 30) or (4, GamePlayStatus.Game, >= 30 and < 45) or (5, GamePlayStatus.Game,
+            >= 50) => true,
         _ => false
     };
 
-    /// <summary>Every mode that gives rewards, with all its players, and a room in which bots take the other seats.</summary>
+    /// <summary>
+    /// Every mode that gives rewards, with all its players, and a room in which bots take the other seats.
+    /// </summary>
     public static TheoryData<MatchModeType, int> Matches()
     {
         var matches = new TheoryData<MatchModeType, int> { { MatchModeType.CreateRoom, 4 } };
         foreach (var type in Enum.GetValues<MatchModeType>())
-            if (MatchMode.Of(type) is var mode && mode.Rewards.HasFlag(MatchRewards.Match)) matches.Add(type, mode.Seats - mode.MaxSpectators);
+            if (MatchMode.Of(type) is var mode && mode.Rewards.HasFlag(MatchRewards.Match))
+                matches.Add(type, mode.Seats - mode.MaxSpectators);
         return matches;
     }
 
     [Theory, MemberData(nameof(Matches))]
-    public Task Player_who_was_away_keeps_side_name_heirlooms_and_reward(MatchModeType mode, int people) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Player_who_was_away_keeps_side_name_heirlooms_and_reward(MatchModeType mode, int people) =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(speed: Haste);
         var heroes = content.Heroes.Where(static hero => hero.IsDrawn).ToArray();
@@ -43,9 +53,11 @@ public sealed class DisconnectedPlayerTests
             (accounts[i], var user) = await server.Enter();
             await accounts[i].Request(new ComeIn());
             await server.Give(user.Id, "UserForm",
-                new() { ["userName"] = "cat " + i, ["cash"] = 1000, ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
+                new() { ["userName"] = "cat " + i, ["cash"] = 1000,
+                    ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
             await server.Give<HeirloomInventory>(user.Id,
-                gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }], [new() { ids = [piece.PieceId] }]));
+                gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }],
+                    [new() { ids = [piece.PieceId] }]));
         }
         using var match = new TestedMatch(server, accounts, await TestMatchRoom.Of(accounts, mode), heroes);
         await match.Play(isReadyAsked: MatchMode.Of(mode).Opponents == Opponents.Strangers);
@@ -58,18 +70,21 @@ public sealed class DisconnectedPlayerTests
         for (int i = 0; i < people; i++)
         {
             var hero = result.Heroes.Single(hero => hero.UserId == accounts[i].SignedIn!.User.Id);
-            Assert.Equal(("cat " + i, MatchMode.Of(mode).Opponents == Opponents.Bots ? 0 : i % 2), (hero.Nickname, hero.Team));
+            Assert.Equal(("cat " + i, MatchMode.Of(mode).Opponents == Opponents.Bots ? 0 : i % 2),
+                (hero.Nickname, hero.Team));
             Heirlooms.SumAttributes([piece.PieceId], [new() { id = piece.PieceId, level = i + 1 }],
                 new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
             var record = match.Frame.GetPlayerData(i)!;
             Assert.Equal(Heirlooms.ApplyTo(record, worn), record);
             Assert.Contains(record.HeroIndex, record.UnLockHero!);
-            if (i > 0) Assert.Equal(heroes[i].Index, record.HeroIndex);             // the first player was away during hero selection
+            // The first player was away during hero selection.
+            if (i > 0) Assert.Equal(heroes[i].Index, record.HeroIndex);
         }
     }));
 
     /// <summary>A match as its players play it, and as its ticks describe it.</summary>
-    sealed class TestedMatch(TestServer server, Connection[] accounts, EnterMatch[] seats, HeroInfo[] heroes) : IDisposable
+    sealed class TestedMatch(TestServer server, Connection[] accounts, EnterMatch[] seats,
+        HeroInfo[] heroes) : IDisposable
     {
         readonly Player?[] players = new Player?[accounts.Length];
         readonly Task<Player>?[] entering = new Task<Player>?[accounts.Length];
@@ -98,7 +113,9 @@ public sealed class DisconnectedPlayerTests
             }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s", "the match ends");
         }
 
-        /// <summary>Plays for a player, or keeps them away: some lose the connection for a while, the clients of others crash.</summary>
+        /// <summary>
+        /// Plays for a player, or keeps them away: some lose the connection for a while, the clients of others crash.
+        /// </summary>
         void Live(int seat)
         {
             bool isAway = IsAway(seat, Frame);
@@ -109,13 +126,15 @@ public sealed class DisconnectedPlayerTests
                 (players[seat], entering[seat]) = (null, null);
             }
             if (isAway) return;
-            if (players[seat] == null && (entering[seat] ??= Enter(seat)).IsCompleted) players[seat] = entering[seat]!.GetAwaiter().GetResult();
+            if (players[seat] == null && (entering[seat] ??= Enter(seat)).IsCompleted)
+                players[seat] = entering[seat]!.GetAwaiter().GetResult();
             if (players[seat] is not { } player) return;
             player.Update();
             if (Frame.Tick < spoken[seat] + Pause) return;
             spoken[seat] = Frame.Tick;
             var (status, time) = (Frame.Global.Status, Frame.Global.GameTime);
-            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } own && (own.IsBanPick || !Frame.Global.isBanPick))
+            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } own
+                && (own.IsBanPick || !Frame.Global.isBanPick))
                 player.Say(isReady: false);
             if (status == GamePlayStatus.Game && time > PlayTime && Frame.GetPlayerData(seat)!.TeamID == 0)
                 player.Link.SendCommand(seat, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
@@ -123,18 +142,22 @@ public sealed class DisconnectedPlayerTests
 
         void Follow()
         {
-            if (players.OfType<Player>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log }) return;        // nobody is there
+            // Nobody is there.
+            if (players.OfType<Player>().MaxBy(static player => player.Link.Log.Count) is not { Link.Log: var log })
+                return;
             while (Frame.Tick < log.Count && Frame.Global.Status != GamePlayStatus.Finished)
             {
                 log.Read(log[Frame.Tick], tick);
                 Frame.Step(tick, verified: true);
                 for (int seat = 0; seat < began.Length && Frame.Global.Status == GamePlayStatus.Game; seat++)
-                    Assert.Equal(began[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));          // no player's record changes during play
+                    // No player's record changes during play.
+                    Assert.Equal(began[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));
             }
         }
 
         /// <summary>
-        /// Requests a player's reward, as the client does once the player is back. Meanwhile all players look at the fallen palace.
+        /// Requests a player's reward, as the client does once the player is back. Meanwhile all players look at the
+        /// fallen palace.
         /// </summary>
         public async Task<ActionResult<MatchOutcome>> Reward(int seat)
         {

@@ -5,7 +5,10 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>A forged client that sends whatever it likes. It can neither gain anything nor harm what others have trained and paid for.</summary>
+/// <summary>
+/// A forged client that sends whatever it likes. It can neither gain anything nor harm what others have trained and
+/// paid for.
+/// </summary>
 public sealed class ForgedClientTests
 {
     static readonly Sim.Content content = GameContent.Content;
@@ -18,14 +21,17 @@ public sealed class ForgedClientTests
         await using var server = await TestServer.Start();
         var (liar, user) = await server.Enter();
         var piece = content.Assets.All<InheritInfoAsset>().First();
-        await server.Give(user.Id, Account.Class, new() { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
+        await server.Give(user.Id, Account.Class, new() { ["userName"] = "mimi",
+            ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
         await server.Give<HeirloomInventory>(user.Id,
-            gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }], [new(), new() { ids = [piece.PieceId] }]));
+            gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }],
+                [new(), new() { ids = [piece.PieceId] }]));
         var seat = (await TestMatchRoom.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
 
         var honest = new RuntimePlayer
-            { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName, HeroPrototype = Sold.Prototype, Lock = true };
+            { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName,
+                HeroPrototype = Sold.Prototype, Lock = true };
         Heirlooms.SumAttributes([piece.PieceId], [new() { id = piece.PieceId, level = 2 }],
             new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var nobody = honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
@@ -56,7 +62,8 @@ public sealed class ForgedClientTests
         await using var server = await TestServer.Start();
         var (player, _) = await server.Enter();
         await Free(Sold.HeroName);
-        using var link = await NetworkLink.Enter(player, (await TestMatchRoom.Of([player], MatchModeType.AIMatching))[0], new MatchRules());
+        using var link = await NetworkLink.Enter(player,
+            (await TestMatchRoom.Of([player], MatchModeType.AIMatching))[0], new MatchRules());
         await Free("somebody else");
         link.SendRecord(0, new PlayerChoice { HeroIndex = Sold.Index, Lock = true });
         Assert.Equal((Sold.Index, true), await Next(link) is var heard ? (heard.HeroIndex, heard.Lock) : default);
@@ -75,7 +82,8 @@ public sealed class ForgedClientTests
         await using var server = await TestServer.Start(speed: 8);
         var ((honest, user), (liar, _)) = (await server.Enter(), await server.Enter());
         await honest.Request(new ComeIn());
-        using var link = await NetworkLink.Enter(honest, (await TestMatchRoom.Of([honest, liar], MatchModeType.Matching))[0], new MatchRules());
+        using var link = await NetworkLink.Enter(honest,
+            (await TestMatchRoom.Of([honest, liar], MatchModeType.Matching))[0], new MatchRules());
         var tick = new TickInput();
         await Wait.Until(async () =>
         {
@@ -84,7 +92,8 @@ public sealed class ForgedClientTests
             link.Flush();
             return (await server.GetOnlyRow<RunningMatch>()).IsDecided;
         }, what: "it has ended");
-        Assert.Equal([user.Id], await server.Sql<string>($"select owner from record where class = '{Suspension.Class}'"));
+        Assert.Equal([user.Id],
+            await server.Sql<string>($"select owner from record where class = '{Suspension.Class}'"));
     }));
 
     /// <summary>Returns the next record of the player that reaches the match.</summary>
@@ -95,7 +104,8 @@ public sealed class ForgedClientTests
         {
             link.Update(.004);
             while (heard == null && link.Receive(tick))
-                if (link.Next > 2) heard = tick.Slots[0].Record as RuntimePlayer;               // the server writes the one in the first tick
+                // The server writes the one in the first tick.
+                if (link.Next > 2) heard = tick.Slots[0].Record as RuntimePlayer;
             link.Flush();
             return heard != null;
         });

@@ -13,7 +13,9 @@ public sealed class MatchTests
 {
     const int Players = 3, Pause = 4;       // milliseconds
 
-    /// <summary>A player who presses a button in each tick, and now and then sends a command with the next number.</summary>
+    /// <summary>
+    /// A player who presses a button in each tick, and now and then sends a command with the next number.
+    /// </summary>
     sealed class Player(NetworkLink link) : IDisposable
     {
         const int Ahead = 30;               // ticks: half a second in which the test may stand still
@@ -34,8 +36,10 @@ public sealed class MatchTests
             int slot = link.Ticket.Slot;
             if (slot >= 0)
             {
-                for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick++) link.SendInput(slot, tick, (UInt128)tick);
-                if (!IsQuiet && Random.Shared.Next(60) == 0) link.SendCommand(slot, tick: 0, new ShopCommand { CommodityIndex = ++Sent });
+                for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick++)
+                    link.SendInput(slot, tick, (UInt128)tick);
+                if (!IsQuiet && Random.Shared.Next(60) == 0)
+                    link.SendCommand(slot, tick: 0, new ShopCommand { CommodityIndex = ++Sent });
             }
             link.Flush();
         }
@@ -43,18 +47,23 @@ public sealed class MatchTests
         public void Dispose() => link.Dispose();
     }
 
-    static async Task<Player> Enter(Connection connection, EnterMatch seat) => new(await NetworkLink.Enter(connection, seat, new MatchRules()));
+    static async Task<Player> Enter(Connection connection, EnterMatch seat) =>
+        new(await NetworkLink.Enter(connection, seat, new MatchRules()));
 
     /// <summary>Returns players whose room has begun, and their requests to enter its match.</summary>
-    /// <param name="mode">A match of strangers would be called off after half a minute in which nobody is ready.</param>
-    static async Task<(Connection Account, EnterMatch Seat)[]> Meet(TestServer server, int players, MatchModeType mode = MatchModeType.CreateRoom)
+    /// <param name="mode">
+    /// A match of strangers would be called off after half a minute in which nobody is ready.
+    /// </param>
+    static async Task<(Connection Account, EnterMatch Seat)[]> Meet(TestServer server, int players,
+        MatchModeType mode = MatchModeType.CreateRoom)
     {
         var accounts = new List<Connection>();
         for (int i = 0; i < players; i++) accounts.Add((await server.Enter()).Item1);
         return [.. accounts.Zip(await TestMatchRoom.Of(accounts, mode))];
     }
 
-    static Task Play(IEnumerable<Player> players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
+    static Task Play(IEnumerable<Player> players, Func<bool> until,
+        [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
     {
         if (until()) return true;
         foreach (var player in players) player.Update();
@@ -67,7 +76,8 @@ public sealed class MatchTests
         await using var server = await TestServer.Start();
         var all = await Meet(server, Players + 1);
         var players = new List<Player>();
-        foreach (var (account, seat) in all) players.Add(await Enter(account, seat with { IsSpectator = players.Count == Players }));
+        foreach (var (account, seat) in all)
+            players.Add(await Enter(account, seat with { IsSpectator = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
         // No input is early after a moment in which the test stood still.
@@ -90,13 +100,15 @@ public sealed class MatchTests
         await Play(players, () => Commands(players[0].Link.Log, 0).Count >= players[0].Sent);
         Assert.Equal(Enumerable.Range(1, players[0].Sent), Commands(players[0].Link.Log, 0));
         int count = players.Min(p => p.Link.Log.Count);
-        Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, count).SequenceEqual(p.Link.Log.Between(0, count))));
+        Assert.All(players,
+            p => Assert.True(players[0].Link.Log.Between(0, count).SequenceEqual(p.Link.Log.Between(0, count))));
         Assert.True(players[0].Link.Log.Between(0, 60).SequenceEqual(before));
         foreach (var player in players) player.Dispose();
     }));
 
     [Fact]
-    public Task Commands_that_only_one_player_knew_are_sent_again_after_a_restart() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Commands_that_only_one_player_knew_are_sent_again_after_a_restart() =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
@@ -132,7 +144,8 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task Match_waits_only_once_for_a_player_who_claims_to_have_more_ticks() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_waits_only_once_for_a_player_who_claims_to_have_more_ticks() =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         const int Visits = 20, Lie = 900_000;
         await using var server = await TestServer.Start();
@@ -151,7 +164,7 @@ public sealed class MatchTests
             Assert.True(visits.Count < Visits, "the match waits each time that the player connects");
             var ticket = await all[1].Account.Request(all[1].Seat with { KnownTicks = 1 });
             visits.Add(new(ticket, ticksOnArrival: Lie));
-            var watch = Stopwatch.StartNew();                           // clock: the match measures its waiting time, too
+            var watch = Stopwatch.StartNew();                         // clock: the match measures its waiting time, too
             await Play([player], () => visits[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
         }
         foreach (var visit in visits) visit.Dispose();
@@ -163,7 +176,8 @@ public sealed class MatchTests
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();
-        using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
+        using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
+            LogTests.Into(faults));
         var relay = relays.GetByPort(relays.Port);
         var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them don't fit into a packet
         relay.AddMatch(new(match, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(faults))
@@ -175,13 +189,16 @@ public sealed class MatchTests
         Assert.Empty(faults);
     }
 
-    /// <summary>With SQLite there is one server. With PostgreSQL there is another one, which is updated later.</summary>
+    /// <summary>
+    /// With SQLite there is one server. With PostgreSQL there is another one, which is updated later.
+    /// </summary>
     [Fact]
     public Task Match_ends_when_no_server_has_its_program_any_more() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var later = !server.Database.Contains('=') ? null : await VelmoraServer.Start(new()
-            { Database = server.Database, Port = TestServer.FreePort(), Host = "127.0.0.1", Matches = Directory.CreateTempSubdirectory("velmora").FullName });
+            { Database = server.Database, Port = TestServer.FreePort(), Host = "127.0.0.1",
+                Matches = Directory.CreateTempSubdirectory("velmora").FullName });
         var all = await Meet(server, 2);
         using var stays = await Enter(all[0].Account, all[0].Seat);
         using var comesBack = await Enter(all[1].Account, all[1].Seat);
@@ -193,14 +210,17 @@ public sealed class MatchTests
             await Play([stays, comesBack], () => Math.Min(stays.Link.Log.Count, comesBack.Link.Log.Count) > known + 30);
             await later.DisposeAsync();
         }
-        await Play([stays, comesBack], () => stays.Link.DisconnectReason != null && comesBack.Link.DisconnectReason != null);
-        Assert.Equal((EnterMatch.OutdatedMatchMessage, EnterMatch.OutdatedMatchMessage), (stays.Link.DisconnectReason, comesBack.Link.DisconnectReason));
+        await Play([stays, comesBack], () => stays.Link.DisconnectReason != null
+            && comesBack.Link.DisconnectReason != null);
+        Assert.Equal((EnterMatch.OutdatedMatchMessage, EnterMatch.OutdatedMatchMessage),
+            (stays.Link.DisconnectReason, comesBack.Link.DisconnectReason));
         await all[0].Account.Request(new ComeIn());
         Assert.Equal(new(), (await all[0].Account.Request(new GetMatchOutcome(stays.Link.Ticket.Match))).Result);
     }));
 
     [Fact]
-    public Task A_player_who_has_left_a_match_has_no_seat_until_they_enter_it_again() => Task.Run(() => MainLoop.Run(async () =>
+    public Task A_player_who_has_left_a_match_has_no_seat_until_they_enter_it_again() =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var (account, seat) = (await Meet(server, 2))[0];
@@ -212,35 +232,43 @@ public sealed class MatchTests
         Assert.Equal(match, await account.Request(new GetCurrentMatch()));
         await account.Request(new LeaveMatch(match));
         var next = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom))[0];
-        Assert.NotEqual(match, (await account.Request(next with { AbandonedMatch = "" })).Match);           // nobody is asked whether to leave the first one
+        // Nobody is asked whether to leave the first one.
+        Assert.NotEqual(match, (await account.Request(next with { AbandonedMatch = "" })).Match);
     }));
 
     [Fact]
-    public Task Only_room_members_get_a_seat_and_clients_cannot_choose_the_rules() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Only_room_members_get_a_seat_and_clients_cannot_choose_the_rules() =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2, MatchModeType.Qualifying);
         // The rank is gold, so bots play, although a beginner has entered first.
         await server.Give(all[1].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);
-        await server.Give(all[1].Account.SignedIn!.User.Id, (MatchStatistics battles) => battles.matchData.totalField = 50);
+        await server.Give(all[1].Account.SignedIn!.User.Id,
+            (MatchStatistics battles) => battles.matchData.totalField = 50);
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) =>
             Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Request(enter))).Code);
         await Refuses(CloudError.NotFound, stranger, seat);
-        await Refuses(CloudError.Outdated, all[0].Account, seat with { Guest = seat.Guest with { Rules = "of last year" } });
+        await Refuses(CloudError.Outdated, all[0].Account,
+            seat with { Guest = seat.Guest with { Rules = "of last year" } });
         var tickets = new List<MatchTicket>();
         foreach (var (account, own) in all)
-            tickets.Add(await account.Request(own with { Language = "de", Guest = own.Guest with { Rules = GameContent.Content.Fingerprint } }));
+            tickets.Add(await account.Request(own with { Language = "de",
+                Guest = own.Guest with { Rules = GameContent.Content.Fingerprint } }));
         await Refuses(CloudError.NotFound, stranger, seat);
         await Refuses(CloudError.NotFound, stranger, seat with { IsSpectator = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
-        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, 50, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount,
+        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, 50, "de"),
+            (config.MatchModeType, config.TeamSize, (int)config.PlayersCount,
             (int)config.AiPlayerCount, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
         await Refuses(CloudError.Forbidden, stranger, (await TestMatchRoom.Of([stranger], MatchModeType.Practice))[0]);
         var bots = (await TestMatchRoom.Of([stranger], MatchModeType.AIMatching))[0];
-        var ranked = new UpdateRoom(bots.Guest, bots.Room, [new(long.MaxValue, new() { { RoomProperties.Mode, MatchModeType.Qualifying } })]);
-        Assert.Equal(CloudError.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => stranger.Request(ranked))).Code);
+        var ranked = new UpdateRoom(bots.Guest, bots.Room,
+            [new(long.MaxValue, new() { { RoomProperties.Mode, MatchModeType.Qualifying } })]);
+        Assert.Equal(CloudError.Forbidden,
+            (await Assert.ThrowsAsync<CloudException>(() => stranger.Request(ranked))).Code);
     }));
 
     [Theory, InlineData(null), InlineData("123456")]
@@ -248,7 +276,8 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
-        var seat = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom, room: key == null ? null : RoomProperties.NameForKey(key)))[0];
+        var seat = (await TestMatchRoom.Of([account], MatchModeType.CreateRoom,
+            room: key == null ? null : RoomProperties.NameForKey(key)))[0];
         for (int i = 0; i < 2 * Limits.NewMatches.PerAccount!.Value.Burst; i++)
             Assert.Equal(-1, (await account.Request(seat with { IsSpectator = true })).Slot);
     }));
@@ -274,7 +303,8 @@ public sealed class MatchTests
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
         // The match would begin half a second later.
-        using (var first = await Enter(all[0].Account, all[0].Seat)) await Play([first], () => !first.Link.IsReconnecting);
+        using (var first = await Enter(all[0].Account, all[0].Seat))
+            await Play([first], () => !first.Link.IsReconnecting);
         using var next = await Enter(all[1].Account, all[1].Seat);
         await Play([next], () => next.Link.Log.Count > 10);
     }));
@@ -289,7 +319,8 @@ public sealed class MatchTests
 
         // Strangers without an account connect with random passes.
         var random = new Random(1);
-        var strangers = Enumerable.Range(0, 200).Select(_ => new RawRelayClient(player.Link.Ticket with { Pass = Noise(MatchPass.Bytes) })).ToArray();
+        var strangers = Enumerable.Range(0, 200)
+            .Select(_ => new RawRelayClient(player.Link.Ticket with { Pass = Noise(MatchPass.Bytes) })).ToArray();
         byte[] Noise(int count)
         {
             byte[] noise = new byte[count];
@@ -298,7 +329,8 @@ public sealed class MatchTests
         }
 
         // A player with a seat sends all kinds of invalid packets.
-        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(2900)], [2, 0, .. Noise(2900)]];
+        byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(2900)],
+            [2, 0, .. Noise(2900)]];
         foreach (var words in nonsense)
         {
             using var hostile = new RawRelayClient(await all[1].Account.Request(all[1].Seat));
@@ -334,13 +366,15 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
-        await server.Give(all[0].Account.SignedIn!.User.Id, (Account account) => account.userAvatar = new string('x', 20_000));
+        await server.Give(all[0].Account.SignedIn!.User.Id,
+            (Account account) => account.userAvatar = new string('x', 20_000));
         using var large = await Enter(all[0].Account, all[0].Seat);
         using var other = await Enter(all[1].Account, all[1].Seat);
         await Play([large, other], () => other.Link.Log.Count > 30);
         large.Link.SendRecord(0, new PlayerChoice());
         int known = other.Link.Log.Count;
-        await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);       // without the avatar
+        // Without the avatar.
+        await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);
     }));
 
     [Fact]
@@ -349,10 +383,13 @@ public sealed class MatchTests
         byte[] key = new byte[PacketCipher.KeyBytes];
         var filter = new PacketFilter(static _ => null);
         PacketCipher[] clients = [.. Enumerable.Range(0, 6).Select(_ => new PacketCipher(key, isRelay: false))];
-        for (int port = 0; port < clients.Length; port++) filter.Add(new System.Net.IPEndPoint(1, port), "", new(key, isRelay: true));
+        for (int port = 0; port < clients.Length; port++)
+            filter.Add(new System.Net.IPEndPoint(1, port), "", new(key, isRelay: true));
         int Heard(int port, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
-            var (from, data, length) = (new System.Net.IPEndPoint(1, port), (byte[])[.. begins, .. new byte[20]], 20);
+            var from = new System.Net.IPEndPoint(1, port);
+            var data = (byte[])[.. begins, .. new byte[20]];
+            int length = 20;
             clients[port].Encrypt(ref data, 0, ref length);
             filter.ProcessInboundPacket(ref from, ref data, ref length);
             return length == 20;
@@ -367,7 +404,9 @@ public sealed class MatchTests
         // Others can't use up the limit with a player's address.
         for (int i = 0; i < 10_000; i++)
         {
-            var (from, data, length) = (new System.Net.IPEndPoint(1, 5), new byte[44], 44);
+            var from = new System.Net.IPEndPoint(1, 5);
+            var data = new byte[44];
+            int length = 44;
             Random.Shared.NextBytes(data);
             filter.ProcessInboundPacket(ref from, ref data, ref length);
             Assert.Equal(0, length);
@@ -382,7 +421,8 @@ public sealed class MatchTests
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();
-        using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
+        using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
+            LogTests.Into(faults));
         var first = relays.GetByPort(relays.Port);
         for (int i = 0; i < RelayPorts.MatchesPerPort; i++) Host(first, $"{i:x24}");
         await Wait.Until(() => relays.Matches >= RelayPorts.MatchesPerPort);
@@ -408,13 +448,15 @@ public sealed class MatchTests
 
         void Host(RelayPort relay, string id) =>
             relay.AddMatch(new(id, key, Players, wait: 0, isMoved: false, relay.Enqueue, LogTests.Into(faults))
-                { Moves = 1, ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]), GetPaidStake = static _ => Task.FromResult(0) });
+                { Moves = 1, ApplyChoices = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]),
+                    GetPaidStake = static _ => Task.FromResult(0) });
     }
 
     static MatchTicket WriteTicket(RelayPort relay, MatchPass pass, byte[] key)
     {
         byte[] written = pass.Write(key);
-        return new(pass.Match, "127.0.0.1", relay.Port, written, pass.Slot, [], MatchPass.DerivePacketKey(written, key));
+        return new(pass.Match, "127.0.0.1", relay.Port, written, pass.Slot, [],
+            MatchPass.DerivePacketKey(written, key));
     }
 
     /// <summary>A program that sends whatever it likes to a relay.</summary>
@@ -428,7 +470,8 @@ public sealed class MatchTests
             Listener.NetworkReceiveEvent += (relay, packet, _) =>
             {
                 var kind = (FromRelay)packet.GetByte();
-                if (kind == FromRelay.AddressChallenge) relay.Send(RelayPackets.BuildAddressProof(number = packet.GetULong()), DeliveryMethod.Unreliable);
+                if (kind == FromRelay.AddressChallenge)
+                    relay.Send(RelayPackets.BuildAddressProof(number = packet.GetULong()), DeliveryMethod.Unreliable);
                 if (kind == FromRelay.Welcome)
                 {
                     isWelcome = true;
@@ -444,7 +487,8 @@ public sealed class MatchTests
             Net = new(Listener, new PacketEncryption(ticket));
             Net.Start();
             Net.Connect("127.0.0.1", ticket.Port,
-                LiteNetLib.Utils.NetDataWriter.FromBytes([.. BitConverter.GetBytes(ticksOnArrival), .. new byte[RelayPackets.SignatureBytes]], false));
+                LiteNetLib.Utils.NetDataWriter.FromBytes([.. BitConverter.GetBytes(ticksOnArrival),
+                    .. new byte[RelayPackets.SignatureBytes]], false));
         }
 
         public event Action<LiteNetPeer>? Welcome;
@@ -496,7 +540,8 @@ public sealed class MatchTests
         Assert.Equal(19, Sent(relay.Log, 0, static given => (given.Record as RuntimePlayer)?.HeroIndex)[^1]);
     }
 
-    static List<int> Commands(TickLog log, int slot) => Sent(log, slot, static given => (given.Command as ShopCommand)?.CommodityIndex);
+    static List<int> Commands(TickLog log, int slot) =>
+        Sent(log, slot, static given => (given.Command as ShopCommand)?.CommodityIndex);
 
     static List<int> Sent(TickLog log, int slot, Func<SlotTick, int?> read)
     {

@@ -10,7 +10,9 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>An attacker in the player's network sees all packets of a match, and sends others with the player's address.</summary>
+/// <summary>
+/// An attacker in the player's network sees all packets of a match, and sends others with the player's address.
+/// </summary>
 public sealed class PacketEncryptionTests
 {
     static readonly UInt128 pressed = new(0x1122334455667788, 0x99AABBCCDDEEFF00), forged = 7;
@@ -38,11 +40,13 @@ public sealed class PacketEncryptionTests
             victim.Network.PacketPassed += victim.Packets.Enqueue;
             var account = new Connection(server.Address)
             {
-                Interceptor = async (envelope, send) => await send() is var response && envelope.Name == nameof(EnterMatch)
+                Interceptor = async (envelope, send) =>
+                    await send() is var response && envelope.Name == nameof(EnterMatch)
                     ? victim.Network.Lead(response) : response
             };
             await account.SignIn(DeviceKey.Create(), isNew: true);
-            victim.Link = await NetworkLink.Enter(account, (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], new MatchRules());
+            victim.Link = await NetworkLink.Enter(account,
+                (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], new MatchRules());
             return victim;
         }
 
@@ -69,17 +73,23 @@ public sealed class PacketEncryptionTests
         await using var server = await TestServer.Start();
         using var victim = await Victim.Enter(server);
         await victim.Play(() => victim.Inputs.Contains(pressed));
-        byte[] names = victim.Link.Log.Between(0, 1)[..32].ToArray(), input = BitConverter.GetBytes(pressed);        // the first tick contains the players
-        Assert.DoesNotContain(victim.Packets, packet => packet.AsSpan().IndexOf(names) >= 0 || packet.AsSpan().IndexOf(input) >= 0);
+        // The first tick contains the players.
+        byte[] names = victim.Link.Log.Between(0, 1)[..32].ToArray(), input = BitConverter.GetBytes(pressed);
+        Assert.DoesNotContain(victim.Packets,
+            packet => packet.AsSpan().IndexOf(names) >= 0 || packet.AsSpan().IndexOf(input) >= 0);
     }));
 
     [Theory, InlineData("disconnect"), InlineData("input"), InlineData("replay"), InlineData("connection")]
-    public Task Packets_with_a_forged_address_change_nothing_in_a_match(string attack) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Packets_with_a_forged_address_change_nothing_in_a_match(string attack) =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         using var victim = await Victim.Enter(server);
         await victim.Play(() => victim.Link.Log.Count > 120 && victim.Inputs.Contains(pressed));
-        var (ticket, known, earlier, next) = (victim.Link.Ticket, victim.Link.Log.Count, victim.Packets.ToArray(), 0);
+        var ticket = victim.Link.Ticket;
+        var known = victim.Link.Log.Count;
+        var earlier = victim.Packets.ToArray();
+        int next = 0;
         victim.Inputs.Clear();
         byte[] connection = attack == "connection" ? await RequestConnection(server) : [];
         await victim.Play(() =>
@@ -88,7 +98,8 @@ public sealed class PacketEncryptionTests
             {
                 "disconnect" => [15, 1],                        // the network library's "I don't know you"
                 "input" => [0, (byte)ToRelay.Inputs, 0, 0, 0, 0, .. Enumerable.Range(victim.Link.Next, 10)
-                    .SelectMany(static tick => (byte[])[.. BitConverter.GetBytes(tick), .. BitConverter.GetBytes(forged)])],
+                    .SelectMany(static tick => (byte[])[.. BitConverter.GetBytes(tick),
+                        .. BitConverter.GetBytes(forged)])],
                 "connection" => connection,                     // with a pass of the attacker's own
                 _ => earlier[next++ % earlier.Length]
             });
@@ -107,7 +118,8 @@ public sealed class PacketEncryptionTests
         using var trap = new UdpClient(new IPEndPoint(IPAddress.Loopback, 0));
         var net = new LiteNetManager(new EventBasedLiteNetListener(), new PacketEncryption(ticket));
         net.Start();
-        net.Connect("127.0.0.1", ((IPEndPoint)trap.Client.LocalEndPoint!).Port, NetDataWriter.FromBytes(new byte[RelayPackets.HelloBytes], copy: false));
+        net.Connect("127.0.0.1", ((IPEndPoint)trap.Client.LocalEndPoint!).Port,
+            NetDataWriter.FromBytes(new byte[RelayPackets.HelloBytes], copy: false));
         var packet = await trap.ReceiveAsync();
         net.Stop();
         return packet.Buffer;

@@ -7,7 +7,10 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>The server simulates matches itself, so their results don't depend on what the clients send, or on whether players stay.</summary>
+/// <summary>
+/// The server simulates matches itself, so their results don't depend on what the clients send, or on whether players
+/// stay.
+/// </summary>
 [Trait("Long", "")]
 public sealed class ServerSimulationTests
 {
@@ -17,7 +20,8 @@ public sealed class ServerSimulationTests
     internal sealed class Player(MatchClock time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
     {
         /// <summary>
-        /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even when the test stands still for a moment.
+        /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even when the test stands
+        /// still for a moment.
         /// </summary>
         const int Ahead = 120, Step = 20;
 
@@ -32,10 +36,13 @@ public sealed class ServerSimulationTests
         public NetworkLink Link => link;
         public string Id => account.SignedIn!.User.Id;
 
-        /// <summary>The last record of the player that has reached the match, except for the one in its first tick.</summary>
+        /// <summary>
+        /// The last record of the player that has reached the match, except for the one in its first tick.
+        /// </summary>
         public RuntimePlayer? Heard { get; private set; }
 
-        public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) => server.MatchTime.WaitFor(async () =>
+        public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) =>
+            server.MatchTime.WaitFor(async () =>
         {
             var link = await NetworkLink.Enter(account, seat, new MatchRules());
             await Wait.Until(() =>
@@ -47,7 +54,8 @@ public sealed class ServerSimulationTests
         });
 
         public void Say(bool isReady) =>
-            link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady, Lock = !isReady });
+            link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady,
+                Lock = !isReady });
 
         public void Update()
         {
@@ -55,7 +63,8 @@ public sealed class ServerSimulationTests
             link.Update(.004);
             while (link.Receive(closed))
                 if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record) Heard = record;
-            for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick += Step) link.SendInput(link.Ticket.Slot, tick, attack);
+            for (tick = Math.Max(tick, link.Next); tick < link.Next + Ahead; tick += Step)
+                link.SendInput(link.Ticket.Slot, tick, attack);
             link.Flush();
         }
 
@@ -68,7 +77,8 @@ public sealed class ServerSimulationTests
         }
     }
 
-    static Task Play(Player[] players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
+    static Task Play(Player[] players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") =>
+        Wait.Until(() =>
     {
         if (until()) return true;
         foreach (var player in players) player.Update();
@@ -93,7 +103,8 @@ public sealed class ServerSimulationTests
         // All at once, because they have a second and a half to be ready.
         int first = comes ? 0 : late;
         var players = await Task.WhenAll(
-            accounts.Skip(first).Select((account, i) => Player.Enter(server, account, seats[first + i], heroes[(first + i) % heroes.Length])));
+            accounts.Skip(first).Select((account, i) => Player.Enter(server, account, seats[first + i],
+                heroes[(first + i) % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
             players[i].Say(isReady: first + i >= late);
@@ -118,13 +129,15 @@ public sealed class ServerSimulationTests
 
     /// <summary>Nobody is ready, so it is called off.</summary>
     [Fact]
-    public Task Match_ends_some_minutes_after_it_was_decided_even_if_players_stay() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_ends_some_minutes_after_it_was_decided_even_if_players_stay() =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         const int Minute = 60 * RelayPackets.TicksPerSecond;
         await using var server = await TestServer.Start(speed: 5 * Haste);
         var (account, _) = await server.Enter();
         var content = GameContent.Content;
-        using var player = await Player.Enter(server, account, (await TestMatchRoom.Of([account], MatchModeType.Matching, rules: content.Fingerprint))[0],
+        using var player = await Player.Enter(server, account,
+            (await TestMatchRoom.Of([account], MatchModeType.Matching, rules: content.Fingerprint))[0],
             content.Heroes[0]);
         await Play([player], () => player.Link.DisconnectReason != null);
         Assert.InRange(player.Link.Log.Count, 5 * Minute, 8 * Minute);
@@ -135,18 +148,22 @@ public sealed class ServerSimulationTests
     [InlineData(false, true)]
     [InlineData(true, true)]
     [InlineData(true, false)]
-    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool restarts, bool comeBack) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool restarts, bool comeBack) =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
         await using var _ = server;
-        foreach (var player in players) await server.Give(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
+        foreach (var player in players)
+            await server.Give(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         using var data = new DataCopy(DataFolder.Find());
-        data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");       // an update after the match has begun
+        // An update after the match has begun.
+        data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");
         var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
         if (!comeBack)
         {
-            // They play until the server has stopped, however long that takes, because a minute of the match passes in three seconds.
+            // They play until the server has stopped, however long that takes, because a minute of the match passes in
+            // three seconds.
             var away = new HashSet<Player>();
             await Play(players, () =>
             {
@@ -176,14 +193,17 @@ public sealed class ServerSimulationTests
         foreach (var player in players)
         {
             var rank =
-                new Row((await player.Account.Request(new FindRows(new RowQuery(PlayerRank.Class).Where("userId", player.Id)))).Single()).As<PlayerRank>();
+                new Row((await player.Account.Request(new FindRows(new RowQuery(PlayerRank.Class).Where("userId",
+                    player.Id)))).Single()).As<PlayerRank>();
             stars.Add(rank.stars);
         }
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
 
     /// <summary>The player was offline when play began, and all other seats belong to bots.</summary>
-    /// <param name="isPaid">False if a bot has played for some minutes: nobody can tell whose fault that was, so the player counts as idle.</param>
+    /// <param name="isPaid">
+    /// False if a bot has played for some minutes: nobody can tell whose fault that was, so the player counts as idle.
+    /// </param>
     [Theory]
     [InlineData(MatchModeType.Solo, 1, true)]
     [InlineData(MatchModeType.CreateRoom, 1, true)]
@@ -202,17 +222,20 @@ public sealed class ServerSimulationTests
         using var late = await Player.Enter(server, accounts[1], seats[1], heroes[1]);
         late.Say(isReady: false);
         await Play([early, late], () => late.Link.Log.Count > minutes * Begun + Begun * 2 / 3);
-        early.Link.SendCommand(early.Link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        early.Link.SendCommand(early.Link.Ticket.Slot, tick: 0,
+            new SurrenderCommand { IsSurrender = true, IsAgree = true });
         var end = End(late);
         await Play([early, late], () => end.IsCompleted);
         var (got, rows) = await end;
         Assert.Equal((isPaid, isPaid), (got.Coin > 0, got.Xp > 0));
-        Assert.Equal(1, new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>().totalField);
+        Assert.Equal(1, new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>()
+            .totalField);
         Assert.True(new Row((await late.Account.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId",
             late.Id)))).Single()).As<MatchHistoryEntry>().isWin);
         var result = await server.GetOnlyRow<MatchResult>();
         Assert.Equal([(early.Id, 0), (late.Id, 1)],
-            result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => (hero.UserId, hero.Team))
+            result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
+                .Select(static hero => (hero.UserId, hero.Team))
                 .OrderBy(static seat => seat.Team));
     }));
 
@@ -226,8 +249,10 @@ public sealed class ServerSimulationTests
         var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
         InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
         await server.Give(user.Id, HeirloomInventory.Class,
-            new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
-        Heirlooms.SumAttributes([piece.PieceId], owned, new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+            new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(),
+                new() { ids = [piece.PieceId] } } });
+        Heirlooms.SumAttributes([piece.PieceId], owned,
+            new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var seat = (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0];
         using (var before = await Player.Enter(server, account, seat, hero))
         {
@@ -258,7 +283,8 @@ public sealed class ServerSimulationTests
         var (account, _) = await server.Enter();
         await account.Request(new ComeIn());
         var hero = GameContent.Content.Heroes.First(static hero => hero.Price == null);
-        using var player = await Player.Enter(server, account, (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], hero);
+        using var player = await Player.Enter(server, account,
+            (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], hero);
         int said = 0;
         while (player.Heard == null)
         {
@@ -275,7 +301,10 @@ public sealed class ServerSimulationTests
         Assert.InRange(player.Link.Log.Count - said, 1, 10 * RelayPackets.TicksPerSecond);
     }));
 
-    /// <summary>Players can't avoid this by closing the client. If one refuses before another has answered, only the first is suspended.</summary>
+    /// <summary>
+    /// Players can't avoid this by closing the client. If one refuses before another has answered, only the first is
+    /// suspended.
+    /// </summary>
     [Theory]
     [InlineData("says no")]
     [InlineData("waits")]
@@ -283,22 +312,30 @@ public sealed class ServerSimulationTests
     [InlineData("never comes")]
     public Task Player_who_wasnt_ready_for_a_match_is_suspended(string how) => Task.Run(() => MainLoop.Run(async () =>
     {
-        var (server, players) = await Begin(MatchModeType.Matching, 2, late: how == "says no" ? 2 : 1, comes: how != "never comes");
+        var (server, players) = await Begin(MatchModeType.Matching, 2, late: how == "says no" ? 2 : 1,
+            comes: how != "never comes");
         await using var _ = server;
-        if (how == "says no") players[0].Link.SendCommand(players[0].Link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
+        if (how == "says no") players[0].Link.SendCommand(players[0].Link.Ticket.Slot, tick: 0,
+            new SurrenderCommand { IsRefuse = true });
         await Play(players, () => players.All(p => p.Heard != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
         (string Owner, string Data, long At)[] suspended = [];
         await Wait.Until(async () =>
-            (suspended = await server.Sql<(string, string, long)>($"select owner, data, updated from record where class = '{Suspension.Class}'")).Length > 0);
-        var row = new Row(new(Suspension.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(suspended.Single().Data)!));
+            (suspended = await server.Sql<(string, string,
+                long)>($"select owner, data, updated from record where class = '{Suspension.Class}'")).Length > 0);
+        var row = new Row(new(Suspension.Class, "", 0, 0,
+            JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(suspended.Single().Data)!));
         Assert.Equal((false, 1), (suspended[0].Owner == players[^1].Id, row.As<Suspension>().suspensionCount));
-        Assert.InRange(row.As<Suspension>().SecondsLeft(Beijing.FromUtc(DateTimeOffset.FromUnixTimeMilliseconds(suspended[0].At).UtcDateTime)), 1, 60);
+        Assert.InRange(row.As<Suspension>()
+            .SecondsLeft(Beijing.FromUtc(DateTimeOffset.FromUnixTimeMilliseconds(suspended[0].At).UtcDateTime)), 1, 60);
         var battles = await server.Sql<StoredRow>($"{StoredRow.SelectFrom<MatchStatistics>()} order by owner");
-        Assert.All(battles, row => Assert.Equal(row.Owner == suspended[0].Owner ? 0 : 1, row.As<MatchStatistics>().calledOff));
+        Assert.All(battles, row => Assert.Equal(row.Owner == suspended[0].Owner ? 0 : 1,
+            row.As<MatchStatistics>().calledOff));
     }));
 
-    /// <summary>The server has a minute to return: nobody should be told that a match was lost which is recorded a moment later.</summary>
+    /// <summary>
+    /// The server has a minute to return: nobody should be told that a match was lost which is recorded a moment later.
+    /// </summary>
     [Fact]
     public async Task Match_that_was_lost_with_its_server_is_settled_after_a_minute()
     {
@@ -319,7 +356,8 @@ public sealed class ServerSimulationTests
 
         // Another server has continued it after all.
         await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0],
-            [new(new(0, 1), 0, "", user.Id, 0, 0, 1, default, 0, 0, [], IsRemote: true)], [new(user.Id, true, true, false, 0, 0)]));
+            [new(new(0, 1), 0, "", user.Id, 0, 0, 1, default, 0, 0, [], IsRemote: true)],
+            [new(user.Id, true, true, false, 0, 0)]));
         Assert.Equal([false, true], await Finished());
 
         async Task<IEnumerable<bool>> Finished() =>
@@ -327,7 +365,9 @@ public sealed class ServerSimulationTests
                 .Select(static row => new Row(row).As<MatchHistoryEntry>().isFinish).Order();
     }
 
-    /// <summary>The first matches cost no credit, because players are learning. Leaving all of them must not extend that.</summary>
+    /// <summary>
+    /// The first matches cost no credit, because players are learning. Leaving all of them must not extend that.
+    /// </summary>
     [Fact]
     public async Task Player_who_leaves_every_match_loses_credit_after_the_first_ones()
     {
@@ -339,14 +379,16 @@ public sealed class ServerSimulationTests
         {
             Assert.Equal(FairPlay.FullCredit, await Credit());
             await server.End(new($"m{i}", MatchModeType.Matching, 600, 0, [15, 6],
-                [.. Enumerable.Range(0, Six).Select(n => new HeroResult(new(n, 1), n / 3, "", n == 0 ? stays.Item2.Id : n == 1 ? leaves.Item2.Id : "", 0, 0, 1,
+                [.. Enumerable.Range(0, Six).Select(n => new HeroResult(new(n, 1), n / 3, "",
+                    n == 0 ? stays.Item2.Id : n == 1 ? leaves.Item2.Id : "", 0, 0, 1,
                     new Score { HangUpTime = n == 1 ? 500 : 0 }, 0, 0, [], IsRemote: true))],
                 [new(stays.Item2.Id, true, true, false, 0, 0), new(leaves.Item2.Id, true, false, false, 0, 0)]));
         }
         Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
 
         async Task<int> Credit() =>
-            new Row((await leaves.Item1.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId", leaves.Item2.Id)))).Single()).As<Credit>()
+            new Row((await leaves.Item1.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId",
+                leaves.Item2.Id)))).Single()).As<Credit>()
                 .creditScore;
     }
 
@@ -370,7 +412,8 @@ public sealed class ServerSimulationTests
         await server.InsertRow("runs", new("", "", 0, [], [], []));
         foreach (string match in (string[])["lost", "runs"]) await server.InsertSeat(match, user.Id, paid: 100);
         for (int i = 0; i < 2; i++)
-            Assert.Equal(100, new Row((await mimi.Request(new ComeIn())).Own.Single(row => row.Class == Account.Class)).As<Account>().cash);
+            Assert.Equal(100, new Row((await mimi.Request(new ComeIn())).Own.Single(row =>
+                row.Class == Account.Class)).As<Account>().cash);
     }
 
     /// <summary>The player has paid 500, and the match knows of 200.</summary>
@@ -384,11 +427,13 @@ public sealed class ServerSimulationTests
         await mimi.Request(new Raise("m", 500));
         await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
             [.. Enumerable.Range(0, 6)
-                .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))],
+                .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0,
+                    i == 0 ? 200 : 0, [], IsRemote: true))],
                 [new(user.Id, true, true, false, 0, 0)]));
         var (got, rows) = await mimi.Request(new GetMatchOutcome("m"));
         // The player gets 480 out of the pot and has paid 200 into it.
-        Assert.Equal((280, 1000 + 280), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
+        Assert.Equal((280, 1000 + 280),
+            (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
     }
 
     /// <summary>The player keeps changing the hero, and pays into the pot meanwhile.</summary>
@@ -403,7 +448,9 @@ public sealed class ServerSimulationTests
         for (int i = 0; i < Choices; i++) player.Say(isReady: false);
         player.Link.SendCommand(player.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = Stake });
         await Play(players, () => player.Link.Log.Count > Begun);
-        var (tick, choices, raised) = (new TickInput(), 0, 0);
+        var tick = new TickInput();
+        int choices = 0;
+        int raised = 0;
         for (int i = 1; i < player.Link.Log.Count; i++)
         {
             player.Link.Log.Read(player.Link.Log[i], tick);
@@ -413,7 +460,10 @@ public sealed class ServerSimulationTests
         Assert.Equal((Choices + 2, Stake), (choices, raised));
     }));
 
-    /// <summary>Some commands make heroes invincible, end a match or give coins. The pot contains what was paid, also during the match.</summary>
+    /// <summary>
+    /// Some commands make heroes invincible, end a match or give coins. The pot contains what was paid, also during the
+    /// match.
+    /// </summary>
     [Fact]
     public Task Forged_commands_dont_change_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
     {
@@ -423,7 +473,8 @@ public sealed class ServerSimulationTests
         int slot = liar.Link.Ticket.Slot, said = 0;
         IWire[] lies =
         [
-            new PracticeSettingCommand { IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true, IsAiDisable = true },
+            new PracticeSettingCommand { IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true,
+                IsAiDisable = true },
             new NoviceGuidanceCommand(), new StartImmediately(),
             new RaiseCommand { RaiseCount = 500 }, new RaiseCommand { RaiseCount = 1000 }
         ];
@@ -445,6 +496,7 @@ public sealed class ServerSimulationTests
         var result = await server.GetOnlyRow<MatchResult>();
         Assert.True(result.GameTime > 180, $"it ended after {result.GameTime}");
         Assert.All(result.Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 200 : 0, hero.Raise));
-        Assert.All(result.GetScoresFor("").Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 300 : 100, hero.Stake));
+        Assert.All(result.GetScoresFor("").Heroes,
+            hero => Assert.Equal(hero.UserId == honest.Id ? 300 : 100, hero.Stake));
     }));
 }

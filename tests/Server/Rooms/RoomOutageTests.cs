@@ -12,7 +12,8 @@ public sealed class RoomOutageTests
         await using var servers = await ServerProcesses.Start();
         await using var clients = new TestRoomClients();
         var all = await clients.Gather(Rooms * Members, servers.From);
-        for (int i = 0; i < all.Length; i++) all[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 600_000 });
+        for (int i = 0; i < all.Length; i++)
+            all[i].Client.JoinOrCreateRoom("room" + i % Rooms, new(Members) { PlayerTtl = 600_000 });
         await clients.Until(() => all.All(c => c.Client.InRoom && c.Room.PlayerCount == Members));
         clients.Log.Clear();
 
@@ -25,9 +26,12 @@ public sealed class RoomOutageTests
             await server.Start();
             await Write(100);
         }
-        await clients.Until(() => all.All(client => client.Room.Players.All(player => player.Properties.Int("n") == written - 1)));
-        foreach (var seen in clients.Log.Where(static line => line.Contains(" n=")).Select(static line => line.Split(" n=")).GroupBy(static line => line[0]))
-            Assert.Equal(seen.Select(static line => int.Parse(line[1])).Distinct().Order(), seen.Select(static line => int.Parse(line[1])));
+        await clients.Until(() =>
+            all.All(client => client.Room.Players.All(player => player.Properties.Int("n") == written - 1)));
+        foreach (var seen in clients.Log.Where(static line => line.Contains(" n="))
+            .Select(static line => line.Split(" n=")).GroupBy(static line => line[0]))
+            Assert.Equal(seen.Select(static line => int.Parse(line[1])).Distinct().Order(),
+                seen.Select(static line => int.Parse(line[1])));
         Assert.DoesNotContain(clients.Log, l => l.Contains("disconnected"));
 
         async Task Write(int times)
@@ -35,7 +39,7 @@ public sealed class RoomOutageTests
             for (int i = 0; i < times; i++, written++)
             {
                 foreach (var client in all) client.Client.LocalPlayer.SetProperties(new() { { "n", written } });
-                await Task.Delay(10);                                    // clock: spreads the writes over the time before and after a server is killed
+                await Task.Delay(10);     // clock: spreads the writes over the time before and after a server is killed
                 foreach (var client in all) client.Client.DispatchEvents();
             }
         }

@@ -1,10 +1,14 @@
 namespace Velmora.Server.Tests;
 
-/// <summary>Four players act step by step, and each client must report the right events, even when servers are killed between the steps.</summary>
+/// <summary>
+/// Four players act step by step, and each client must report the right events, even when servers are killed between
+/// the steps.
+/// </summary>
 public sealed class RoomScriptTests
 {
     static RoomOptions Options(int level, int players = 6) =>
-        new(players) { Properties = new() { { "C5", level }, { "seed", 7 } }, LobbyProperties = ["C5"], PlayerTtl = 600_000 };
+        new(players) { Properties = new() { { "C5", level }, { "seed", 7 } }, LobbyProperties = ["C5"],
+            PlayerTtl = 600_000 };
 
     static RoomSearch Of(int level, int players = 6) => new(players, new() { { "C5", level } });
 
@@ -18,29 +22,38 @@ public sealed class RoomScriptTests
         foreach (var name in names) all.Add(await clients.Enter(name, servers.From(all.Count)));
         TestRoomClient mimi = all[0], tom = all[1], luna = all[2], felix = all[3];
 
-        await Step(() => all.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready", "Felix: ready");
+        await Step(() => all.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready",
+            "Felix: ready");
 
-        await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2), Options(2)), "Mimi: creates the room", "Mimi: is in room 1 with Mimi!");
-        await Step(() => luna.Client.JoinRandomOrCreateRoom(Of(4), Options(4)), "Luna: creates the room", "Luna: is in room 2 with Luna!");
+        await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2), Options(2)), "Mimi: creates the room",
+            "Mimi: is in room 1 with Mimi!");
+        await Step(() => luna.Client.JoinRandomOrCreateRoom(Of(4), Options(4)), "Luna: creates the room",
+            "Luna: is in room 2 with Luna!");
         await Step(() => felix.Client.JoinRandomOrCreateRoom(Of(4, players: 3), Options(4, players: 3)),
             "Felix: creates the room", "Felix: is in room 3 with Felix!");
-        foreach (var (search, owner, number) in new[] { (Of(4), "Luna", 2), (Of(2, players: 0), "Mimi", 1), (Of(4, players: 3), "Felix", 3) })
+        foreach (var (search, owner, number) in new[] { (Of(4), "Luna", 2), (Of(2, players: 0), "Mimi", 1),
+            (Of(4, players: 3), "Felix", 3) })
         {
-            await Step(() => tom.Client.JoinRandomOrCreateRoom(search, Options(4)), $"{owner}: Tom joins", $"Tom: is in room {number} with {owner}! Tom");
+            await Step(() => tom.Client.JoinRandomOrCreateRoom(search, Options(4)), $"{owner}: Tom joins",
+                $"Tom: is in room {number} with {owner}! Tom");
             await Step(() => tom.Client.LeaveRoom(), $"{owner}: Tom leaves", "Tom: has left");
         }
-        await Step(() => all.ForEach(client => client.Client.LeaveRoom()), "Mimi: has left", "Luna: has left", "Felix: has left");
+        await Step(() => all.ForEach(client => client.Client.LeaveRoom()), "Mimi: has left", "Luna: has left",
+            "Felix: has left");
         await Kill();
 
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)),
             "Mimi: creates the room", "Mimi: is in room 4 with Mimi!");
         string room = mimi.Room.Name;
-        await Step(() => tom.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)), "Mimi: Tom joins", "Tom: is in room 4 with Mimi! Tom");
-        await Step(() => luna.Client.JoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins", "Luna: is in room 4 with Mimi! Tom Luna");
+        await Step(() => tom.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)),
+            "Mimi: Tom joins", "Tom: is in room 4 with Mimi! Tom");
+        await Step(() => luna.Client.JoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins",
+            "Luna: is in room 4 with Mimi! Tom Luna");
         await Step(() => felix.Client.JoinRoom(room), "Felix: can't join, GameFull");
         await Step(() => felix.Client.RejoinRoom(room), "Felix: can't join, JoinFailedWithRejoinerNotFound");
         await Step(() => felix.Client.JoinRoom("nowhere"), "Felix: can't join, GameDoesNotExist");
-        await Step(() => mimi.Room.SetProperties(new() { { "map", 3 } }), "Mimi: room map=3", "Tom: room map=3", "Luna: room map=3");
+        await Step(() => mimi.Room.SetProperties(new() { { "map", 3 } }), "Mimi: room map=3", "Tom: room map=3",
+            "Luna: room map=3");
 
         await luna.Connection.DisposeAsync();
         await Step(() => { }, "Mimi: Luna is away", "Tom: Luna is away");
@@ -48,13 +61,17 @@ public sealed class RoomScriptTests
         luna = await clients.Restart(luna, servers.From(1));
         await Step(() => luna.Connect(), "Luna: ready");
         await Step(() => luna.Client.JoinRoom(room), "Luna: can't join, JoinFailedFoundInactiveJoiner");
-        await Step(() => luna.Client.RejoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins", "Luna: is in room 4 with Mimi! Tom Luna");
+        await Step(() => luna.Client.RejoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins",
+            "Luna: is in room 4 with Mimi! Tom Luna");
         Assert.Equal((3, 7), (luna.Room.Properties.Int("map"), luna.Room.Properties.Int("seed")));
 
-        await Step(() => mimi.Client.LeaveRoom(), "Mimi: has left", "Tom: Mimi leaves", "Luna: Mimi leaves", "Tom: Tom is master", "Luna: Tom is master");
-        await Step(() => tom.Client.Disconnect(), "Tom: disconnected, DisconnectByClientLogic", "Luna: Tom is away", "Luna: Luna is master");
+        await Step(() => mimi.Client.LeaveRoom(), "Mimi: has left", "Tom: Mimi leaves", "Luna: Mimi leaves",
+            "Tom: Tom is master", "Luna: Tom is master");
+        await Step(() => tom.Client.Disconnect(), "Tom: disconnected, DisconnectByClientLogic", "Luna: Tom is away",
+            "Luna: Luna is master");
         await Step(() => tom.Connect(), "Tom: ready");
-        await Step(() => tom.Client.RejoinRoom(room), "Luna: Tom joins", "Luna: Tom is master", "Tom: is in room 4 with Tom! Luna");
+        await Step(() => tom.Client.RejoinRoom(room), "Luna: Tom joins", "Luna: Tom is master",
+            "Tom: is in room 4 with Tom! Luna");
 
         async Task Step(Action act, params string[] expected)
         {

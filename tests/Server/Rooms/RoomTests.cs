@@ -12,7 +12,8 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var (mimi, tom) = await clients.Pair(server.Address);
-        mimi.Client.CreateRoom("box", new(6) { Properties = new() { { "C0", 1 }, { "GAME_START_TIME", 0L } }, PlayerTtl = 60_000 });
+        mimi.Client.CreateRoom("box", new(6) { Properties = new() { { "C0", 1 }, { "GAME_START_TIME", 0L } },
+            PlayerTtl = 60_000 });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
         await clients.Until(() => tom.Client.InRoom && mimi.Room.PlayerCount == 2);
@@ -30,7 +31,8 @@ public sealed class RoomTests
         await clients.Until(() => mimi.Room.FindPlayer(tom.Id)!.Properties.Int("n") == 49);
         foreach (string what in (string[])["Tom: room n=", "Mimi: room n=", "Mimi: Tom n="])
         {
-            int[] seen = [.. clients.Log.Where(line => line.StartsWith(what)).Select(line => int.Parse(line[what.Length..]))];
+            int[] seen = [.. clients.Log.Where(line => line.StartsWith(what))
+                .Select(line => int.Parse(line[what.Length..]))];
             Assert.Equal(seen.Distinct().Order(), seen);
         }
     }
@@ -40,7 +42,8 @@ public sealed class RoomTests
     {
         var room = new ServerRoom
         {
-            Name = "team", Rules = "", Options = new(3), Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType } },
+            Name = "team", Rules = "", Options = new(3),
+            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType } },
             Invited = [.. Enumerable.Range(0, 150).Select(static i => $"made-up {i}")]
         };
         room.Invite("Tom");
@@ -56,8 +59,10 @@ public sealed class RoomTests
         var all = await clients.Gather(3, _ => [server.Address]);
         foreach (var client in all) client.Client.JoinOrCreateRoom("box", new(6));
         await clients.Until(() => all.All(c => c.Client.InRoom));
-        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", new string('x', Properties.MaxCharacters - 100) + i } });
-        await clients.Until(() => all.All(c => c.Room?.FindPlayer(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
+        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n",
+            new string('x', Properties.MaxCharacters - 100) + i } });
+        await clients.Until(() =>
+            all.All(c => c.Room?.FindPlayer(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
         all[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
         await clients.Until(() => all.All(c => c.Room?.FindPlayer(all[0].Id)?.Properties.Int("n") != 0));
         Assert.DoesNotContain(clients.Log, static line => line.Contains("disconnected"));
@@ -70,7 +75,8 @@ public sealed class RoomTests
         await using var clients = new TestRoomClients();
         var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => clients.Enter("cat" + i, server.Address)));
         string rules = GameContent.Content.Fingerprint;
-        foreach (var client in all) client.Connect(rules: client == all[0] ? "modified" : client == all[1] ? "" : rules);
+        foreach (var client in all)
+            client.Connect(rules: client == all[0] ? "modified" : client == all[1] ? "" : rules);
         await clients.Until(() => all.All(c => c.Client.IsConnected));
         var outdated = all[0];
         outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
@@ -89,13 +95,15 @@ public sealed class RoomTests
         var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await Seek("Mimi", 1);
         Assert.Equal(room, await Seek("Tom", 1));
-        var seen = new RoomSummary(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "", [new("Mimi", default, 1, 1, IsAway: false)]);
+        var seen = new RoomSummary(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "",
+            [new("Mimi", default, 1, 1, IsAway: false)]);
         await directory.UpdateRoom(seen);
         await directory.UpdateRoom(seen with { StateNumber = 2, IsClosed = true, Seats = [] });
         Assert.NotEqual(room, await Seek("Tom", 2));
 
         async Task<string> Seek(string accountId, long number) =>
-            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate, Search: new(6, []), Options: new(6)),
+            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), number, JoinMethod.JoinRandomOrCreate,
+                Search: new(6, []), Options: new(6)),
                 null, [])).Room;
     }
 
@@ -108,8 +116,10 @@ public sealed class RoomTests
         Assert.Equal((room, room), (await Search("Tom", "home", "Mimi"), await Search("Felix", "elsewhere")));
 
         async Task<string> Search(string accountId, string ipAddress, params string[] friends) =>
-            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), 1, JoinMethod.Match, Match: new((int)MatchModeType.Qualifying)),
-                new(MatchModeType.Qualifying, friends.Length > 0 ? "team" : "", friends, Level: 4, Played: 50, Rank: 1, LadderScore: 0, IsStreamer: false,
+            (await directory.FindRoom(accountId, new(new("eu", "", default, 1), 1, JoinMethod.Match,
+                Match: new((int)MatchModeType.Qualifying)),
+                new(MatchModeType.Qualifying, friends.Length > 0 ? "team" : "", friends, Level: 4, Played: 50, Rank: 1,
+                    LadderScore: 0, IsStreamer: false,
                     IsTester: false) { IpAddress = ipAddress }, [])).Room;
     }
 
@@ -117,7 +127,8 @@ public sealed class RoomTests
     public async Task Room_list_begins_with_rooms_that_players_can_enter()
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        foreach (var (name, seats, hasBegun) in ((string, int, bool)[])[("plays", 1, true), ("is full", 2, false), ("waits", 1, false)])
+        foreach (var (name, seats, hasBegun) in ((string, int,
+            bool)[])[("plays", 1, true), ("is full", 2, false), ("waits", 1, false)])
             await directory.UpdateRoom(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2,
                 new() { { RoomProperties.HasStarted, hasBegun } }, "",
                 [.. Enumerable.Range(0, seats).Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))]));
@@ -130,41 +141,50 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         var all = await clients.Gather(5, _ => [server.Address]);
-        foreach (var client in all) client.Client.JoinOrCreateRoom("duel", new(5) { Properties = new() { { RoomProperties.Mode, MatchModeType.Solo } } });
+        foreach (var client in all) client.Client.JoinOrCreateRoom("duel",
+            new(5) { Properties = new() { { RoomProperties.Mode, MatchModeType.Solo } } });
         await clients.Until(() => all.All(c => c.Client.InRoom));
         var random = new Random(7);
         for (int i = 0; i < 40; i++)
         {
-            int[] sides = await Ask(i, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam, () => random.Next(3));
+            int[] sides = await Ask(i, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam,
+                () => random.Next(3));
             Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
             if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
         }
         await Ask(40, TeamSelectEntrance.SwitchTeam, static () => PlayerProperties.SpectatorSide);
         foreach (var client in all) client.Room.SetProperties(new() { { RoomProperties.HasStarted, true } });
         await clients.Until(() => all.All(static c => c.Room.Properties.Get(RoomProperties.HasStarted)));
-        Assert.All(await Ask(41, TeamSelectEntrance.OnJoin, static () => 0), static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
+        Assert.All(await Ask(41, TeamSelectEntrance.OnJoin, static () => 0),
+            static side => Assert.Equal(PlayerProperties.SpectatorSide, side));
 
         foreach (var client in all) client.Client.LeaveRoom();
         await clients.Until(() => all.All(c => c.Room == null));
         var friends = all[..3];
-        var team = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Invited, [.. friends.Select(f => f.Id)] } };
+        var team = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+            { RoomProperties.Invited, [.. friends.Select(f => f.Id)] } };
         string home = RoomProperties.NewName();
-        friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });                       // refused: anybody could have taken this name first
+        // refused: anybody could have taken this name first
+        friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });
         await clients.Until(() => clients.Log.Contains("cat0: can't join, 426"));
         foreach (var client in friends) client.Client.JoinOrCreateRoom(home, new(3) { Properties = team });
-        await clients.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
+        await clients.Until(() =>
+            friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
         string[] before = Seats(friends[0]);
-        friends[2].Room.SetProperties(new() { { RoomProperties.FriendSeats[0], friends[2].Id }, { RoomProperties.FriendSeats[1], friends[2].Id } });
+        friends[2].Room.SetProperties(new() { { RoomProperties.FriendSeats[0], friends[2].Id },
+            { RoomProperties.FriendSeats[1], friends[2].Id } });
         friends[1].Client.LeaveRoom();
         await clients.Until(() => Seats(friends[0]).Contains("") && Seats(friends[2]).Contains(""));
         Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), Seats(friends[2]));
 
-        static string[] Seats(TestRoomClient client) => [.. RoomProperties.FriendSeats.Select(client.Room.Properties.Get)];
+        static string[] Seats(TestRoomClient client) =>
+            [.. RoomProperties.FriendSeats.Select(client.Room.Properties.Get)];
 
         async Task<int[]> Ask(int round, TeamSelectEntrance how, Func<int> side)
         {
             foreach (var client in all)
-                client.Client.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side() }, { PlayerProperties.Entrance, how },
+                client.Client.LocalPlayer.SetProperties(new() { { PlayerProperties.WantedSide, side() },
+                    { PlayerProperties.Entrance, how },
                     { "round", round } });
             await clients.Until(() => all.All(
                 c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round
@@ -181,7 +201,8 @@ public sealed class RoomTests
         await using var clients = new TestRoomClients();
         var (mimi, tom) = await clients.Pair(server.Address);
         mimi.Client.CreateRoom(RoomProperties.NameForKey(key),
-            new(10) { Properties = new() { { RoomProperties.AccessCode, key } }, LobbyProperties = RoomProperties.ListedProperties });
+            new(10) { Properties = new() { { RoomProperties.AccessCode, key } },
+                LobbyProperties = RoomProperties.ListedProperties });
         await clients.Until(() => mimi.Client.InRoom);
         tom.Client.JoinLobby();
         await clients.Until(() => tom.Listed.Count > 0);
@@ -215,7 +236,8 @@ public sealed class RoomTests
         await clients.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
         Assert.Contains("Mimi: regions asia eu us sa cn", clients.Log);
         tom.Client.JoinLobby();
-        var options = new RoomOptions(10) { Properties = new() { { "C0", 1 }, { "seed", 3 } }, LobbyProperties = ["C0"] };
+        var options = new RoomOptions(10) { Properties = new() { { "C0", 1 }, { "seed", 3 } },
+            LobbyProperties = ["C0"] };
         mimi.Client.CreateRoom("garden", options);
         await clients.Until(() => clients.Log.Contains("Tom: list: garden 1/10 C0=1"));
         tom.Client.FindFriends(mimi.Id, tom.Id, "nobody");
@@ -258,7 +280,9 @@ public sealed class RoomTests
         await clients.Until(() => clients.Log.Contains("Tom: can't join, GameDoesNotExist"));
     }
 
-    /// <summary>The response was lost with the connection, and the player counted as away before the client had a new one.</summary>
+    /// <summary>
+    /// The response was lost with the connection, and the player counted as away before the client had a new one.
+    /// </summary>
     [Fact]
     public async Task Player_who_created_a_room_is_in_it_however_late_the_response_arrives()
     {
@@ -274,7 +298,8 @@ public sealed class RoomTests
         Assert.Equal(seat, (await mimi.Request(open)).Players.Single().Number);
         await mimi.Request(new LeaveRoom(client, "box", KeepsSeat: true));
         // The player has left, so this isn't a repeated request any more.
-        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(open))).Code);
+        Assert.Equal((int)JoinFailure.GameIdAlreadyExists,
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(open))).Code);
     }
 
     [Fact]
@@ -290,13 +315,16 @@ public sealed class RoomTests
         await mimi.Request(new SeekRoom(Guest(mimi, 1), ++asked, JoinMethod.Create, home, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
-            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching },
+            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+                { RoomProperties.Mode, MatchModeType.Matching },
                 { RoomProperties.Invited, [user.Id] } }
         }));
         await tom.Request(new SeekRoom(Guest(tom, 1), ++asked, JoinMethod.Join, home));
-        await mimi.Request(new UpdateRoom(Guest(mimi, 1), home, [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
+        await mimi.Request(new UpdateRoom(Guest(mimi, 1), home,
+            [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
         Task<RoomState> Search(Connection who, int run) =>
-            who.Request(new SeekRoom(Guest(who, run), ++asked, JoinMethod.Match, Match: new((int)MatchModeType.Matching, home)));
+            who.Request(new SeekRoom(Guest(who, run), ++asked, JoinMethod.Match,
+                Match: new((int)MatchModeType.Matching, home)));
         string there = (await Search(mimi, 1)).Name;
         Assert.Equal(there, (await Search(tom, 1)).Name);
         Assert.Equal(there, (await Search(tom, 2)).Name);
@@ -308,7 +336,8 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
-        SeekRoom Seek(int run, JoinMethod how) => new(new("eu", "", mimi.Id, run), run, how, "box", Options: new(2) { PlayerTtl = 60_000 });
+        SeekRoom Seek(int run, JoinMethod how) =>
+            new(new("eu", "", mimi.Id, run), run, how, "box", Options: new(2) { PlayerTtl = 60_000 });
         await mimi.Request(Seek(1, JoinMethod.Create));
         Assert.Equal((int)JoinFailure.JoinFailedFoundInactiveJoiner,
             (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(Seek(2, JoinMethod.Create)))).Code);
@@ -320,7 +349,8 @@ public sealed class RoomTests
     }
 
     /// <summary>
-    /// Friends return from a match one after the other, and chat meanwhile. A leader who has left for good doesn't lead them any more.
+    /// Friends return from a match one after the other, and chat meanwhile. A leader who has left for good doesn't lead
+    /// them any more.
     /// </summary>
     [Theory, InlineData("away"), InlineData("in a match"), InlineData("at home")]
     public async Task Returning_leader_leads_the_friends_again_and_reads_their_messages(string where)
@@ -333,10 +363,12 @@ public sealed class RoomTests
         await Seek(mimi, JoinMethod.Create);
         await Seek(tom, JoinMethod.Join);
         if (where == "in a match") await Write(mimi, new(++asked, new() { { RoomProperties.IsSearching, true } }));
-        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away", EndsFriendsSearch: where == "at home"));
-        foreach (string line in (string[])["miau", "miau"]) await Write(tom, new(++asked, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
+        await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: where == "away",
+            EndsFriendsSearch: where == "at home"));
+        foreach (string line in (string[])["miau", "miau"])
+            await Write(tom, new(++asked, new() { { PlayerProperties.ChatText, line } }, IsAboutPlayer: true));
         bool isBack = where != "at home";
-        for (int i = 0; i < 2; i++)                                                      // the first response is lost with the connection
+        for (int i = 0; i < 2; i++)                                    // the first response is lost with the connection
         {
             var now = await Seek(mimi, i == 1 || where == "away" ? JoinMethod.Rejoin : JoinMethod.Join);
             Assert.Equal(isBack ? ["miau", "miau"] : [], now.RecentMessages.Select(static word => word.Text));
@@ -346,10 +378,12 @@ public sealed class RoomTests
 
         static RoomClientIdentity Guest(Connection who) => new("eu", "", who.Id, 1);
         Task Write(Connection who, RoomUpdate write) => who.Request(new UpdateRoom(Guest(who), room, [write]));
-        Task<RoomState> Seek(Connection who, JoinMethod how) => who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        Task<RoomState> Seek(Connection who, JoinMethod how) =>
+            who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
-            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching },
+            Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+                { RoomProperties.Mode, MatchModeType.Matching },
                 { RoomProperties.Invited, [user.Id] } }
         }));
     }
@@ -364,27 +398,32 @@ public sealed class RoomTests
         var (room, asked) = (RoomProperties.NewName(), 0);
         await Seek(mimi, JoinMethod.Create);
         await Seek(tom, JoinMethod.Join);
-        for (int i = 0; i < 2; i++)                                                                 // each change of the block list takes effect
+        for (int i = 0; i < 2; i++)                                        // each change of the block list takes effect
         {
-            Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, JoinMethod.Join))).Code);
+            Assert.Equal((int)JoinFailure.GameClosed,
+                (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, JoinMethod.Join))).Code);
             await mimi.Request(new BlockPlayer(user.Id, false));
             await Seek(luna, JoinMethod.Join);
             await luna.Request(new LeaveRoom(Guest(luna), room, KeepsSeat: false));
             await mimi.Request(new BlockPlayer(user.Id, true));
         }
-        await mimi.Request(new UpdateRoom(Guest(mimi), room, [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
+        await mimi.Request(new UpdateRoom(Guest(mimi), room,
+            [new(++asked, new() { { RoomProperties.IsSearching, true } })]));
         await mimi.Request(new LeaveRoom(Guest(mimi), room, KeepsSeat: false));
         await Seek(luna, JoinMethod.Join);
-        await luna.Request(new UpdateRoom(Guest(luna), room, [new(++asked, new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
+        await luna.Request(new UpdateRoom(Guest(luna), room,
+            [new(++asked, new() { { PlayerProperties.ChatText, "miau" } }, IsAboutPlayer: true)]));
         Assert.Single((await tom.Request(new HearRooms(Guest(tom), room))).Room!.RecentMessages);
 
         static RoomClientIdentity Guest(Connection who) => new("eu", "", who.Id, 1);
-        Task<RoomState> Seek(Connection who, JoinMethod how) => who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        Task<RoomState> Seek(Connection who, JoinMethod how) =>
+            who.Request(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
         {
             IsVisible = false, PlayerTtl = 60_000,
             Properties = new()
             {
-                { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, MatchModeType.Matching },
+                { RoomProperties.RoomType, RoomProperties.TeamRoomType },
+                { RoomProperties.Mode, MatchModeType.Matching },
                 { RoomProperties.Invited, [tom.SignedIn!.User.Id, user.Id] }
             }
         }));
@@ -401,10 +440,12 @@ public sealed class RoomTests
         var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
         await mimi.Request(seat);
         var open = new SeekRoom(new("eu", "", tom.Id, 1), 1, JoinMethod.Create, room, Options: new(10));
-        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => tom.Request(open))).Code);
+        Assert.Equal((int)JoinFailure.GameIdAlreadyExists,
+            (await Assert.ThrowsAsync<CloudException>(() => tom.Request(open))).Code);
         string[] match = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
-        await Wait.Until(async () => !await Tools.Tricks.IsAccepted(mimi, new HearRooms(seat.Guest, room)), what: "the room is closed");
+        await Wait.Until(async () => !await Tools.Tricks.IsAccepted(mimi, new HearRooms(seat.Guest, room)),
+            what: "the room is closed");
         Assert.True((await tom.Request(open)).IsNew);
     }
 
@@ -458,7 +499,8 @@ public sealed class RoomTests
             tom.Client.LeaveRoom();
             await clients.Until(() => tom.Room == null && mimi.Room.PlayerCount == 1);
         }
-        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom joins", $"Mimi: Tom n={i}", "Mimi: Tom leaves"]),
+        Assert.Equal(Enumerable.Range(0, 10)
+            .SelectMany(i => (string[])["Mimi: Tom joins", $"Mimi: Tom n={i}", "Mimi: Tom leaves"]),
             clients.Log.Where(static l => l.StartsWith("Mimi: Tom")));
     }
 }

@@ -12,7 +12,8 @@ sealed class TestRoomClients : IAsyncDisposable
     /// <summary>Rooms with generated names. The log shows their number here in place of the name.</summary>
     public List<string> Rooms { get; } = [];
 
-    public Task<TestRoomClient> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Create(), Connect(servers));
+    public Task<TestRoomClient> Enter(string name, params Uri[] servers) =>
+        Enter(name, DeviceKey.Create(), Connect(servers));
 
     /// <summary>Signs in and connects two players.</summary>
     public async Task<(TestRoomClient Mimi, TestRoomClient Tom)> Pair(Uri server)
@@ -34,9 +35,11 @@ sealed class TestRoomClients : IAsyncDisposable
     }
 
     /// <summary>Replaces a player's client, as after a crash.</summary>
-    public Task<TestRoomClient> Restart(TestRoomClient client, params Uri[] servers) => Enter(client.Name, client.Key, Connect(servers));
+    public Task<TestRoomClient> Restart(TestRoomClient client, params Uri[] servers) =>
+        Enter(client.Name, client.Key, Connect(servers));
 
-    static Connection Connect(Uri[] servers) => new(servers) { RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMinutes(1) };
+    static Connection Connect(Uri[] servers) =>
+        new(servers) { RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMinutes(1) };
 
     public async Task<TestRoomClient> Enter(string name, DeviceKey key, Connection connection)
     {
@@ -48,7 +51,8 @@ sealed class TestRoomClients : IAsyncDisposable
     }
 
     /// <summary>Lets time pass for all players until the condition is true.</summary>
-    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.Until(() =>
+    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+        Wait.Until(() =>
     {
         if (condition()) return true;
         foreach (var client in all.ToArray()) client.Client.DispatchEvents();
@@ -103,12 +107,14 @@ sealed class TestRoomClient : IRoomListener
         return "room " + (clients.Rooms.IndexOf(room) + 1);
     }
 
-    static string Text(Properties set) => string.Join(' ', set.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
+    static string Text(Properties set) =>
+        string.Join(' ', set.OrderBy(p => p.Key, StringComparer.Ordinal).Select(p => $"{p.Key}={p.Value}"));
 
     public void OnConnected() { }
     public void OnConnectedToMaster() => Note("ready");
     public void OnDisconnected(DisconnectCause cause) => Note("disconnected, " + cause);
-    public void OnRegionListReceived(IReadOnlyList<Region> regions) => Note("regions " + string.Join(' ', regions.Select(r => r.Code)));
+    public void OnRegionListReceived(IReadOnlyList<Region> regions) =>
+        Note("regions " + string.Join(' ', regions.Select(r => r.Code)));
     public void OnJoinedLobby() => Note("enters the lobby");
     public void OnLeftLobby() => Note("leaves the lobby");
     public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
@@ -117,7 +123,8 @@ sealed class TestRoomClient : IRoomListener
         foreach (var room in rooms)
             Note($"list: {Describe(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
     }
-    public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => PlayersInAll = lobbies.Sum(l => l.PlayerCount);
+    public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) =>
+        PlayersInAll = lobbies.Sum(l => l.PlayerCount);
     public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Found = players;
     public void OnCreatedRoom() => Note("creates the room");
     public void OnCreateRoomFailed(int code, string message) => Note("can't create the room, " + (JoinFailure)code);
@@ -128,8 +135,10 @@ sealed class TestRoomClient : IRoomListener
     public void OnJoinRandomFailed(int code, string message) => Note("finds no room, " + (JoinFailure)code);
     public void OnLeftRoom() => Note("has left");
     public void OnPlayerEnteredRoom(RoomPlayer player) => Note($"{player.NickName} joins");
-    public void OnPlayerLeftRoom(RoomPlayer player) => Note($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "is away" : "leaves")}");
+    public void OnPlayerLeftRoom(RoomPlayer player) =>
+        Note($"{player.NickName} {(player.IsInactive && Room.Players.Contains(player) ? "is away" : "leaves")}");
     public void OnMasterClientSwitched(RoomPlayer master) => Note($"{master.NickName} is master");
     public void OnRoomPropertiesUpdate(Properties changed) => Note("room " + Text(changed));
-    public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) => Note($"{player.NickName} {Text(changed)}");
+    public void OnPlayerPropertiesUpdate(RoomPlayer player, Properties changed) =>
+        Note($"{player.NickName} {Text(changed)}");
 }

@@ -13,9 +13,11 @@ public sealed class DailyTaskTests
         await using var server = await TestServer.Start();
         await using var database = Database.Create(server.Database);
         string data = Sim.DataFolder.Find();
-        await database.RunTransaction(new SeedRows(new(database, new(TimeProvider.System), TimeProvider.System), data, Edition.Read(data), sells).Write);
+        await database.RunTransaction(new SeedRows(new(database, new(TimeProvider.System), TimeProvider.System), data,
+            Edition.Read(data), sells).Write);
         var (mimi, _) = await server.Enter();
-        var tasks = new Row((await mimi.Request(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>().challenges;
+        var tasks = new Row((await mimi.Request(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>()
+            .challenges;
         Assert.Equal(task, Assert.Single(tasks, static task => task.rewardId == "voucher").challengeId);
     }
 
@@ -43,6 +45,7 @@ public sealed class DailyTaskTests
         Assert.Equal("sing", (await Tasks())[0].challengeId);
 
         async Task<List<DailyChallenge>> Tasks() =>
-            new Row((await mimi.Request(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>().challenges;
+            new Row((await mimi.Request(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>()
+                .challenges;
     }
 }

@@ -4,20 +4,24 @@ using System.Text.Json;
 namespace Velmora.Server.Tests.Rows;
 
 /// <summary>
-/// A modified client. It sends every request over eight connections at once, too early, on behalf of others or with absurd
-/// values, and it tries to write possessions into its rows.
+/// A modified client. It sends every request over eight connections at once, too early, on behalf of others or with
+/// absurd values, and it tries to write possessions into its rows.
 /// </summary>
 public sealed class ModifiedClientTests
 {
     const int Connections = 8, Variants = 14;
 
     /// <summary>Noon, so that neither the day nor the season ends during a test.</summary>
-    static readonly Clock noon = new(runs: true) { Ahead = TimeSpan.FromHours(12) - Beijing.FromUtc(DateTime.UtcNow).TimeOfDay };
+    static readonly Clock noon = new(runs: true) { Ahead =
+        TimeSpan.FromHours(12) - Beijing.FromUtc(DateTime.UtcNow).TimeOfDay };
 
     static DateTime Noon => noon.GetUtcNow().UtcDateTime;
 
-    /// <summary>Classes that players write themselves, and fields that differ between accounts: names and random values.</summary>
-    static readonly HashSet<string> writableClasses = [PlayerSettings.Class, LastMatchSearch.Class, CommunityStatus.Class, PrivacySettings.Class],
+    /// <summary>
+    /// Classes that players write themselves, and fields that differ between accounts: names and random values.
+    /// </summary>
+    static readonly HashSet<string> writableClasses = [PlayerSettings.Class, LastMatchSearch.Class,
+        CommunityStatus.Class, PrivacySettings.Class],
         own =
         [
             "userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar",
@@ -42,15 +46,20 @@ public sealed class ModifiedClientTests
         public Task Give(string className, Fields fields) => server.Give(Id, className, fields);
         public Task Give<T>(Action<T> change) where T : class, IRow, new() => server.Give(Id, change);
 
-        /// <summary>Returns everything of value that the account owns, except for the pet home, which changes with time and by chance.</summary>
+        /// <summary>
+        /// Returns everything of value that the account owns, except for the pet home, which changes with time and by
+        /// chance.
+        /// </summary>
         public async Task<string> ReadPossessions()
         {
             var rows = await server.Sql<(string Class, string Data)>(
                 "select class, data from record where owner = @Id and slot = '' and class not in ('_Key', '_Session') order by class", new { Id });
             return string.Join('\n',
                 rows.Where(static row => !writableClasses.Contains(row.Class) && row.Class != PetInfo.Class)
-                    .Select(static row => row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
-                .Where(static field => !own.Contains(field.Name)).OrderBy(static field => field.Name, StringComparer.Ordinal)
+                    .Select(static row =>
+                        row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
+                .Where(static field => !own.Contains(field.Name)).OrderBy(static field => field.Name,
+                    StringComparer.Ordinal)
                 .Select(static field => $"{field.Name}: {field.Value.GetRawText()}"))));
         }
     }
@@ -59,24 +68,33 @@ public sealed class ModifiedClientTests
     static async Task<int> Ask(Connection who, object request)
     {
         var reply = request.GetType().GetInterfaces()
-            .First(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IRequest<>)).GenericTypeArguments;
-        var answer = (Task)typeof(Connection).GetMethods().Single(static method => method is { Name: nameof(Connection.Request), IsGenericMethod: true })
+            .First(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IRequest<>))
+                .GenericTypeArguments;
+        var answer = (Task)typeof(Connection).GetMethods()
+            .Single(static method => method is { Name: nameof(Connection.Request), IsGenericMethod: true })
             .MakeGenericMethod(reply).Invoke(who, [request])!;
         try { await answer; }
         catch (CloudException refusal) { return refusal.Code; }
         return answer is Task<GiftCodeResult> { Result.Error: var why } ? why : 0;
     }
 
-    /// <summary>A valid request for every action that gives, takes or sells something. New actions must be added here.</summary>
+    /// <summary>
+    /// A valid request for every action that gives, takes or sells something. New actions must be added here.
+    /// </summary>
     static readonly Func<TestServer, Player, Task<object>>[] validRequests =
     [
-        Always(new ClaimSignInReward(0)), Always(new ClaimDailyCoins()), Always(new CompleteTutorial()), Always(new ClaimWeeklyExperience(Now)),
-        Always(new ClaimTaskRewards(Beijing.FormatDay(Beijing.FromUtc(Noon)), "start_match")), Always(new OpenChests(0, 0)),
-        Always(new BuyItem(RewardKind.Hero, "电猫", false, 2888)), Always(new BuyElite(Now, SeasonPass.ElitePrice)), Always(new BuyLevels(Now, 41, 43, 40)),
+        Always(new ClaimSignInReward(0)), Always(new ClaimDailyCoins()), Always(new CompleteTutorial()),
+        Always(new ClaimWeeklyExperience(Now)),
+        Always(new ClaimTaskRewards(Beijing.FormatDay(Beijing.FromUtc(Noon)), "start_match")),
+        Always(new OpenChests(0, 0)),
+        Always(new BuyItem(RewardKind.Hero, "电猫", false, 2888)), Always(new BuyElite(Now, SeasonPass.ElitePrice)),
+        Always(new BuyLevels(Now, 41, 43, 40)),
         Always(new ClaimSeasonRewards(Now, [1, 2], [1])), Always(new ClaimHeroChest(Now, "悟空")),
-        Always(new UpgradeHeirlooms([new(101, 1, 2)], false, 40)), Always(new BuyHeirloomSet(3)), Always(new GivePocketMoney(0, 50, 0)),
+        Always(new UpgradeHeirlooms([new(101, 1, 2)], false, 40)), Always(new BuyHeirloomSet(3)),
+        Always(new GivePocketMoney(0, 50, 0)),
         Always(new RollDice(0, 1)),
-        async static (server, who) => new ClaimMailReward(await server.Give(who.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
+        async static (server, who) => new ClaimMailReward(await server.Give(who.Id, PlayerMail.Class,
+            new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
         async static (server, who) => new Rename("cat" + who.Id[^8..], 0),
         async static (server, who) =>
         {
@@ -92,11 +110,13 @@ public sealed class ModifiedClientTests
     static async Task MakeRich(Player player)
     {
         await player.Give(Account.Class, new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
-        await player.Give<HeirloomInventory>(static gear => (gear.keyCount, gear.infos) = (300, [new() { id = 101, level = 1, debris = 100 }]));
+        await player.Give<HeirloomInventory>(static gear => (gear.keyCount, gear.infos) =
+            (300, [new() { id = 101, level = 1, debris = 100 }]));
         await player.Give<SeasonPass>(static season => season.level = 40);
         await player.Give(DailyTaskProgress.Class,
             new() { ["day"] = Beijing.FormatDay(Beijing.FromUtc(Noon)),
-                ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
+                ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true,
+                    rewardId = "coin", rewardAmount = 50 } } });
     }
 
     [Fact]
@@ -124,8 +144,10 @@ public sealed class ModifiedClientTests
         await using var server = await TestServer.Start(noon);
         var all = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => Player.Enter(server, 1)));
         string[] alike = ["Tom", "tom", "TOM", "tOm"];
-        int[] answers = await Task.WhenAll(all.Select((player, i) => Ask(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
-        Assert.Equal((1, Connections - 1), (answers.Count(static answer => answer == 0), answers.Count(static answer => answer == CloudError.AlreadyDone)));
+        int[] answers = await Task.WhenAll(all.Select((player,
+            i) => Ask(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
+        Assert.Equal((1, Connections - 1), (answers.Count(static answer => answer == 0),
+            answers.Count(static answer => answer == CloudError.AlreadyDone)));
     }
 
     /// <summary>Gives the greedy player the same random rewards as the fair one.</summary>
@@ -139,18 +161,22 @@ public sealed class ModifiedClientTests
     {
         await using var server = await TestServer.Start(noon);
         var (poor, other) = (await Player.Enter(server, Connections), await Player.Enter(server, 1));
-        foreach (object free in (object[])[new ClaimSignInReward(0), new ClaimSignInReward(1), new ClaimDailyCoins(), new CompleteTutorial(),
+        foreach (object free in (object[])[new ClaimSignInReward(0), new ClaimSignInReward(1), new ClaimDailyCoins(),
+            new CompleteTutorial(),
             new ClaimWeeklyExperience(Now), new Rename("cat" + poor.Id[^8..], 0)])
             await Ask(poor.Connections[0], free);
         await poor.Give(Account.Class, new() { ["coin"] = 0 });
-        string mail = await server.Give(other.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" }),
-            before = await poor.ReadPossessions(), others = await other.ReadPossessions();
+        string mail = await server.Give(other.Id, PlayerMail.Class,
+            new() { ["rewardType"] = 1, ["rewardContent"] = "70" });
+        string before = await poor.ReadPossessions();
+        string others = await other.ReadPossessions();
         object?[] texts = [null, "", "圣女", "圣女_1", mail, other.Id, "a\0", new string('9', 2000)],
             numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
         var changes = typeof(PlayerAction<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes())
             .Where(static type => !type.IsAbstract && !Limits.PaymentRequests.Contains(type.Name)
-            && type.GetInterfaces().Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IChange<>))).ToArray();
+            && type.GetInterfaces().Any(static kind => kind.IsGenericType
+                && kind.GetGenericTypeDefinition() == typeof(IChange<>))).ToArray();
         Assert.Contains(typeof(ClaimSignInReward), changes);
         var failures = new List<string>();
         foreach (var type in changes)
@@ -170,7 +196,8 @@ public sealed class ModifiedClientTests
             if (type == typeof(long)) return random.Next(2) == 0 ? long.MinValue : long.MaxValue;
             if (type == typeof(bool)) return random.Next(2) == 0;
             if (type.IsEnum) return Enum.ToObject(type, random.Next(-1, 9));
-            if (Nullable.GetUnderlyingType(type) is { } inner) return random.Next(2) == 0 ? null : AbsurdValue(inner, random);
+            if (Nullable.GetUnderlyingType(type) is { } inner)
+                return random.Next(2) == 0 ? null : AbsurdValue(inner, random);
             if (!type.IsValueType && random.Next(5) == 0) return null;
             if (!type.IsArray) return Make(type, random);
             var all = Array.CreateInstance(type.GetElementType()!, random.Next(4));
@@ -180,8 +207,10 @@ public sealed class ModifiedClientTests
 
         object Make(Type type, Random random)
         {
-            var made = type.IsAssignableTo(typeof(IEnumerable)) ? null : type.GetConstructors().MaxBy(static made => made.GetParameters().Length);
-            return made?.Invoke([.. made.GetParameters().Select(parameter => AbsurdValue(parameter.ParameterType, random))]) ?? Activator.CreateInstance(type)!;
+            var made = type.IsAssignableTo(typeof(IEnumerable)) ? null
+                : type.GetConstructors().MaxBy(static made => made.GetParameters().Length);
+            return made?.Invoke([.. made.GetParameters()
+                .Select(parameter => AbsurdValue(parameter.ParameterType, random))]) ?? Activator.CreateInstance(type)!;
         }
     }
 
@@ -203,10 +232,12 @@ public sealed class ModifiedClientTests
             "select class, id, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
             new { own = liar.Id, other = other.Id });
         foreach (var (name, id, data) in rows.Where(static row => !writableClasses.Contains(row.Class)))
-            foreach (var (i, field) in JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name).Except(own).Index())
+            foreach (var (i, field) in JsonDocument.Parse(data).RootElement.EnumerateObject()
+                .Select(static field => field.Name).Except(own).Index())
             {
                 var lie = new Fields { [field] = 999_999 };
-                RowChange change = (i % 3) switch { 0 => new(name, id) { Set = lie }, 1 => new(name) { InitialFields = lie, Set = lie },
+                RowChange change = (i % 3) switch { 0 => new(name, id) { Set = lie },
+                    1 => new(name) { InitialFields = lie, Set = lie },
                     _ => new(name, Owner: other.Id) { InitialFields = [], Set = lie } };
                 Assert.NotEqual((change, 0), (change, await Ask(liar.Connections[0], new SaveRows(change))));
             }

@@ -10,7 +10,8 @@ public sealed class PlayerActionTests
     {
         await using var machines = await ServerProcesses.Start();
         using var key = DeviceKey.Create();
-        await using Connection one = machines.All[0].Connect(), other = machines.All[^1].Connect(), stranger = machines.All[0].Connect();
+        await using Connection one = machines.All[0].Connect(), other = machines.All[^1].Connect(),
+            stranger = machines.All[0].Connect();
         string player = (await one.SignIn(key, isNew: true)).Id;
         await other.SignIn(key, isNew: false);
         await stranger.SignIn(DeviceKey.Create(), isNew: true);
@@ -23,12 +24,15 @@ public sealed class PlayerActionTests
         var gift = await one.Request(new ClaimDailyCoins());
         await Assert.ThrowsAsync<CloudException>(() => other.Request(new ClaimDailyCoins()));
         await Wait.Until(() => (first.Count, second.Count) == (1, 1));
-        var builds = await other.Request(new SaveRows(new RowChange(PlayerSettings.Class) { Set = new Fields { [nameof(PlayerSettings.preparation)] = new { } },
+        var builds = await other.Request(new SaveRows(new RowChange(PlayerSettings.Class) { Set =
+            new Fields { [nameof(PlayerSettings.preparation)] = new { } },
             InitialFields = [] }));
         await Wait.Until(() => (first.Count, second.Count) == (2, 2));
         foreach (var sent in (ConcurrentQueue<RowsNotice>[])[first, second])
-            Assert.Equal([(player, Account.Class, gift.Rows.Single().Updated), (player, PlayerSettings.Class, builds[0]!.Updated)],
-                sent.Select(static notice => (notice.Player, notice.Rows.Single().Class, notice.Rows.Single().Updated)));
+            Assert.Equal([(player, Account.Class, gift.Rows.Single().Updated),
+                (player, PlayerSettings.Class, builds[0]!.Updated)],
+                sent.Select(static notice => (notice.Player, notice.Rows.Single().Class,
+                    notice.Rows.Single().Updated)));
         Assert.Empty(strangers);
     }
 
@@ -43,7 +47,8 @@ public sealed class PlayerActionTests
         foreach (var device in devices[1..]) await device.SignIn(key, isNew: false);
         await devices[0].Request(new ComeIn());
         await server.Give(accountId, PetInfo.Class,
-            new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5, count = PetHomeRules.ReturnedWithLetter }, money = 130 } } });
+            new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5,
+                count = PetHomeRules.ReturnedWithLetter }, money = 130 } } });
 
         await Once(new GivePocketMoney(0, 100, Had: 130));
         await Once(new OpenCatLetter(0, Left: 5));
@@ -62,7 +67,8 @@ public sealed class PlayerActionTests
                     await device.Request(action);
                     Interlocked.Increment(ref done);
                 }
-                catch (CloudException refusal) { Assert.Equal((CloudError.AlreadyDone, action), (refusal.Code, action)); }
+                catch (CloudException refusal) { Assert.Equal((CloudError.AlreadyDone, action),
+                    (refusal.Code, action)); }
             }));
             Assert.Equal((1, action), (done, action));
         }

@@ -4,20 +4,26 @@ namespace Velmora.Server.Tests.Rows;
 
 public sealed class RowClassTests
 {
-    static readonly Type[] rowTypes = [.. ((Type[])[typeof(Account), typeof(RowStore)]).SelectMany(static one => one.Assembly.GetTypes())
+    static readonly Type[] rowTypes =
+        [.. ((Type[])[typeof(Account), typeof(RowStore)]).SelectMany(static one => one.Assembly.GetTypes())
         .Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)];
 
     [Fact]
-    public void Every_row_class_has_an_entry_in_RowPolicy() => Assert.All(rowTypes, static type => RowPolicy.Get(ClassOf(type)));
+    public void Every_row_class_has_an_entry_in_RowPolicy() =>
+        Assert.All(rowTypes, static type => RowPolicy.Get(ClassOf(type)));
 
-    /// <summary>The database stores rows by the names in kinds.txt. If a class or a field is renamed, all players lose what it holds.</summary>
+    /// <summary>
+    /// The database stores rows by the names in kinds.txt. If a class or a field is renamed, all players lose what it
+    /// holds.
+    /// </summary>
     [Fact]
     public void Row_classes_and_their_fields_keep_their_names()
     {
         const string Renew = "VELMORA_RENEW";
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "tests", "Server", "Rows", "kinds.txt");
         string[] known = File.ReadAllLines(file);
-        string[] now = [.. rowTypes.SelectMany(static type => FieldsOf(type, []).Select(field => $"{ClassOf(type)}.{field}").Prepend(ClassOf(type)))
+        string[] now = [.. rowTypes.SelectMany(static type => FieldsOf(type, [])
+            .Select(field => $"{ClassOf(type)}.{field}").Prepend(ClassOf(type)))
             .Distinct().Order(StringComparer.Ordinal)];
         Assert.Empty(known.Except(now));
         if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllLines(file, now);
@@ -32,7 +38,9 @@ public sealed class RowClassTests
     {
         var info = CloudJson.Options.GetTypeInfo(type);
         if (info.ElementType is { } element) return FieldsOf(element, around);
-        return info.Kind != JsonTypeInfoKind.Object || around.Contains(type) ? [] : info.Properties.Where(static field => field.Get != null)
-            .SelectMany(field => FieldsOf(field.PropertyType, [.. around, type]).Select(inside => $"{field.Name}.{inside}").Prepend(field.Name));
+        return info.Kind != JsonTypeInfoKind.Object || around.Contains(type)
+            ? [] : info.Properties.Where(static field => field.Get != null)
+            .SelectMany(field => FieldsOf(field.PropertyType, [.. around, type])
+                .Select(inside => $"{field.Name}.{inside}").Prepend(field.Name));
     }
 }

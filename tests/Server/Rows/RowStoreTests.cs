@@ -16,7 +16,8 @@ public sealed class RowStoreTests : IAsyncLifetime
 
     public async Task DisposeAsync() => await server.DisposeAsync();
 
-    static Dictionary<string, JsonElement> Fields(object values) => CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
+    static Dictionary<string, JsonElement> Fields(object values) =>
+        CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 
     static async Task<Row> Save(Connection who, RowChange change) => new((await who.Request(new SaveRows(change)))[0]!);
 
@@ -39,10 +40,12 @@ public sealed class RowStoreTests : IAsyncLifetime
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
         var made = await Save(mimi, new(PlayerSettings.Class)
         {
-            InitialFields = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time,
+            InitialFields = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈",
+                time,
                 map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
         });
-        var read = new Row((await mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", user.Id)))).Single());
+        var read = new Row((await mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId",
+            user.Id)))).Single());
         var all = read.As<Everything>();
         Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0),
             (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
@@ -55,13 +58,16 @@ public sealed class RowStoreTests : IAsyncLifetime
     {
         var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new(PlayerSettings.Class)
         {
-            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }), InitialFields = Fields(new { first = true })
+            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }),
+            InitialFields = Fields(new { first = true })
         }));
         await Task.WhenAll(writes);
         var row = await Save(mimi, new(PlayerSettings.Class) { InitialFields = Fields(new { first = false }) });
-        Assert.Equal((1, true), (await mimi.Request(new CountRows(new RowQuery(PlayerSettings.Class).Where("userId", user.Id))),
+        Assert.Equal((1, true),
+            (await mimi.Request(new CountRows(new RowQuery(PlayerSettings.Class).Where("userId", user.Id))),
             row.GetValue("first")?.GetBoolean()));
-        Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8).Select(i => row.GetValue("field" + i)?.GetInt32()));
+        Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8)
+            .Select(i => row.GetValue("field" + i)?.GetInt32()));
     }
 
     [Fact]
@@ -85,11 +91,14 @@ public sealed class RowStoreTests : IAsyncLifetime
             new(RewardForPlayer.Class) { InitialFields = Fields(new { rewardType = 1 }) },
             new(PlayerProfile.Class, guest.Id) { Set = Fields(new { score = 9000 }) }
         ];
-        foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Request(new SaveRows(change)));
+        foreach (var change in refused)
+            await Assert.ThrowsAsync<CloudException>(() => other.Request(new SaveRows(change)));
         await server.Give(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
-            await Assert.ThrowsAsync<CloudException>(() => other.Request(new SaveRows(new RowChange(Account.Class) { Set = new Fields { [field] = 1 } })));
-        Assert.Equal(guest.Id, (await Save(other, new(PlayerSettings.Class) { InitialFields = [], Set = Fields(new { userId = user.Id }) })).Owner);
+            await Assert.ThrowsAsync<CloudException>(() =>
+                other.Request(new SaveRows(new RowChange(Account.Class) { Set = new Fields { [field] = 1 } })));
+        Assert.Equal(guest.Id, (await Save(other, new(PlayerSettings.Class) { InitialFields = [],
+            Set = Fields(new { userId = user.Id }) })).Owner);
         Assert.Empty(await other.Request(new FindRows(new RowQuery(PlayerMail.Class).Where("userId", user.Id))));
     }
 
@@ -97,14 +106,19 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Row_search_compares_sorts_and_pages()
     {
         for (int i = 0; i < 12; i++)
-            await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
+            await server.Give(user.Id, MatchHistoryEntry.Class,
+                new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
         // values of another type never match, and cause no error
-        await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });
+        await server.Give(user.Id, MatchHistoryEntry.Class,
+            new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });
         RowQuery All() => new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id);
-        async Task<int[]> Find(RowQuery search) => [.. (await mimi.Request(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
+        async Task<int[]> Find(RowQuery search) =>
+            [.. (await mimi.Request(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
 
-        Assert.Equal((int[])[10, 8, 6], await Find((All() with { Limit = 3 }).Where("isFinish", true).OrderBy("number", descending: true)));
-        Assert.Equal((int[])[4, 6], await Find((All() with { Limit = 2, Skip = 2 }).Where("isFinish", true).OrderBy(RowQuery.UpdatedAt)));
+        Assert.Equal((int[])[10, 8, 6],
+            await Find((All() with { Limit = 3 }).Where("isFinish", true).OrderBy("number", descending: true)));
+        Assert.Equal((int[])[4, 6], await Find((All() with { Limit = 2, Skip = 2 }).Where("isFinish", true)
+            .OrderBy(RowQuery.UpdatedAt)));
         Assert.Equal((int[])[9, 10, 11], await Find(All().AtLeast("score", 4.5).OrderBy("number")));
         Assert.Equal((int[])[2, 7], await Find(All().OneOf("kda", ["1/2/7", "1/2/2", "'"]).OrderBy("number")));
         Assert.Empty(await Find(All().OneOf("userId", [])));
@@ -120,7 +134,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         var prices = new Row((await mimi.Request(new FindRows(new(Prices.Class)))).Single()).As<Prices>();
         Assert.Equal(2888, prices.heroPrice["电猫"]);
         Assert.Equal(Enumerable.Range(1, 25),
-            (await mimi.Request(new FindRows(new RowQuery(RankLevel.Class).OrderBy("level")))).Select(static row => new Row(row).As<RankLevel>().level));
+            (await mimi.Request(new FindRows(new RowQuery(RankLevel.Class).OrderBy("level")))).Select(static row =>
+                new Row(row).As<RankLevel>().level));
         Assert.Equal(["mimi"], new Row((await mimi.Request(new FindRows(new("ChatManageForm")))).Single()).As<ChatModerators>().administrators);
     }
 
@@ -131,7 +146,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         await mimi.Request(new ComeIn());
         var mail = (await mimi.Request(new FindRows(new(PlayerMail.Class)))).Single(static mail =>
             new Row(mail).As<PlayerMail>().content.Length == 10_000);
-        Assert.Equal(1, (await Save(mimi, new(PlayerMail.Class, mail.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
+        Assert.Equal(1, (await Save(mimi,
+            new(PlayerMail.Class, mail.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
     }
 
     /// <summary>A modified client may request them anyway.</summary>
@@ -142,28 +158,35 @@ public sealed class RowStoreTests : IAsyncLifetime
         var (stranger, _) = await server.Enter();
         await mimi.Request(new ComeIn());
         await tom.Request(new AskFriendship(user.Id));
-        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 10))).Single().Id, FriendAnswer.Accept));
+        await mimi.Request(new AnswerFriendRequest((await mimi.Request(new ListFriendRequests(0, 10))).Single().Id,
+            FriendAnswer.Accept));
         await mimi.Request(new SetPresence(true, new() { ["status"] = "here" }));
         await server.Give(user.Id, MatchHistoryEntry.Class, new() { ["isFinish"] = true, ["isWin"] = true });
 
         RowQuery Matches() => new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id).Where("isFinish", true);
         Assert.Equal((1, 1), await Sees(stranger, Matches()));
-        await mimi.Request(new SaveRows(new RowChange(PrivacySettings.Class) { Set = new Fields { [nameof(PrivacySettings.hideRecord)] = true } }));
-        Assert.Equal((0, 1), await Sees(stranger, Matches()));                           // everybody may know how many matches a player has played
+        await mimi.Request(new SaveRows(new RowChange(PrivacySettings.Class) { Set =
+            new Fields { [nameof(PrivacySettings.hideRecord)] = true } }));
+        // Everybody may know how many matches a player has played.
+        Assert.Equal((0, 1), await Sees(stranger, Matches()));
         Assert.Equal(0, await stranger.Request(new CountRows(Matches().Where("isWin", true))));
         Assert.Equal((1, 1), await Sees(mimi, Matches()));
         string ended = await server.Give("", MatchHistoryDetails.Class, new() { ["TeamA"] = user.Id });
-        Assert.Equal((1, 1), await Sees(stranger, new RowQuery(MatchHistoryDetails.Class).Where(RowQuery.Id, ended)));  // others have played in this match, too
+        // Others have played in this match, too.
+        Assert.Equal((1, 1), await Sees(stranger, new RowQuery(MatchHistoryDetails.Class).Where(RowQuery.Id, ended)));
         Assert.Equal((0, 0), await Sees(stranger, new RowQuery(MatchHistoryDetails.Class).Where("userId", "")));
 
         var home = new RowQuery(PetInfo.Class).Where("userId", user.Id);
         int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Request(new CountRows(home))));
         Assert.Equal([1, 1, 0], homes);
         var read = (await tom.Request(new FindRows(home))).Single();
-        Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);                // friends can read the stories, but not the balance
-        var told = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Request(new FindPlayers(Id: user.Id))));
+        // Friends can read the stories, but not the balance.
+        Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);
+        var told = await Task.WhenAll(new[] { mimi, tom,
+            stranger }.Select(who => who.Request(new FindPlayers(Id: user.Id))));
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
-        Assert.Equal(0, await tom.Request(new CountRows(new RowQuery(HeirloomInventory.Class).Where("userId", user.Id))));
+        Assert.Equal(0,
+            await tom.Request(new CountRows(new RowQuery(HeirloomInventory.Class).Where("userId", user.Id))));
 
         static async Task<(int, int)> Sees(Connection who, RowQuery search) =>
             ((await who.Request(new FindRows(search))).Length, await who.Request(new CountRows(search)));

@@ -28,31 +28,39 @@ public sealed class MatchSearchTests
             await server.Give(user.Id,
                 (Account account) => (account.cash, account.unlockHero) =
                     (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
-            await server.Give(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds}" });
+            await server.Give(user.Id, Suspension.Class,
+                new() { ["endSuspensionTime"] = $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + seconds}" });
             await server.Give(user.Id, (Credit own) => own.creditScore = credit);
             if (isIn) await mimi.Request(search);
-            else Assert.Equal((int)JoinFailure.InvalidOperation, (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(search))).Code);
+            else Assert.Equal((int)JoinFailure.InvalidOperation,
+                (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(search))).Code);
         }
     }
 
     /// <summary>Creates a team room whose leader has started a search.</summary>
-    static async Task<TestRoomClient[]> Begin(TestServer server, TestRoomClients clients, int count, MatchModeType mode = MatchModeType.Matching)
+    static async Task<TestRoomClient[]> Begin(TestServer server, TestRoomClients clients, int count,
+        MatchModeType mode = MatchModeType.Matching)
     {
         var friends = await clients.Gather(count, _ => [server.Address]);
         // The server must ignore these values, or a client could make others search.
         var has = new Properties
-            { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode }, { RoomProperties.IsSearching, true },
-                { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] }, { RoomProperties.Invited, Ids(friends) } };
+            { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode },
+                { RoomProperties.IsSearching, true },
+                { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] },
+                { RoomProperties.Invited, Ids(friends) } };
         foreach (var client in friends)
         {
             client.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000, Properties = has });
             await clients.Until(() => client.Client.InRoom);
         }
-        friends[1].Room.SetProperties(new() { { RoomProperties.IsSearching, true } });                         // ignored, because this player isn't the leader
-        friends[0].Room.SetProperties(new() { { RoomProperties.IsSearching, true }, { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] } });
+        // Ignored, because this player isn't the leader.
+        friends[1].Room.SetProperties(new() { { RoomProperties.IsSearching, true } });
+        friends[0].Room.SetProperties(new() { { RoomProperties.IsSearching, true },
+            { RoomProperties.SearchingPlayers, [friends[0].Id, "somebody"] } });
         await clients.Until(() => friends.All(c => c.Room.Properties.Get(RoomProperties.IsSearching)));
         Assert.All(friends, c => Assert.Equal((friends[0].Id, string.Join(' ', Ids(friends))),
-            (c.Room.Properties.Get(RoomProperties.SearchLeader), string.Join(' ', c.Room.Properties.Get(RoomProperties.SearchingPlayers)))));
+            (c.Room.Properties.Get(RoomProperties.SearchLeader),
+                string.Join(' ', c.Room.Properties.Get(RoomProperties.SearchingPlayers)))));
         return friends;
     }
 
@@ -85,8 +93,10 @@ public sealed class MatchSearchTests
         stranger.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
         await clients.Until(() => clients.Log.Contains("stranger: finds no room, GameClosed"));
         await Search(clients, friends[1]);
-        friends[1].Client.LocalPlayer.SetProperties(new() { { PlayerProperties.SearchObstacle, friends[0].Id + "/credit" } });
-        friends[1].Room.SetProperties(new() { { RoomProperties.HasStarted, true }, { RoomProperties.GetSideKey(friends[1].Id), 1 },
+        friends[1].Client.LocalPlayer.SetProperties(new() { { PlayerProperties.SearchObstacle,
+            friends[0].Id + "/credit" } });
+        friends[1].Room.SetProperties(new() { { RoomProperties.HasStarted, true },
+            { RoomProperties.GetSideKey(friends[1].Id), 1 },
             { RoomProperties.RedirectedPlayers, [friends[0].Id] } });
         friends[1].Room.SetVisible(false);
         friends[1].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
@@ -95,20 +105,22 @@ public sealed class MatchSearchTests
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(RoomProperties.HasStarted),
             friends[0].Room.Properties.Get(RoomProperties.RedirectedPlayers).Length));
         await Leave(clients, friends[2]);
-        friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // the friends search for another mode
+        friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));  // the friends search for another mode
         await clients.Until(() => clients.Log.Contains("cat2: finds no room, GameClosed"));
         await Search(clients, friends[2]);
-        await clients.Until(() => friends.All(c => c.Room.Name == room && c.Room.Properties.Get(RoomProperties.HasStarted)));
+        await clients.Until(() =>
+            friends.All(c => c.Room.Name == room && c.Room.Properties.Get(RoomProperties.HasStarted)));
         Assert.All(friends, c => Assert.Equal(0, friends[0].Room.Properties.Get(RoomProperties.GetSideKey(c.Id))));
 
-        await Leave(clients, friends[2]);                                                                  // as after a long disconnection
+        await Leave(clients, friends[2]);                                               // as after a long disconnection
         friends[2].Client.JoinRoom(room);
         await clients.Until(() => friends[2].Client.InRoom && friends[2].Room.Name == room);
     }
 
     /// <summary>Newcomers and their friends only play with bots, but nobody may climb the ranks that way.</summary>
     [Theory, InlineData(MatchModeType.Matching, false), InlineData(MatchModeType.Qualifying, true)]
-    public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(MatchModeType mode, bool meets)
+    public async Task Experienced_player_with_a_new_friend_only_meets_strangers_in_ranked_matches(MatchModeType mode,
+        bool meets)
     {
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
@@ -134,26 +146,30 @@ public sealed class MatchSearchTests
     public async Task Players_get_bots_after_two_called_off_matches_and_a_missed_match_has_no_effect_among_few()
     {
         await using var server = await TestServer.Start();
-        async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0, string letDown = "")
+        async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0,
+            string letDown = "")
         {
             var (player, user) = await server.Enter();
             await player.Request(new ComeIn());
             await server.Give(user.Id, (MatchStatistics own) =>
-                (own.matchData.totalField, own.matchData.level, own.calledOff, own.letDown) = (100, 2, calledOff, letDown));
+                (own.matchData.totalField, own.matchData.level, own.calledOff, own.letDown) =
+                    (100, 2, calledOff, letDown));
             await server.Give(user.Id, (Account account) => (account.cash, account.unlockHero) =
                 (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
             if (minutesAgo is { } minutes)
                 await server.Give(user.Id, (Suspension own) => (own.suspensionCount, own.endSuspensionTime) =
                     (1, $"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) - 60 * minutes}"));
-            return (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match, Match: new((int)mode)))).Name;
+            return (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
+                Match: new((int)mode)))).Name;
         }
 
         string honest = await Search(null);
         Assert.Equal([honest, honest], [await Search(5), await Search(null, calledOff: 1)]);
-        Assert.NotEqual(honest, await Search(null, calledOff: 2));                                      // two matches in a row were called off
+        Assert.NotEqual(honest, await Search(null, calledOff: 2));               // two matches in a row were called off
         honest = await Search(null, MatchModeType.Qualifying);
         Assert.NotEqual(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2));
-        Assert.Equal(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2, letDown: Beijing.FormatDay(DateTime.UtcNow)));
+        Assert.Equal(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2,
+            letDown: Beijing.FormatDay(DateTime.UtcNow)));
         // Ladder matches have no bots, so nobody is kept apart.
         Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));
     }
@@ -162,9 +178,11 @@ public sealed class MatchSearchTests
     public async Task Players_who_missed_a_match_are_kept_apart_only_in_a_crowd(int searching, bool meets)
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
-        Searcher honest = new(MatchModeType.Matching, "", [], MatchLevel.MaxLevel, Played: 100, Rank: 5, LadderScore: 0, IsStreamer: false, IsTester: false);
+        Searcher honest = new(MatchModeType.Matching, "", [], MatchLevel.MaxLevel, Played: 100, Rank: 5, LadderScore: 0,
+            IsStreamer: false, IsTester: false);
         for (int i = 0; i < searching; i++)
-            await directory.UpdateRoom(new($"full {i}", $"full {i}", 1, IsClosed: false, IsVisible: false, SearchSummary.From(honest), 1, [], "",
+            await directory.UpdateRoom(new($"full {i}", $"full {i}", 1, IsClosed: false, IsVisible: false,
+                SearchSummary.From(honest), 1, [], "",
                 [new($"player {i}", default, 1, 1, IsAway: false)]));
         string room = (await Search("Mimi", honest)).Room;
         var late = await Search("Tom", honest with { IsLowPriority = true });
@@ -172,17 +190,21 @@ public sealed class MatchSearchTests
         Assert.Equal(late.Room, (await Search("Luna", honest with { IsLowPriority = true })).Room);
 
         Task<RoomRoute> Search(string accountId, Searcher searcher) =>
-            directory.FindRoom(accountId, new(new("eu", "", default, 1), 1, JoinMethod.Match, Match: new((int)searcher.Mode)), searcher, []);
+            directory.FindRoom(accountId, new(new("eu", "", default, 1), 1, JoinMethod.Match,
+                Match: new((int)searcher.Mode)), searcher, []);
     }
 
     /// <summary>
-    /// In ranked matches, at most three players with the same IP address play together, on one side. In a container, the address doesn't count,
-    /// because all players seem to come from the machine that runs it.
+    /// In ranked matches, at most three players with the same IP address play together, on one side. In a container,
+    /// the address doesn't count, because all players seem to come from the machine that runs it.
     /// </summary>
-    [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3), InlineData(MatchModeType.Qualifying, 6, true)]
-    public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode, int max, bool isInContainer = false)
+    [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3),
+        InlineData(MatchModeType.Qualifying, 6, true)]
+    public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode, int max,
+        bool isInContainer = false)
     {
-        var own = NetworkInterface.GetAllNetworkInterfaces().SelectMany(static network => network.GetIPProperties().UnicastAddresses)
+        var own = NetworkInterface.GetAllNetworkInterfaces()
+            .SelectMany(static network => network.GetIPProperties().UnicastAddresses)
             .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
         const int Class = 40;
         await using var server = await TestServer.Start();
@@ -191,20 +213,24 @@ public sealed class MatchSearchTests
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, max));
         Assert.InRange(rooms.Distinct().Count(), Class / max, Class / max + 4);
         Assert.Contains(await Search(other), rooms);
-        Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Request(new CountPlayers()));           // players who could meet in a ladder match
+        // Players who could meet in a ladder match.
+        Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Request(new CountPlayers()));
         foreach (var one in all.Append(other)) await one.DisposeAsync();
 
         async Task<Connection> Come(byte network)
         {
-            var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout, ForwardedFor = isInContainer ? own : new([10, 1, 1, network]) };
+            var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
+                ForwardedFor = isInContainer ? own : new([10, 1, 1, network]) };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
             await player.Request(new ComeIn());
-            await server.Give(id, (MatchStatistics own) => (own.matchData.totalField, own.matchData.level) = (100, MatchLevel.MaxLevel));
+            await server.Give(id, (MatchStatistics own) => (own.matchData.totalField, own.matchData.level) =
+                (100, MatchLevel.MaxLevel));
             return player;
         }
 
         async Task<string> Search(Connection player) =>
-            (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match, Match: new((int)mode)))).Name;
+            (await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Match,
+                Match: new((int)mode)))).Name;
     }
 
     static async Task<TestRoomClient[]> GatherForLadder(TestServer server, TestRoomClients clients, int count = 6)
@@ -215,7 +241,8 @@ public sealed class MatchSearchTests
     }
 
     static Task MeetLadderRequirements(TestServer server, TestRoomClient client) => server.Give(client.Id,
-        (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        (Account account) => (account.cash, account.unlockHero) = (100,
+            "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
 
     static async Task SearchLadder(TestRoomClients clients, TestRoomClient client)
     {
@@ -224,8 +251,8 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>
-    /// The others wait for the player, who is suspended after missing the match. Otherwise they would play three against two, and the player could
-    /// spoil another match in the meantime.
+    /// The others wait for the player, who is suspended after missing the match. Otherwise they would play three
+    /// against two, and the player could spoil another match in the meantime.
     /// </summary>
     [Fact]
     public async Task Player_who_leaves_at_match_start_keeps_the_seat_and_cannot_search_for_another_match()
@@ -237,19 +264,22 @@ public sealed class MatchSearchTests
         await clients.Until(() => all.All(c => c.Room.Properties.Get(RoomProperties.HasStarted)));
         string room = all[0].Room.Name;
         await Leave(clients, all[^1]);
-        var again = all[^1].Connection.Request(new SeekRoom(all[^1].Client.Guest!, 1000, JoinMethod.Match, Match: new((int)MatchModeType.Matching)));
+        var again = all[^1].Connection.Request(new SeekRoom(all[^1].Client.Guest!, 1000, JoinMethod.Match,
+            Match: new((int)MatchModeType.Matching)));
         var (stranger, _) = await server.Enter();
         foreach (var (who, told) in ((Connection, string)[])[(all[^1].Connection, room), (stranger, "")])
             Assert.Equal(told, (await who.Request(new FindInRooms(new("eu", "", who.Id, 1), [all[0].Id])))[0].Room);
         var tickets = await Task.WhenAll(all.Select(c => c.Connection.Request(new EnterMatch(c.Client.Guest!, room))));
-        Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)), again.IsCompleted));
+        Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)),
+            again.IsCompleted));
         string[] match = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
         Assert.True((await again).IsNew);
     }
 
     /// <summary>The sixth player fills the room, and its match starts at once.</summary>
-    [Theory, InlineData(nameof(SeekRoom), false), InlineData(nameof(SeekRoom), true), InlineData(nameof(LeaveRoom), false)]
+    [Theory, InlineData(nameof(SeekRoom), false), InlineData(nameof(SeekRoom), true), InlineData(nameof(LeaveRoom),
+        false)]
     public async Task Player_enters_the_match_even_if_a_response_was_lost_when_it_started(string lost, bool reconnects)
     {
         await using var server = await TestServer.Start();
@@ -285,14 +315,17 @@ public sealed class MatchSearchTests
         {
             await clients.Until(() =>
             {
-                if (sixth.Client.State == RoomClientState.Disconnected) sixth.Connect();          // on a busy machine, the connection may time out
+                // On a busy machine, the connection may time out.
+                if (sixth.Client.State == RoomClientState.Disconnected) sixth.Connect();
                 return sixth.Client.IsConnected;
             });
             sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
         }
     }
 
-    /// <summary>The first three players are briefly away when the others arrive, so the others create a second room.</summary>
+    /// <summary>
+    /// The first three players are briefly away when the others arrive, so the others create a second room.
+    /// </summary>
     [Fact]
     public async Task Players_in_two_half_full_ladder_rooms_get_into_one_match()
     {
@@ -310,13 +343,15 @@ public sealed class MatchSearchTests
         await clients.Until(() => all.All(c => c.Client.InRoom));
         Assert.Equal(2, all.Select(c => c.Room.Name).Distinct().Count());
         var later = all.Where(c => c.Room.Name != room).ToArray();
-        await clients.Until(() => later.All(c => c.Room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(c.Id)));
+        await clients.Until(() =>
+            later.All(c => c.Room.Properties.Get(RoomProperties.RedirectedPlayers).Contains(c.Id)));
         foreach (var client in later)
         {
             await Leave(clients, client);
             await Search(client);
         }
-        await clients.Until(() => all.All(c => c.Room.Name == room && c.Room.Properties.Get(RoomProperties.HasStarted)));
+        await clients.Until(() =>
+            all.All(c => c.Room.Name == room && c.Room.Properties.Get(RoomProperties.HasStarted)));
     }
 
     [Fact]
@@ -326,7 +361,8 @@ public sealed class MatchSearchTests
         await using var clients = new TestRoomClients();
         var late = (await clients.Gather(1, _ => [server.Address]))[0];
         await server.Give(late.Id, (Suspension own) =>
-            (own.endSuspensionTime, own.suspensionCount) = ($"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + 3600}", 31));
+            (own.endSuspensionTime, own.suspensionCount) =
+                ($"{Beijing.ToSeconds(Beijing.FromUtc(DateTime.UtcNow)) + 3600}", 31));
         late.Client.SearchMatch(new((int)MatchModeType.Matching));
         await clients.Until(() => clients.Log.Contains("cat0: finds no room, InvalidOperation"));
         late.Client.SearchMatch(new((int)MatchModeType.AIMatching));
@@ -335,7 +371,8 @@ public sealed class MatchSearchTests
 
     public enum SearchLeft { DuringSearch, OnTheWayToSearch, AtMatchStart, AfterClosingClient }
 
-    [Theory, InlineData(SearchLeft.DuringSearch), InlineData(SearchLeft.OnTheWayToSearch), InlineData(SearchLeft.AtMatchStart),
+    [Theory, InlineData(SearchLeft.DuringSearch), InlineData(SearchLeft.OnTheWayToSearch),
+        InlineData(SearchLeft.AtMatchStart),
         InlineData(SearchLeft.AfterClosingClient)]
     public async Task Search_ends_for_all_friends_when_one_of_them_stops_it(SearchLeft how)
     {
@@ -347,8 +384,10 @@ public sealed class MatchSearchTests
         await Search(clients, stays);
         if (how == SearchLeft.DuringSearch) await Search(clients, stops);
         if (how == SearchLeft.OnTheWayToSearch)
-            stops.Room.SetProperties(new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } });
-        else stops.Client.LeaveRoom(comesBack: how == SearchLeft.AfterClosingClient, goesHome: how == SearchLeft.AtMatchStart);
+            stops.Room.SetProperties(new() { { RoomProperties.IsSearching, false },
+                { RoomProperties.SearchNumber, number } });
+        else stops.Client.LeaveRoom(comesBack: how == SearchLeft.AfterClosingClient,
+            goesHome: how == SearchLeft.AtMatchStart);
         await clients.Until(() => stays.Room.Properties.Get(RoomProperties.SearchLeavers).Contains(stops.Id));
         await Leave(clients, stays);
         stays.Client.JoinRoom(Home);

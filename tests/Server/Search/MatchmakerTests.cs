@@ -12,21 +12,27 @@ public sealed class MatchmakerTests
     public void Searcher_count_includes_each_account_once_per_pool()
     {
         var (counter, own) = (new SearcherCounter(), Alone());
-        RoomSummary Room(int number, Searcher? searcher, params string[] players) => new($"{number}", $"{number}", 1, false, true,
+        RoomSummary Room(int number, Searcher? searcher, params string[] players) =>
+            new($"{number}", $"{number}", 1, false, true,
             searcher == null ? null : SearchSummary.From(searcher), 10, [], "",
             [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))]);
-        RoomSummary[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")), .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
-            Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"), Room(12, own with { IsLowPriority = true }, "d"),
+        RoomSummary[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")),
+            .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
+            Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"),
+            Room(12, own with { IsLowPriority = true }, "d"),
             Room(13, own with { Played = 0 }, "new")];
         foreach (var room in all) counter.Count(room, isNow: true);
-        Assert.Equal((3, 1, 6), (counter.CountSearching(own.Pool), counter.CountSearching(new(MatchModeType.Qualifying, false)), counter.PlayerCount));
+        Assert.Equal((3, 1, 6), (counter.CountSearching(own.Pool),
+            counter.CountSearching(new(MatchModeType.Qualifying, false)), counter.PlayerCount));
         foreach (var room in all[..9]) counter.Count(room, isNow: false);
         Assert.Equal((3, 6), (counter.CountSearching(own.Pool), counter.PlayerCount));
         foreach (var room in all[9..]) counter.Count(room, isNow: false);
         Assert.Equal((0, 0), (counter.CountSearching(own.Pool), counter.PlayerCount));
     }
 
-    /// <summary>A search room whose players come, leave and fall silent. Each second, it checks whether the match can start.</summary>
+    /// <summary>
+    /// A search room whose players come, leave and fall silent. Each second, it checks whether the match can start.
+    /// </summary>
     sealed class SimulatedRoom
     {
         static readonly QuickMatchConfig shipped = QuickMatchConfig.Read(DataFolder.Find());
@@ -95,7 +101,8 @@ public sealed class MatchmakerTests
 
     static Searcher Alone(MatchModeType mode = MatchModeType.Matching, int level = 1, int played = Experienced) =>
         new(mode, "", [], level, played, 5, 0, false, false);
-    static Searcher WithFriends(string home, params string[] friends) => Alone() with { TeamRoom = home, Friends = friends };
+    static Searcher WithFriends(string home, params string[] friends) =>
+        Alone() with { TeamRoom = home, Friends = friends };
 
     [Theory]
     [InlineData(MatchModeType.Practice, 1, 1, 0, 1)]
@@ -106,7 +113,8 @@ public sealed class MatchmakerTests
     [InlineData(MatchModeType.Matching, 4, 2, 26, 31)]
     [InlineData(MatchModeType.Matching, 6, 4, 0, 1)]
     [InlineData(MatchModeType.LadderMatching, 6, 4, 0, 1)]
-    public void Match_starts_within_the_usual_time_of_its_mode(MatchModeType mode, int players, int level, int min, int max)
+    public void Match_starts_within_the_usual_time_of_its_mode(MatchModeType mode, int players, int level, int min,
+        int max)
     {
         var room = new SimulatedRoom(Alone(mode, level));
         for (int i = 0; i < players; i++) Assert.True(room.Come("cat" + i, Alone(mode, level)));
@@ -129,7 +137,8 @@ public sealed class MatchmakerTests
             {
                 string[] group = [.. Enumerable.Range(0, size).Select(n => $"{i}.{n}")];
                 Searcher Of(string one) =>
-                    Alone(mode, MatchLevel.MaxLevel) with { TeamRoom = size == 1 ? "" : "room" + i, Friends = [.. group.Where(other => other != one)] };
+                    Alone(mode, MatchLevel.MaxLevel) with { TeamRoom = size == 1 ? "" : "room" + i,
+                        Friends = [.. group.Where(other => other != one)] };
                 if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
                 {
                     rooms.Add(found = new(Of(group[0])) { SearcherCount = groups.Sum() });
@@ -137,7 +146,8 @@ public sealed class MatchmakerTests
                 }
                 foreach (string friend in group[1..]) Assert.True(found.Come(friend, Of(friend)));
                 foreach (var room in rooms)
-                    for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;) room.Until(() => room.HasStarted || room.Second >= end);
+                    for (int end = room.Second + Pause; room.Second < end && !room.HasStarted;)
+                        room.Until(() => room.HasStarted || room.Second >= end);
             }
             foreach (var room in rooms) room.Until(() => room.HasStarted, Longest);
         }
@@ -150,8 +160,10 @@ public sealed class MatchmakerTests
         room.Come("new", Alone(played: 0));
         Assert.False(room.State.IsVisible);
         room.Until(() => room.HasStarted, max: 1);
-        var friends = new SimulatedRoom(WithFriends("home", "b") with { NewFriends = 1 });                      // in a crowd, but nobody else may join
-        Assert.True(friends.Come("a", WithFriends("home", "b") with { NewFriends = 1 }) && friends.Come("b", WithFriends("home", "a") with { Played = 0 }));
+        // In a crowd, but nobody else may join.
+        var friends = new SimulatedRoom(WithFriends("home", "b") with { NewFriends = 1 });
+        Assert.True(friends.Come("a", WithFriends("home", "b") with { NewFriends = 1 })
+            && friends.Come("b", WithFriends("home", "a") with { Played = 0 }));
         friends.Until(() => friends.HasStarted, max: 61);
         var ladder = new SimulatedRoom(Alone(MatchModeType.LadderMatching));
         for (int i = 0; i < 5; i++) ladder.Come("cat" + i, Alone(MatchModeType.LadderMatching));
@@ -167,8 +179,9 @@ public sealed class MatchmakerTests
         Assert.True(room.Come("d", WithFriends("home", "e")) && room.Come("e", WithFriends("home", "d")));
         Assert.All((string[])["a", "b", "c"], cat => Assert.True(room.Come(cat, Alone())));
         room.Silence("e");
-        room.Until(() => room.State.Members.Count == 5 && !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
-        Assert.True(room.Come("f", Alone()));                                                           // six players: the match could start
+        room.Until(() => room.State.Members.Count == 5
+            && !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
+        Assert.True(room.Come("f", Alone()));                                      // six players: the match could start
         Assert.InRange(room.Until(() => room.Redirected.Length > 0), 10, 12);
         Assert.Equal(["d", "e"], room.Redirected.Order());
         room.Until(() => room.HasStarted);
@@ -193,14 +206,14 @@ public sealed class MatchmakerTests
         Searcher a = WithFriends("home", "b"), b = WithFriends("home", "a");
         Assert.True(room.Come("a", a) && room.Come("b", b) && room.Come("stranger", Alone()));
         room.Leave("b");
-        Assert.True(room.Come("b", b));                                             // the friend's client doesn't know yet that the search has ended
+        Assert.True(room.Come("b", b));                // the friend's client doesn't know yet that the search has ended
         Assert.Equal(["stranger", "b", "a"], room.Players);                        // the friend has a reserved seat
         Assert.Empty(room.State.Properties.Get(RoomProperties.SearchLeavers));
         Assert.True(room.Come("a", a));
         Assert.All((string[])["c", "d", "e"], cat => Assert.True(room.Come(cat, Alone())));
         room.Until(() => room.HasStarted, max: 1);
         Assert.Equal(room.SideOf("a"), room.SideOf("b"));
-        Assert.Equal([("home", "b")], room.State.StoppedSearches);                             // nobody has ended the second search
+        Assert.Equal([("home", "b")], room.State.StoppedSearches);                 // nobody has ended the second search
     }
 
     /// <summary>Otherwise the player would wait alone in another room, and the others for a sixth one.</summary>
@@ -220,7 +233,8 @@ public sealed class MatchmakerTests
     }
 
     /// <summary>
-    /// Many players share few IP addresses. Some search with friends, who may have another address. Players who are refused by one room try the next.
+    /// Many players share few IP addresses. Some search with friends, who may have another address. Players who are
+    /// refused by one room try the next.
     /// </summary>
     [Theory, InlineData(MatchModeType.Qualifying), InlineData(MatchModeType.LadderMatching)]
     public void Ranked_match_puts_all_players_with_the_same_address_on_one_side(MatchModeType mode)
@@ -231,9 +245,11 @@ public sealed class MatchmakerTests
             var (rooms, addresses) = (new List<SimulatedRoom>(), new Dictionary<string, string>());
             for (int turn = 0; turn < 20; turn++)
             {
-                string[] group = [.. Enumerable.Range(0, mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4)).Select(n => $"{turn}.{n}")];
+                string[] group = [.. Enumerable.Range(0, mode == MatchModeType.LadderMatching ? 1 : random.Next(1, 4))
+                    .Select(n => $"{turn}.{n}")];
                 Searcher Of(string one) => Alone(mode, level: 4) with
-                    { TeamRoom = group.Length == 1 ? "" : "room" + turn, Friends = [.. group.Where(other => other != one)], IpAddress = addresses[one] };
+                    { TeamRoom = group.Length == 1 ? "" : "room" + turn,
+                        Friends = [.. group.Where(other => other != one)], IpAddress = addresses[one] };
                 foreach (string one in group) addresses[one] = $"house{random.Next(1 + i % 8)}";
                 if (rooms.Find(room => !room.HasStarted && room.Come(group[0], Of(group[0]))) is not { } found)
                 {
@@ -248,8 +264,10 @@ public sealed class MatchmakerTests
                 if (!room.HasStarted) continue;
                 begun++;
                 var seated = room.Players.Where(one => room.SideOf(one) >= 0).ToArray();
-                Assert.All(seated.GroupBy(one => addresses[one]), static neighbours => Assert.True(neighbours.Count() < 4));
-                Assert.All(seated.GroupBy(one => addresses[one]), neighbours => Assert.Single(neighbours.DistinctBy(room.SideOf)));
+                Assert.All(seated.GroupBy(one => addresses[one]),
+                    static neighbours => Assert.True(neighbours.Count() < 4));
+                Assert.All(seated.GroupBy(one => addresses[one]),
+                    neighbours => Assert.Single(neighbours.DistinctBy(room.SideOf)));
                 Assert.All([0, 1], side => Assert.True(seated.Count(one => room.SideOf(one) == side) <= 3));
             }
         }

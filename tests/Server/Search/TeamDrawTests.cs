@@ -8,32 +8,39 @@ public sealed class TeamDrawTests
     {
         var config = new QuickMatchConfig
         {
-            time = new() { quickModeTime = [new() { maxMatchCount = 20, maxLevel = 1, minTime = 20, maxTime = 21, changeTime = [0, 0, 5, 1, 9] }] },
-            probability = [new() { maxMatchCount = 20, initProbability = [new() { maxPlayerCount = 150, probability = [50, 50] }], changesPerGame = [-40] }],
+            time = new() { quickModeTime = [new() { maxMatchCount = 20, maxLevel = 1, minTime = 20, maxTime = 21,
+                changeTime = [0, 0, 5, 1, 9] }] },
+            probability = [new() { maxMatchCount = 20,
+                initProbability = [new() { maxPlayerCount = 150, probability = [50, 50] }], changesPerGame = [-40] }],
         };
         var quickStart = new QuickStart(config, new Random(1));
         Assert.Equal(25, quickStart.GetWaitSeconds(0, played: 5, level: 3, players: 3, isTrio: false));
         Assert.Equal(29, quickStart.GetWaitSeconds(0, 5, 3, 4, isTrio: true));
-        Assert.Equal(60, quickStart.GetWaitSeconds(0, 20, 1, 3, false));                    // no entry applies to the player
-        Assert.Equal(20, quickStart.GetWaitSeconds(0, 5, 3, 9, false));                     // the entry has no value for nine players
-        Assert.All(Enumerable.Range(0, 50), _ => Assert.Equal(1, quickStart.DrawMode(5, 0, 10, inARow: 2)));      // a negative weight counts as 0
+        Assert.Equal(60, quickStart.GetWaitSeconds(0, 20, 1, 3, false));      // no entry applies to the player
+        Assert.Equal(20, quickStart.GetWaitSeconds(0, 5, 3, 9, false));       // the entry has no value for nine players
+        Assert.All(Enumerable.Range(0, 50),
+            _ => Assert.Equal(1, quickStart.DrawMode(5, 0, 10, inARow: 2)));      // a negative weight counts as 0
         Assert.Equal(0, quickStart.DrawMode(5, 0, searcherCount: 150, 0));
         Assert.Equal(-1, new QuickStart(null, new Random(1)).DrawMode(5, 0, 10, 0));
     }
 
     /// <summary>Players "1" to "6", the best first.</summary>
-    static RankedPlayer[] Players(int count) => [.. Enumerable.Range(1, count).Select(rank => new RankedPlayer(rank.ToString(), 100 - rank))];
+    static RankedPlayer[] Players(int count) =>
+        [.. Enumerable.Range(1, count).Select(rank => new RankedPlayer(rank.ToString(), 100 - rank))];
 
-    static string First(Dictionary<string, int> teams) => string.Concat(teams.Where(t => t.Value == 0).Select(t => t.Key).Order());
+    static string First(Dictionary<string, int> teams) =>
+        string.Concat(teams.Where(t => t.Value == 0).Select(t => t.Key).Order());
 
     [Fact]
     public void Team_draw_is_balanced_for_six_players_without_friends()
     {
         var random = new Random(7);
-        var draws = Enumerable.Range(0, 10_000).Select(_ => First(TeamDraw.Match(Players(6), [], random))).CountBy(team => team).ToDictionary();
+        var draws = Enumerable.Range(0, 10_000).Select(_ => First(TeamDraw.Match(Players(6), [], random)))
+            .CountBy(team => team).ToDictionary();
         Assert.Equal(["136", "145", "146", "235", "236", "245"], draws.Keys.Order());
         Assert.All(draws.Values, n => Assert.InRange(n, 1500, 1850));
-        Assert.Equal(8, Enumerable.Range(0, 1000).Select(_ => First(TeamDraw.Ladder(Players(6), random))).Distinct().Count());
+        Assert.Equal(8, Enumerable.Range(0, 1000).Select(_ => First(TeamDraw.Ladder(Players(6), random))).Distinct()
+            .Count());
     }
 
     [Theory]

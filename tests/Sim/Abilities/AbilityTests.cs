@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>Casts against an enemy, tick by tick. A wind-up of 0.1 s takes 7 ticks, including the tick of the cast.</summary>
+/// <summary>
+/// Casts against an enemy, tick by tick. A wind-up of 0.1 s takes 7 ticks, including the tick of the cast.
+/// </summary>
 public sealed class AbilityTests
 {
     static readonly SkillShot Melee = new() { IsAttackFollow = true, AttackRange = 2, ViewRange = 8 };
@@ -72,7 +74,11 @@ public sealed class AbilityTests
         Assert.True(line.Arena.Position(line.Hero).X > 0);
 
         var minion = isAnotherNear ? line.Arena.Minion(1, 0, 2) : default;
-        if (hides) (line.Arena.Unit(line.Opponent).PlayerState, line.Arena.Unit(line.Opponent).StateTime) = (PlayerState.Disappear, 60);
+        if (hides)
+        {
+            line.Arena.Unit(line.Opponent).PlayerState = PlayerState.Disappear;
+            line.Arena.Unit(line.Opponent).StateTime = 60;
+        }
         else line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = new(30, 0);
         line.Arena.RunSeconds(3);
         Assert.True(line.Arena.Position(line.Hero).X < 2);
@@ -93,7 +99,8 @@ public sealed class AbilityTests
             line.Arena[0] = default;
             for (int tick = 0; tick < 600; tick++)
             {
-                line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = line.Arena.Position(line.Hero) + new FpVec2(4, 0);
+                line.Arena.Frame.Get<Transform2D>(line.Opponent).Position = line.Arena.Position(line.Hero)
+                    + new FpVec2(4, 0);
                 line.Arena.Run();
             }
             Assert.InRange(line.Arena.Position(line.Hero).X.ToDouble() - place, 4.5, 5.5);
@@ -106,7 +113,8 @@ public sealed class AbilityTests
     {
         using var line = new Timeline(30);
         var heal = line.AddBlow("heal", -50);
-        line.Add(Make(AbilityType.Skill_1, 1) with { SameTeamProjectile = new() { IsEnabled = true, SameTeamProjectilePrototype = heal } },
+        line.Add(Make(AbilityType.Skill_1, 1) with { SameTeamProjectile = new() { IsEnabled = true,
+            SameTeamProjectilePrototype = heal } },
             new SkillShot { IsAutoFind = true, AttackRange = 7, ViewRange = 7 });
         line.Arena.Unit(line.Arena.Hero(2, 3)).BaseStats.Health.Value = 500;
         line.Arena.Run();
@@ -144,7 +152,8 @@ public sealed class AbilityTests
     public void Both_forms_of_the_basic_attack_use_the_players_last_target(AbilityType chosenBefore)
     {
         using var line = new Timeline(30);
-        line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen }, Melee with { IsAutoFind = true });
+        line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen },
+            Melee with { IsAutoFind = true });
         line.Add(Make(AbilityType.Attack_Strengthen, 1), Melee with { IsAutoFind = true });
         line.Arena.Minion(1, 0, 1);
         line[chosenBefore].Data.SkillShot.Target = line.Opponent;
@@ -175,7 +184,8 @@ public sealed class AbilityTests
     public void Area_skill_without_aim_goes_towards_the_target_up_to_its_range()
     {
         using var line = new Timeline(7);
-        line.Add(Make(AbilityType.Skill_3), new RangeSkill { AttackRange = 6, SkillRange = 4, IsCancelIfNoTarget = true });
+        line.Add(Make(AbilityType.Skill_3), new RangeSkill { AttackRange = 6, SkillRange = 4,
+            IsCancelIfNoTarget = true });
         line.Arena.Run();
         line.Press(AbilityType.Skill_3);
         line.Arena.Run();
@@ -193,7 +203,8 @@ public sealed class AbilityTests
         line.Add(Make(AbilityType.Skill_2) with
         {
             StrengthenAbilityType = AbilityType.Skill_2_Strengthen,
-            CompositeAnimation = new() { IsEnabled = true, StartAnimationTime = (Fp)0.1, LoopAnimationTime = (Fp)0.2, EndAnimationTime = (Fp)0.1 },
+            CompositeAnimation = new() { IsEnabled = true, StartAnimationTime = (Fp)0.1, LoopAnimationTime = (Fp)0.2,
+                EndAnimationTime = (Fp)0.1 },
         }, Straight);
         line.Arena.Run();
         line.Press(AbilityType.Skill_2, new(1, 0));
@@ -221,7 +232,8 @@ public sealed class AbilityTests
 
     [Theory]
     [InlineData(PlayerState.Stunned, "2 cast Skill_1; 2 cast Attack; 46 cast Skill_1; 52 fire Skill_1 8")]
-    [InlineData(PlayerState.Silenced, "2 cast Skill_1; 2 cast Attack; 8 fire Attack 1; 8 hit 10; 46 cast Skill_1; 52 fire Skill_1 8")]
+    [InlineData(PlayerState.Silenced,
+        "2 cast Skill_1; 2 cast Attack; 8 fire Attack 1; 8 hit 10; 46 cast Skill_1; 52 fire Skill_1 8")]
     public void Control_cancels_a_cast_without_starting_its_cooldown(PlayerState state, string expected)
     {
         using var line = new Timeline(1);
@@ -246,7 +258,8 @@ public sealed class AbilityTests
     public void Recovery_delayed_by_a_stun_is_cast_after_it(int ticksBefore)
     {
         using var line = new Timeline(10);
-        var healing = Make(AbilityType.None, 60) with { IsFree = true, ProjectilePrototype = line.AddBlow("healing", -50) };
+        var healing = Make(AbilityType.None, 60) with { IsFree = true,
+            ProjectilePrototype = line.AddBlow("healing", -50) };
         healing.Data.SkillShot = new() { AttackRange = 4, ViewRange = 4 };
         line.Abilities.Recovery = healing;
         line.Arena.Run();
@@ -269,7 +282,8 @@ public sealed class AbilityTests
         line.Arena.Unit(line.Hero).BaseStats.StrengthenAttack.Modifier = 1;
         line.Abilities.IsAutoAttack = true;
         line.Arena.Run(6);
-        Assert.Equal("3 cast Attack_Strengthen; 8 fire Attack_Strengthen 0; 8 fire Attack 1; 8 hit 10", line.ToString());
+        Assert.Equal("3 cast Attack_Strengthen; 8 fire Attack_Strengthen 0; 8 fire Attack 1; 8 hit 10",
+            line.ToString());
     }
 
     [Fact]
@@ -278,7 +292,8 @@ public sealed class AbilityTests
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
         line.Add(Make(AbilityType.Attack, 0.6) with { IsFree = true }, Melee);
-        line.Abilities.Passive = new() { PassiveEffectPrototype = line.AddGlow(), ProjectilePrototype = line.AddBlow("strong", 25) };
+        line.Abilities.Passive = new() { PassiveEffectPrototype = line.AddGlow(),
+            ProjectilePrototype = line.AddBlow("strong", 25) };
         line.Arena.Run();
         line.Press(AbilityType.Skill_1, new(1, 0));
         line.Arena.Run(10);
@@ -286,7 +301,8 @@ public sealed class AbilityTests
         Assert.True(line.Arena.Frame.Exists(glow));
         line.Abilities.IsAutoAttack = true;
         line.Arena.Run(25);
-        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 12 cast Attack; 18 fire Attack 0.6; 18 hit 25", line.ToString());
+        Assert.Equal("2 cast Skill_1; 8 fire Skill_1 8; 12 cast Attack; 18 fire Attack 0.6; 18 hit 25",
+            line.ToString());
         Assert.False(line.Arena.Frame.Exists(glow));
     }
 
@@ -296,7 +312,8 @@ public sealed class AbilityTests
     public void Jump_ends_where_it_was_aimed(bool isJump, int ticks)
     {
         using var line = new Timeline(20);
-        line.Add(Make(AbilityType.Skill_1) with { IsJump = isJump, Drift = new() { IsSnap = !isJump, JumpSpeed = isJump ? 10 : 0 } },
+        line.Add(Make(AbilityType.Skill_1) with { IsJump = isJump,
+            Drift = new() { IsSnap = !isJump, JumpSpeed = isJump ? 10 : 0 } },
             new RangeSkill { AttackRange = 6 });
         line.Arena.Run();
         line.Press(AbilityType.Skill_1, new(1, 0), new(5, 0));
@@ -308,7 +325,8 @@ public sealed class AbilityTests
     public void Stun_ends_the_object_of_an_interruptible_skill_and_its_sound()
     {
         using var line = new Timeline(20);
-        line.Add(Make(AbilityType.Skill_1) with { IsInterruptEntity = true, ProjectilePrototype = line.AddGlow() }, Straight);
+        line.Add(Make(AbilityType.Skill_1) with { IsInterruptEntity = true, ProjectilePrototype = line.AddGlow() },
+            Straight);
         int silenced = 0;
         line.Arena.Events.Subscribe<EventStopSound>(this, _ => silenced++);
         line.Arena.Run();
@@ -347,10 +365,12 @@ public sealed class AbilityTests
     public void Shots_are_fired_in_the_pattern_of_the_ability(SpreadType pattern, byte count, int spread, string angles)
     {
         using var line = new Timeline(1);
-        line.Add(Make(AbilityType.Skill_1) with { SpreadType = pattern, ProjectileCount = count, Spread = spread }, Straight);
+        line.Add(Make(AbilityType.Skill_1) with { SpreadType = pattern, ProjectileCount = count, Spread = spread },
+            Straight);
         var shots = new List<double>();
         line.Arena.Events.Subscribe<EventProjectileDirection>(this, e =>
-            shots.Add(Math.Round((FpVec2.SignedAngle(new(1, 0), e.Direction) * FpMath.Rad2Deg).ToDouble() + 360) % 360));
+            shots.Add(Math.Round((FpVec2.SignedAngle(new(1, 0), e.Direction) * FpMath.Rad2Deg).ToDouble()
+                + 360) % 360));
         line.Arena.Run();
         line.Press(AbilityType.Skill_1, new(1, 0));
         line.Arena.Run(7);
@@ -362,7 +382,8 @@ public sealed class AbilityTests
     [InlineData(10, 0.3, 0.2, 6)]
     [InlineData(5, 0.3, 0.2, 3.5)]
     [InlineData(10, 0.1, 0.2, 7)]
-    public void Cooldown_reduction_shortens_the_cooldown_of_skills(double cooldown, double reduction, double calm, double expected)
+    public void Cooldown_reduction_shortens_the_cooldown_of_skills(double cooldown, double reduction, double calm,
+        double expected)
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_1, cooldown), Straight);

@@ -7,7 +7,9 @@ public class SkillRangeTests
 {
     const byte Right = 136;
 
-    /// <summary>A modified client asks each of the game's heroes to cast at an enemy on the other side of the map.</summary>
+    /// <summary>
+    /// A modified client asks each of the game's heroes to cast at an enemy on the other side of the map.
+    /// </summary>
     [Theory]
     [InlineData(85)]
     [InlineData(1L << 36)]
@@ -32,7 +34,8 @@ public class SkillRangeTests
                 {
                     input.Slots[0].Input = tick < 5 || tick > 10 ? 0
                         : Unsafe.BitCast<Input, UInt128>(
-                            new Input { skillId = skill, AbilityDirection = Right, AbilityDistance = Fp.FromRaw(distance << Fp.Bits) });
+                            new Input { skillId = skill, AbilityDirection = Right,
+                                AbilityDistance = Fp.FromRaw(distance << Fp.Bits) });
                     frame.Step(input, verified: true);
                 }
                 Fp way = frame.Get<Transform2D>(caster).Position.X + 45;

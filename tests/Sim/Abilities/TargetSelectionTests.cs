@@ -32,7 +32,9 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Units_are_sorted_by_health_then_by_distance()
     {
-        var (a, b, c) = (Wounded(arena.Minion(1, 1), 500), Wounded(arena.Minion(1, 5), 200), Wounded(arena.Minion(1, 3), 500));
+        var a = Wounded(arena.Minion(1, 1), 500);
+        var b = Wounded(arena.Minion(1, 5), 200);
+        var c = Wounded(arena.Minion(1, 3), 500);
         arena.Unit(b).BaseStats.Health.MaxValue = 4000;
         var units = new List<EntityRef> { c, a, b };
         units.HealthPercentSort(Frame, FpVec2.Zero);
@@ -46,7 +48,9 @@ public sealed class TargetSelectionTests : IDisposable
     [Fact]
     public void Sorting_equally_distant_units_always_gives_the_same_order()
     {
-        var (a, b, c) = (arena.Minion(1, 2), arena.Minion(1, 1), arena.Minion(1, -2));
+        var a = arena.Minion(1, 2);
+        var b = arena.Minion(1, 1);
+        var c = arena.Minion(1, -2);
         var units = new List<EntityRef> { a, b, c };
         units.DistanceSort(Frame, FpVec2.Zero);
         Assert.Equal([b, c, a], units);
@@ -97,7 +101,10 @@ public sealed class TargetSelectionTests : IDisposable
     [InlineData(35, false)]
     public void Tower_targets_an_enemy_that_has_just_hit_a_hero(int ago, bool isHunted)
     {
-        EntityRef friend = arena.Hero(0, 1), tower = arena.Tower(0), minion = arena.Minion(1, 2), opponent = arena.Hero(1, 4);
+        EntityRef friend = arena.Hero(0, 1);
+        EntityRef tower = arena.Tower(0);
+        EntityRef minion = arena.Minion(1, 2);
+        EntityRef opponent = arena.Hero(1, 4);
         arena.Run(60);
         ref var unit = ref arena.Unit(opponent);
         (unit.AttackingHeroTarget, unit.AttackingHeroFrame) = (friend, Frame.Tick - ago);
@@ -133,7 +140,8 @@ public sealed class TargetSelectionTests : IDisposable
         arena.Minion(1, 4);
         var opponent = arena.Hero(1, 6);
         var area = new RangeSkill
-            { Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true, Position = new(4, 0), Direction = new(1, 0) };
+            { Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true, Position = new(4, 0),
+                Direction = new(1, 0) };
         var abilities = Frame.Get<Abilities>(hero);
         Assert.False(area.Update(Frame, hero, abilities, out _));
         (area.Enabled, area.Position) = (true, new(5, 0));

@@ -14,12 +14,14 @@ public sealed unsafe class Timeline : IDisposable
         Arena = new();
         Hero = Arena.Hero(0);
         Opponent = Arena.Hero(1, distance);
-        foreach (var unit in new[] { Hero, Opponent }) Arena.Frame.Open(Arena.Frame.Get<Abilities>(unit).Abilitys).Clear();
+        foreach (var unit in new[] { Hero, Opponent })
+            Arena.Frame.Open(Arena.Frame.Get<Abilities>(unit).Abilitys).Clear();
         ref var input = ref Arena.Unit(Hero).InputInfo;
         input.Skill1Level = input.Skill2Level = input.Skill3Level = 1;
         prototypes = new(Arena.Frame.Assets);
         Blow = AddBlow("blow", 10);
-        Arena.Events.Subscribe<EventAbilityTriggered>(this, e => Note(e.Type == AbilityType.None ? "cut" : $"cast {e.Type}"));
+        Arena.Events.Subscribe<EventAbilityTriggered>(this,
+            e => Note(e.Type == AbilityType.None ? "cut" : $"cast {e.Type}"));
         Arena.Events.Subscribe<EventChangesCD>(this, e => Note($"fire {e.Type} {e.CD.ToDouble():0.##}"));
         Arena.Events.Subscribe<EventChangesHealth>(this, e => Note($"hit {-e.Amount.ToDouble():0.##}"));
         start = Arena.Frame.Tick;

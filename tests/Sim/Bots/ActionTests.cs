@@ -15,9 +15,11 @@ public sealed class ActionTests : BotTestBase
         Hero(3, 0, -2);
         Arena.Tower(1, 4);
         new AttackClosestEnemy().Update(Frame, hero);
-        Assert.Equal((4, 90, 4), (Input(hero).skillId, ToDegrees(Input(hero).AbilityDirection), (int)Input(hero).AbilityDistance));
+        Assert.Equal((4, 90, 4), (Input(hero).skillId, ToDegrees(Input(hero).AbilityDirection),
+            (int)Input(hero).AbilityDistance));
         new AttackClosestEnemy { AbilityType = AbilityType.Skill_2 }.Update(Frame, hero);
-        Assert.Equal((2, 180, 2), (Input(hero).skillId, ToDegrees(Input(hero).AbilityDirection), (int)Input(hero).AbilityDistance));
+        Assert.Equal((2, 180, 2), (Input(hero).skillId, ToDegrees(Input(hero).AbilityDirection),
+            (int)Input(hero).AbilityDistance));
     }
 
     [Fact]
@@ -30,7 +32,8 @@ public sealed class ActionTests : BotTestBase
         Frame.Get<Transform2D>(other).Position = new(0, 9);
         Arena.Run();
         new Gank().Update(Frame, hero);
-        Assert.Equal((0, 1), (Input(hero).skillId, Input(hero).Direction));   // too far away to attack, so the bot walks up
+        // Too far away to attack, so the bot walks up.
+        Assert.Equal((0, 1), (Input(hero).skillId, Input(hero).Direction));
         Assert.Equal(prey, HFSM.GetEntity(Frame, hero, "Target"));
     }
 
@@ -54,14 +57,17 @@ public sealed class ActionTests : BotTestBase
         var hero = Hero(0, 9);
         foreach (var (isWayOut, state, isJump, dash) in new (bool, AbilityState, bool, DriftData)[]
         {
-            (true, AbilityState.Ready, false, new() { Distance = 4 }), (true, AbilityState.Ready, false, new() { IsSnap = true }),
+            (true, AbilityState.Ready, false, new() { Distance = 4 }),
+            (true, AbilityState.Ready, false, new() { IsSnap = true }),
             (true, AbilityState.Ready, true, default), (false, AbilityState.Ready, false, default),
-            (false, AbilityState.Ready, false, new() { Direction = new(4, 0) }),         // left over from a dash at a target
-            (false, AbilityState.Cooldown, true, default),                               // the skill's object still exists
+            (false, AbilityState.Ready, false, new() { Direction = new(4, 0) }),    // left over from a dash at a target
+            (false, AbilityState.Cooldown, true, default),                          // the skill's object still exists
         })
         {
             ref var skill = ref Skill(hero, AbilityType.Skill_1, 6);
-            (skill.State, skill.IsJump, skill.Drift) = (state, isJump, dash);
+            skill.State = state;
+            skill.IsJump = isJump;
+            skill.Drift = dash;
             Input(hero) = default;
             new Drift { Mode = FindPlaceMode.Retreat }.Update(Frame, hero);
             Assert.Equal((isWayOut, isWayOut ? 1 : 0), (new HasDrift().Decide(Frame, hero), Input(hero).skillId));
@@ -98,7 +104,9 @@ public sealed class ActionTests : BotTestBase
         ref var skills = ref unit.InputInfo;
         unit.Level = level;
         int[] known = [.. before.Split(' ').Select(int.Parse)];
-        (skills.Skill1Level, skills.Skill2Level, skills.Skill3Level) = (known[0], known[1], known[2]);
+        skills.Skill1Level = known[0];
+        skills.Skill2Level = known[1];
+        skills.Skill3Level = known[2];
         Frame.Get<PlayerData>(hero).AITakeover = true;
         new FindPlace().Update(Frame, hero);
         Assert.Equal(after, $"{skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}");
@@ -108,8 +116,10 @@ public sealed class ActionTests : BotTestBase
     public void Bots_buy_the_next_piece_of_their_build_or_a_part_of_it()
     {
         var shop = Frame.Assets.Find<ShopInfo>("shop")!;
-        foreach (var (index, price, parts) in new (int, int, int[])[] { (1, 100, []), (2, 150, []), (3, 400, [1, 2]), (4, 50, []) })
-            shop.ShopInfos.Add(new(Frame.Assets.Add($"piece {index}", new CommodityInfo { Index = index, Price = price, SynthesisIndexs = [.. parts] }).Id));
+        foreach (var (index, price, parts) in new (int, int,
+            int[])[] { (1, 100, []), (2, 150, []), (3, 400, [1, 2]), (4, 50, []) })
+            shop.ShopInfos.Add(new(Frame.Assets.Add($"piece {index}",
+                new CommodityInfo { Index = index, Price = price, SynthesisIndexs = [.. parts] }).Id));
         var hero = Hero(0);
         ref var inventory = ref Frame.Get<Inventory>(hero);
         if (inventory.Preset.IsNone) inventory.Preset = Frame.NewList<int>();

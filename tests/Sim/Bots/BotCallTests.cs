@@ -11,19 +11,25 @@ public sealed class BotCallTests
     /// <summary>Distance within which a bot has arrived. The last one stands behind the others.</summary>
     const int There = 4;
 
-    /// <summary>The places include lawns, hedges, flower beds, towers, hidden paths and points outside the garden.</summary>
+    /// <summary>
+    /// The places include lawns, hedges, flower beds, towers, hidden paths and points outside the garden.
+    /// </summary>
     [Fact]
     public void Bots_come_from_anywhere_to_any_place_that_a_player_calls_them_to()
     {
         var content = GameContent.Content;
-        var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
+        var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0,
+            heroes: [0, 3, 6, 9, 12, 15]);
         using var begun = plan.Setup(content).FirstFrame();
         var absent = new TickInput();
-        for (int slot = 0; slot < plan.Players; slot++) absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)   // until all gates are open
+        for (int slot = 0; slot < plan.Players; slot++)
+            absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        // Until all gates are open.
+        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)
             begun.Step(absent, verified: true);
 
-        var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom, Top - Bottom + 1)
+        var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom,
+            Top - Bottom + 1)
                      where (x + 4 * y) % 17 == 0 select new FpVec2(x, y);
         Assert.Empty(places.AsParallel().SelectMany(place => Call(plan.Setup(content), begun, place)));
     }
@@ -38,22 +44,28 @@ public sealed class BotCallTests
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
-            (unit.BaseStats.Health.Value, unit.Cooldown) = unit.TeamID == 0 ? (unit.BaseStats.Health.MaxValue, 0) : (0, 100);
-            if (frame.Get<PlayerData>(hero).Player.Slot == 0) frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place);
+            (unit.BaseStats.Health.Value, unit.Cooldown) = unit.TeamID == 0 ? (unit.BaseStats.Health.MaxValue, 0)
+                : (0, 100);
+            if (frame.Get<PlayerData>(hero).Player.Slot == 0)
+                frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place);
             else if (unit.TeamID == 0)
-                bots[hero] = frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(new(random.Next(Left, Middle), random.Next(Bottom, Top)));
+                bots[hero] = frame.Get<Transform2D>(hero).Position =
+                    frame.Navigation.Nearest(new(random.Next(Left, Middle), random.Next(Bottom, Top)));
         }
         var input = new TickInput();
         for (int slot = 1; slot < Arena.Players; slot++) input.Slots[slot].Flags = SlotTick.NotPresent;
-        input.Slots[0].Command = random.Next(2) == 0 ? new PinnedMessage { Position = place, Type = PinedMessageType.Attack }
+        input.Slots[0].Command = random.Next(2) == 0
+            ? new PinnedMessage { Position = place, Type = PinedMessageType.Attack }
             : new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Gather };
         for (int tick = 0; tick < 30 * MatchPlan.TickRate && bots.Count > 0; tick++)
         {
             frame.Step(input, verified: true);
             input.Slots[0].Command = null;
             foreach (var bot in bots.Keys)
-                if (AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(bot).Position, frame.Navigation.Nearest(place)) < There) bots.Remove(bot);
+                if (AIUtils.GetWalkingDistance(frame, frame.Get<Transform2D>(bot).Position,
+                    frame.Navigation.Nearest(place)) < There) bots.Remove(bot);
         }
-        return [.. bots.Select(bot => $"called from {bot.Value} to {place}, a bot only came to {frame.Get<Transform2D>(bot.Key).Position}")];
+        return [.. bots.Select(bot =>
+            $"called from {bot.Value} to {place}, a bot only came to {frame.Get<Transform2D>(bot.Key).Position}")];
     }
 }

@@ -44,7 +44,9 @@ public sealed class TakeOverTests
         Assert.True(lastBlow > leftAt, "the hero has hit nobody");
     }
 
-    /// <summary>In a team of two players and a bot, one player asks to surrender just after the other has lost the connection.</summary>
+    /// <summary>
+    /// In a team of two players and a bot, one player asks to surrender just after the other has lost the connection.
+    /// </summary>
     [Fact]
     public void Bot_doesnt_vote_to_surrender_in_the_first_minute_after_taking_over()
     {
@@ -77,14 +79,20 @@ public sealed class TakeOverTests
     {
         var content = GameContent.Content;
         var config = content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) =
-            (3, MatchModeType.CreateRoom, 3, 6, 6 - people.Length);
-        (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 1);
+        config.Seed = 3;
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        config.AiPlayerCount = 6 - people.Length;
+        config.IsFillAi = true;
+        config.TotalField = 3;
+        config.LobbyTime = 1;
         var session = new RelaySession(new SimulatedLink(relay, config.ToByteArray(), 1), content.NewMatch);
         for (int slot = 0; slot < people.Length; slot++)
             session.SendRecord(slot, new RuntimePlayer
             {
-                TeamID = people[slot], HeroIndex = 2 + slot, HeroPrototype = config.BotPrototypes[2 + slot], HeroName = config.BotName[2 + slot], Lock = true,
+                TeamID = people[slot], HeroIndex = 2 + slot, HeroPrototype = config.BotPrototypes[2 + slot],
+                HeroName = config.BotName[2 + slot], Lock = true,
             });
         return session;
     }

@@ -7,7 +7,11 @@ public sealed class TeamOrdersTests : BotTestBase
     [Fact]
     public void Bots_hunt_the_weakest_enemy_if_stronger_and_retreat_if_weaker()
     {
-        EntityRef strong = Hero(0), friend = Hero(2, 1), far = Hero(4, -15), weak = Hero(1, 3, 0, "kitten"), weaker = Hero(3, 4, 0, "kitten");
+        EntityRef strong = Hero(0);
+        EntityRef friend = Hero(2, 1);
+        EntityRef far = Hero(4, -15);
+        EntityRef weak = Hero(1, 3, 0, "kitten");
+        EntityRef weaker = Hero(3, 4, 0, "kitten");
         Arena.Unit(weaker).BaseStats.Health.Value = 900;
         AISystem.GankAI(Frame);
         Assert.Equal(("OnGank", "OnGank", ""), (TakeEvents(strong), TakeEvents(friend), TakeEvents(far)));
@@ -15,7 +19,9 @@ public sealed class TeamOrdersTests : BotTestBase
         Assert.Equal(weaker, HFSM.GetEntity(Frame, friend, "Target"));
     }
 
-    /// <summary>Bots gather at the player, attack the enemy near the player, or retreat to the next building behind the player.</summary>
+    /// <summary>
+    /// Bots gather at the player, attack the enemy near the player, or retreat to the next building behind the player.
+    /// </summary>
     [Fact]
     public void Bots_follow_the_signals_of_their_team()
     {
@@ -24,7 +30,8 @@ public sealed class TeamOrdersTests : BotTestBase
         var behind = Frame.LanePaths.GetTowerPoint(0, 1);   // the player stands next to the foremost tower
         foreach (var (signal, place, news) in new[]
         {
-            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Attack, Arena.Position(opponent), "OnTagAttack"),
+            (InputMessageType.Gather, Arena.Position(player), ""),
+            (InputMessageType.Attack, Arena.Position(opponent), "OnTagAttack"),
             (InputMessageType.Defend, behind, "OnCollectiveRetreat"), (InputMessageType.QuickMessage, behind, ""),
         })
         {
@@ -56,7 +63,8 @@ public sealed class TeamOrdersTests : BotTestBase
         Skill(hero, AbilityType.Skill_1, 6).TimeControl.Time = 5;
         Assert.Equal(300, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
         Frame.Get<PlayerData>(hero).Info = default;
-        Assert.Equal(450, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));   // a hero that isn't in the table
+        // A hero that isn't in the table.
+        Assert.Equal(450, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
     }
 
     [Theory]

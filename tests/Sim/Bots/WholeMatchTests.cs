@@ -23,45 +23,59 @@ public sealed class WholeMatchTests
     public void Bots_destroy_the_palace_while_all_enemies_are_dead()
     {
         var content = GameContent.Content;
-        var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
+        var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0,
+            heroes: [0, 3, 6, 9, 12, 15]);
         plan.Config.IsSpawnMinion = false;
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();
-        for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10) frame.Step(input, verified: true);
+        for (int slot = 0; slot < plan.Players; slot++)
+            input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10)
+            frame.Step(input, verified: true);
 
         // A late match, almost won: no tower, no living enemy, and a weak palace that still survives the first hits.
         frame.Global.TowersTeam1 = 0;
         foreach (var entity in frame.With<CharacterData, Transform2D>())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
-            if (unit.Type == UnitType.Hero && unit.TeamID == 0) frame.Get<Transform2D>(entity).Position = new(20, 5 + 2 * frame.Get<PlayerData>(entity).Index);
+            if (unit.Type == UnitType.Hero && unit.TeamID == 0)
+                frame.Get<Transform2D>(entity).Position = new(20, 5 + 2 * frame.Get<PlayerData>(entity).Index);
             else if (unit.TeamID == 1)
             {
                 (unit.BaseStats.Health.Value, unit.Cooldown) = (unit.Type == UnitType.Base ? 1000 : 0, 60);
                 unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 0;
             }
         }
-        for (int tick = 0; tick < 30 * MatchPlan.TickRate && frame.Global.Status != GamePlayStatus.Finished; tick++) frame.Step(input, verified: true);
+        for (int tick = 0; tick < 30 * MatchPlan.TickRate && frame.Global.Status != GamePlayStatus.Finished; tick++)
+            frame.Step(input, verified: true);
         Assert.Equal(0, WatchedMatch.WinnerOf(frame));
     }
 
-    /// <summary>Settings that matches change, too, as their own comments say: they count down, grow with a level or are replaced.</summary>
+    /// <summary>
+    /// Settings that matches change, too, as their own comments say: they count down, grow with a level or are
+    /// replaced.
+    /// </summary>
     static readonly string[] changedByMatches =
     [
-        "Abilities.MoveDirection", "Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "ApplyOnTimeBehavior.TimedApply",
+        "Abilities.MoveDirection", "Ability.AnimationTime", "Ability.DelayInstantiateProjectile",
+        "ApplyOnTimeBehavior.TimedApply",
         "ApplyOnTouchBehavior.Conditions", "CharacterData.TeamID", "DriftData.Time", "FadeOut.StartTime",
-        "FollowBehavior.Distance", "Fruit.Timed", "ItemData.ItemLevel", "MovablePassage.MovementRemaining", "MoveDirectionBehavior.Speed",
-        "MoveDirectionBehavior.StartAttenuationTime", "PhysicsCollider2D.IsTrigger", "PhysicsCollider2D.Radius", "PhysicsCollider2D.Reports",
-        "Range.MinValue", "RefractiveDamageEffect.Value", "SkillShot.AttackRange", "Spawner.TeamID", "Spawner.Time", "StatsData.MaxValue",
-        "StatsData.Value", "StatsEffect.Value", "StunnedEffect.StunnedTime", "TakeBack.Time", "TidePowerPassive.Cooldown",
+        "FollowBehavior.Distance", "Fruit.Timed", "ItemData.ItemLevel", "MovablePassage.MovementRemaining",
+        "MoveDirectionBehavior.Speed",
+        "MoveDirectionBehavior.StartAttenuationTime", "PhysicsCollider2D.IsTrigger", "PhysicsCollider2D.Radius",
+        "PhysicsCollider2D.Reports",
+        "Range.MinValue", "RefractiveDamageEffect.Value", "SkillShot.AttackRange", "Spawner.TeamID", "Spawner.Time",
+        "StatsData.MaxValue",
+        "StatsData.Value", "StatsEffect.Value", "StunnedEffect.StunnedTime", "TakeBack.Time",
+        "TidePowerPassive.Cooldown",
         "TimedDestroyBehavior.Timeout"
     ];
 
     const int Seats = 6;
 
     /// <summary>The first of every six heroes, so that each hero plays once.</summary>
-    public static TheoryData<int> Fights => [.. Enumerable.Range(0, GameContent.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
+    public static TheoryData<int> Fights =>
+        [.. Enumerable.Range(0, GameContent.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
 
     [Theory]
     [MemberData(nameof(Fights))]
@@ -72,7 +86,8 @@ public sealed class WholeMatchTests
         var plan = MatchPlan.OfBots(content, seed: 3, bots: 6, MatchModeType.CreateRoom, level: 0, heroes);
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();
-        for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        for (int slot = 0; slot < plan.Players; slot++)
+            input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
         var changed = new SortedSet<string>();
         while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 5 * 60)
         {
@@ -87,18 +102,23 @@ public sealed class WholeMatchTests
             {
                 if (content.Assets.Find(frame.Get<View>(entity).Prototype) is not { } prototype) continue;
                 foreach (var kind in frame.Kinds)
-                    if (frame.FindRaw(kind, entity.Index) is var now && now != null && prototype.FindRaw(kind) is var first && first != null)
+                    if (frame.FindRaw(kind, entity.Index) is var now && now != null
+                        && prototype.FindRaw(kind) is var first && first != null)
                         Compare(kind.Shape, now, first);
             }
         }
 
         void Compare(Shape shape, byte* now, byte* first)
         {
-            foreach (var member in shape.Kind == ShapeKind.Union ? shape.Members.Skip(*(int*)first - 1).Take(Math.Min(*(int*)first, 1)) : shape.Members)
+            foreach (var member in shape.Kind == ShapeKind.Union
+                ? shape.Members.Skip(*(int*)first - 1).Take(Math.Min(*(int*)first, 1)) : shape.Members)
                 if (!member.IsSetting) continue;
-                else if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, now + member.At, first + member.At);
-                else if (member.Shape.Kind == ShapeKind.List) CompareLists(member, *(int*)(now + member.At), *(int*)(first + member.At), shape.Name);
-                else if (!new Span<byte>(now + member.At, member.Shape.Size).SequenceEqual(new(first + member.At, member.Shape.Size)))
+                else if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union)
+                    Compare(member.Shape, now + member.At, first + member.At);
+                else if (member.Shape.Kind == ShapeKind.List)
+                    CompareLists(member, *(int*)(now + member.At), *(int*)(first + member.At), shape.Name);
+                else if (!new Span<byte>(now + member.At, member.Shape.Size).SequenceEqual(new(first + member.At,
+                    member.Shape.Size)))
                     changed.Add($"{shape.Name}.{member.Name}");
         }
 
@@ -107,7 +127,8 @@ public sealed class WholeMatchTests
             int count = now == 0 ? 0 : frame.Heap.Count(now);
             if (count != (first == 0 ? 0 : content.Assets.Heap.Count(first))) changed.Add($"{owner}.{list.Name}");
             else if (list.Shape.Element is { Kind: ShapeKind.Record or ShapeKind.Union } element)
-                for (int i = 0; i < count; i++) Compare(element, frame.Heap.At(now, i), content.Assets.Heap.At(first, i));
+                for (int i = 0; i < count; i++)
+                    Compare(element, frame.Heap.At(now, i), content.Assets.Heap.At(first, i));
         }
     }
 }

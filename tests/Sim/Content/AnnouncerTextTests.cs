@@ -2,16 +2,21 @@ namespace Velmora.Sim.Tests;
 
 public sealed class AnnouncerTextTests
 {
-    /// <summary>Players without sound read what the others hear. The notes of these texts say "announcer" and the name of the sound.</summary>
+    /// <summary>
+    /// Players without sound read what the others hear. The notes of these texts say "announcer" and the name of the
+    /// sound.
+    /// </summary>
     [Fact]
     public void Announcer_texts_match_the_spoken_words()
     {
         const string note = "announcer ";
         var spoken = File.ReadLines(Path.Combine(ContentCheckTests.Data, "../tools/sound/recipes/herald.txt"))
-            .Select(static line => line.Split('|', StringSplitOptions.TrimEntries)).Where(static line => line.Length == 3)
+            .Select(static line => line.Split('|', StringSplitOptions.TrimEntries))
+                .Where(static line => line.Length == 3)
             .ToDictionary(static line => line[0].Split(' ')[0], static line => (English: line[1], Chinese: line[2]));
         string[][] written = [.. File.ReadLines(Path.Combine(ContentCheckTests.Data, "texts/game.tsv"))
-            .Select(static line => line.Split('\t')).Where(static row => row[^1].StartsWith(note, StringComparison.Ordinal))];
+            .Select(static line => line.Split('\t'))
+                .Where(static row => row[^1].StartsWith(note, StringComparison.Ordinal))];
         Assert.NotEmpty(written);
         Assert.All(written, row =>
         {

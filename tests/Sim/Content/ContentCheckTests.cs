@@ -11,49 +11,63 @@ public class ContentCheckTests
     [Fact]
     public void Content_check_finds_no_errors_in_the_game_data() => Assert.Empty(ContentCheck.Run(Data));
 
-    /// <summary>Each case breaks one thing in a copy of the data. The report must name the file, the line and the fix.</summary>
+    /// <summary>
+    /// Each case breaks one thing in a copy of the data. The report must name the file, the line and the fix.
+    /// </summary>
     [Theory]
     // names that don't exist
     [InlineData("heroes/huamulan/hero.json", "\"ProjectilePrototype\": \"skill_1\"",
         "\"ProjectilePrototype\": \"skil_1\"", "no prototype heroes/huamulan/skil_1")]
-    [InlineData("heroes/shengnv/hero.json", "\"base\": \"shared/hero\"", "\"base\": \"shared/heroe\"", "no prototype shared/heroe")]
+    [InlineData("heroes/shengnv/hero.json", "\"base\": \"shared/hero\"", "\"base\": \"shared/heroe\"",
+        "no prototype shared/heroe")]
     [InlineData("heroes/lizi/hero.json", "1301", "1399", "the shop has no 1399")]
     [InlineData("heroes/order.json", "\"huniu\"", "\"huni\"", "data/heroes/huni/hero.json is missing")]
     [InlineData("equipment/commodities.json", "[\"StrikeHard\"]", "[\"StrikeHarder\"]", "has no StrikeHarder")]
     [InlineData("map/garden.json", "\"fishfruit\"", "\"fruitfish\"", "no prototype map/fruitfish")]
     // invalid words and numbers
     [InlineData("heroes/yanke/hero.json", "\"Speed\": 16", "\"Sped\": 16", "has no \"Sped\"")]
-    [InlineData("heroes/yanke/hero.json", "\"EnemyTeam, Destroy\"", "\"EnemyTeam Destroy\"", "has no \"EnemyTeam Destroy\"")]
+    [InlineData("heroes/yanke/hero.json", "\"EnemyTeam, Destroy\"", "\"EnemyTeam Destroy\"",
+        "has no \"EnemyTeam Destroy\"")]
     [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "a whole number is wanted")]
     [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
-    [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"AnimationPlayTime\": 1", "\"AnimationPlayTime\" belongs to the match")]
-    [InlineData("heroes/shidun/hero.json", "{ \"STATS\": { \"Value\": -0.3 }", "{ \"STAT\": { \"Value\": -0.3 }", "is one of ")]
+    [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"AnimationPlayTime\": 1",
+        "\"AnimationPlayTime\" belongs to the match")]
+    [InlineData("heroes/shidun/hero.json", "{ \"STATS\": { \"Value\": -0.3 }", "{ \"STAT\": { \"Value\": -0.3 }",
+        "is one of ")]
     // skill objects and abilities
-    [InlineData("heroes/shidun/hero.json", "\"STATS\": { \"Value\": -0.3 }", "\"STATS\": { \"Flags\": \"Restore\" }", "add the flag MultipleShots")]
+    [InlineData("heroes/shidun/hero.json", "\"STATS\": { \"Value\": -0.3 }", "\"STATS\": { \"Flags\": \"Restore\" }",
+        "add the flag MultipleShots")]
     [InlineData("heroes/shidun/hero.json", "\"AirborneGravity\": -20", "\"AirborneGravity\": 20", "never comes down")]
-    [InlineData("heroes/yueling/hero.json", "\"DamageType\": \"Magic\", \"Value\": -", "\"DamageType\": \"Magic\", \"Value\": ", "damage is negative")]
+    [InlineData("heroes/yueling/hero.json", "\"DamageType\": \"Magic\", \"Value\": -",
+        "\"DamageType\": \"Magic\", \"Value\": ", "damage is negative")]
     [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "may last 1.3")]
     [InlineData("heroes/yanke/hero.json", "\"Radius\": 0.33", "\"Radius\": 0.34", "a Radius of 0.33 at most")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"DontWait\": false", "attacks need DontWait")]
-    [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false", "a dash needs both exemptions")]
-    [InlineData("heroes/shengnv/hero.json", "\"PhysicalDamage\": { \"Value\": -", "\"PhysicalDamage\": { \"Value\": ", "attack is stored negative")]
+    [InlineData("heroes/wukong/hero.json", "\"IsMagicExemptionControl\": true", "\"IsMagicExemptionControl\": false",
+        "a dash needs both exemptions")]
+    [InlineData("heroes/shengnv/hero.json", "\"PhysicalDamage\": { \"Value\": -", "\"PhysicalDamage\": { \"Value\": ",
+        "attack is stored negative")]
     [InlineData("heroes/lizi/hero.json", "\"AttackRange\": 6.5", "\"AttackRange\": 7.5", "must not outrange towers")]
     // the shop and the garden
     [InlineData("equipment/commodities.json", "\"Price\": 230", "\"Price\": 330", "heroes start with no more")]
-    [InlineData("equipment/commodities.json", "\"PhysicalDamage\": -60 }", "\"PhysicalDamage\": -16 }", "an upgrade must not lower a stat")]
+    [InlineData("equipment/commodities.json", "\"PhysicalDamage\": -60 }", "\"PhysicalDamage\": -16 }",
+        "an upgrade must not lower a stat")]
     [InlineData("equipment/skills.json", "[\"echo\", \"echo_run\"]", "[]", "Echo spawns 1")]
     [InlineData("map/garden.json", "[-41, 7.75]", "[-51, 7.75]", "must lie in a later column")]
     [InlineData("map/garden.json", "[-74, 1.1875]", "[-74, 1.19]", "must be a multiple of 1/16")]
     // texts and looks
     [InlineData("heroes/huamulan/words.tsv", "\tSpear Point\t", "\t\t", "a row needs 6 cells")]
-    [InlineData("heroes/hunmo/words.tsv", "{0} magic damage that marks", "magic damage that marks", "the same {0} and {names} must appear")]
+    [InlineData("heroes/hunmo/words.tsv", "{0} magic damage that marks", "magic damage that marks",
+        "the same {0} and {names} must appear")]
     [InlineData("texts/game.tsv", "\tPosiciones\t", "\tRankings\t", "\"Rankings\" isn't translated")]
     [InlineData("heroes/huamulan/hero.json", "\"点枪\"", "\"点抢\"", "has the words for \"点抢\"")]
     [InlineData("heroes/huamulan/hero.json", "\"spear_point\"", "\"spear_pint\"", "no look spear_pint.svg")]
     [InlineData("heroes/huamulan/fx/spear_point.json", "\"loop\":{", "\"lop\":{", "clip lop is never played")]
     [InlineData("heroes/baozhu/fx/double_banger.json", "smoke_puff", "smoke_pff", "no effect smoke_pff for ItemTrail")]
-    [InlineData("heroes/diaosou/fx/fish_hook.json", "\"animName\":\"caught\"", "\"animName\":\"cought\"", "no clip cought for ItemSwitchImage")]
-    [InlineData("heroes/baozhu/hero.json", "\"SfxOnCreate\": \"blast\"", "\"SfxOnCreate\": \"blst\"", "no sound heroes/baozhu/blst")]
+    [InlineData("heroes/diaosou/fx/fish_hook.json", "\"animName\":\"caught\"", "\"animName\":\"cought\"",
+        "no clip cought for ItemSwitchImage")]
+    [InlineData("heroes/baozhu/hero.json", "\"SfxOnCreate\": \"blast\"", "\"SfxOnCreate\": \"blst\"",
+        "no sound heroes/baozhu/blst")]
     [InlineData("emoticons.json", "\"index\": 103", "\"index\": 102", "another emoticon has this index")]
     [InlineData("emoticons.json", "cat_2:cry", "cat_2:cri", "and a clip from")]
     [InlineData("emoticons.json", "\"比心\"", "\"比手\"", "has the words for \"比手\"")]
@@ -66,7 +80,8 @@ public class ContentCheckTests
     [InlineData("online/season.json", "\"悟空_1\", \"石墩_1\"", "\"悟空_1\", \"石墩_2\"", "there is no \"石墩_2\"")]
     [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100",
         "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
-    [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"", "{\"level\": 9, \"rewardType\": \"diamonds\"",
+    [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"",
+        "{\"level\": 9, \"rewardType\": \"diamonds\"",
         "must be one of")]
     [InlineData("online/tasks.json", "\"maxProgress\": \"30\"", "\"maxProgress\": 30", "must be text")]
     [InlineData("online/tasks.json", "\"赢得2场对战\"", "\"赢得3场对战\"", "has the words for \"赢得3场对战\"")]
@@ -74,7 +89,8 @@ public class ContentCheckTests
     {
         using var copy = new DataCopy(Data);
         int line = copy.Replace(file, right, wrong);
-        Assert.Contains(ContentCheck.Run(copy.Root), found => found.StartsWith($"data/{file}:{line}: ") && found.Contains(fix));
+        Assert.Contains(ContentCheck.Run(copy.Root),
+            found => found.StartsWith($"data/{file}:{line}: ") && found.Contains(fix));
     }
 
     [Fact]
@@ -82,8 +98,10 @@ public class ContentCheckTests
     {
         using var copy = new DataCopy(Data);
         copy.Replace("equipment/commodities.json", "[\"StrikeHard\"]", "[\"StrikeHard\", \"Purr\"]");
-        int line = copy.Replace("equipment/skills.json", "  \"Cut\":", "  \"Purr\": { \"Passive\": \"啃噬\" },\n  \"Cut\":");
-        Assert.Contains(ContentCheck.Run(copy.Root), found => found.StartsWith($"data/equipment/skills.json:{line}: there is no rule called Purr"));
+        int line = copy.Replace("equipment/skills.json", "  \"Cut\":",
+            "  \"Purr\": { \"Passive\": \"啃噬\" },\n  \"Cut\":");
+        Assert.Contains(ContentCheck.Run(copy.Root),
+            found => found.StartsWith($"data/equipment/skills.json:{line}: there is no rule called Purr"));
     }
 
     /// <summary>A missing file is reported at the place that refers to it.</summary>

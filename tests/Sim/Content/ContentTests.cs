@@ -6,7 +6,8 @@ public class ContentTests
 {
     static readonly Content Content = GameContent.Content;
 
-    static Frame NewFrame() => new MatchSetup(new MatchRules(), Content.Assets, Content.NewConfig(), 6, Seed: 1).FirstFrame();
+    static Frame NewFrame() => new MatchSetup(new MatchRules(), Content.Assets, Content.NewConfig(), 6,
+        Seed: 1).FirstFrame();
 
     [Fact]
     public void Both_teams_get_the_same_half_of_the_map()
@@ -15,13 +16,16 @@ public class ContentTests
         var all = new List<(FpVec2 Position, int Team)>();
         foreach (var entity in frame.With<Transform2D, CharacterData>())
             all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<CharacterData>(entity).TeamID));
-        foreach (var entity in frame.With<Transform2D, Spawner>()) all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
+        foreach (var entity in frame.With<Transform2D, Spawner>())
+            all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
         Assert.Equal(3 + 3 + 4 + 5, all.Count);   // buildings, and the spawners of minions and creatures
-        Assert.All(all, unit => Assert.Contains((new FpVec2(-22 - unit.Position.X, unit.Position.Y), unit.Team < 0 ? -1 : 1 - unit.Team), all));
+        Assert.All(all, unit => Assert.Contains((new FpVec2(-22 - unit.Position.X, unit.Position.Y),
+            unit.Team < 0 ? -1 : 1 - unit.Team), all));
 
         var nests = new List<(int, LaneType, FpVec2)>();
         foreach (var entity in frame.With<Spawner>())
-            nests.Add((frame.Get<Spawner>(entity).TeamID, frame.Get<Spawner>(entity).LaneType, frame.Get<Spawner>(entity).Target));
+            nests.Add((frame.Get<Spawner>(entity).TeamID, frame.Get<Spawner>(entity).LaneType,
+                frame.Get<Spawner>(entity).Target));
         Assert.Contains((0, LaneType.Up, new FpVec2(-41, (Fp)7.75)), nests);
         Assert.Contains((1, LaneType.Down, new FpVec2(19, (Fp)2.25)), nests);
     }
@@ -33,7 +37,8 @@ public class ContentTests
         EntityRef first = frame.Create(Content.Heroes[9].Prototype), second = frame.Create(Content.Heroes[9].Prototype);
         frame.Open(frame.Get<Abilities>(first).Abilitys)[1].TimeControl.Cooldown = 99;
         Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(second).Abilitys)[1].TimeControl.Cooldown);
-        Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(frame.Create(Content.Heroes[9].Prototype)).Abilitys)[1].TimeControl.Cooldown);
+        Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(frame.Create(Content.Heroes[9].Prototype))
+            .Abilitys)[1].TimeControl.Cooldown);
     }
 
     [Fact]
@@ -42,7 +47,8 @@ public class ContentTests
         var unit = Content.Assets.Find(Content.Heroes[0].Prototype)!.Find<CharacterData>();
         ref var stats = ref unit->BaseStats;
         Fp Own(string stat) => Number(Read(0), "Hero", "CharacterData", "BaseStats", stat, "Value");
-        Assert.Equal((UnitType.Hero, Own("PhysicalResistance"), 2000), (unit->Type, stats.PhysicalResistance.Value, stats.PhysicalResistance.MaxValue));
+        Assert.Equal((UnitType.Hero, Own("PhysicalResistance"), 2000),
+            (unit->Type, stats.PhysicalResistance.Value, stats.PhysicalResistance.MaxValue));
         Assert.Equal((Own("Health"), stats.Health.Value), (stats.Health.Value, stats.Health.MaxValue));
     }
 
@@ -51,14 +57,18 @@ public class ContentTests
     [InlineData(13, 0, "skill_1", 1, 1, 2)]    // two types of damage in one hit
     [InlineData(4, 0, "bang", 1, 0)]           // the object that the firecracker leaves behind
     [InlineData(6, 1, "skill_2", 100, 0)]      // a share, in percent
-    public void Skill_descriptions_show_the_numbers_from_the_data(int hero, int skill, string thing, int times, params int[] effects)
+    public void Skill_descriptions_show_the_numbers_from_the_data(int hero, int skill, string thing, int times,
+        params int[] effects)
     {
         var data = Read(hero);
         Fp Sum(string name) =>
-            times * effects.Aggregate(Fp.Zero, (sum, i) => sum + FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name)));
+            times * effects.Aggregate(Fp.Zero, (sum,
+                i) => sum + FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name)));
         var shown = Content.Heroes[hero].Skills[skill];
-        Assert.Equal((Sum("Value").RoundToInt, Sum("AddPerLevel").RoundToInt), (shown.Value.RoundToInt, shown.AddPerLevel.RoundToInt));
-        Assert.Equal(Number(data, "Hero", "Abilities", "Abilitys", $"{skill + 1}", "TimeControl", "Cooldown"), shown.Cd);
+        Assert.Equal((Sum("Value").RoundToInt, Sum("AddPerLevel").RoundToInt),
+            (shown.Value.RoundToInt, shown.AddPerLevel.RoundToInt));
+        Assert.Equal(Number(data, "Hero", "Abilities", "Abilitys", $"{skill + 1}", "TimeControl", "Cooldown"),
+            shown.Cd);
     }
 
     static DataNode Read(int hero)

@@ -1,6 +1,9 @@
 namespace Velmora.Sim.Tests;
 
-/// <summary>A copy of the game's data that a test can break. It consists of symbolic links; only changed files are really copied.</summary>
+/// <summary>
+/// A copy of the game's data that a test can break. It consists of symbolic links; only changed files are really
+/// copied.
+/// </summary>
 sealed class DataCopy : IDisposable
 {
     public DataCopy(string data)

@@ -34,12 +34,14 @@ public sealed unsafe class HeroTests
         for (int hero = 0; hero < content.Heroes.Length; hero++)
         {
             using var duel = new Duel(content, hero, Wukong, 1, 0);
-            if (duel.Frame.Get<Abilities>(duel.Hero).GetAbility(duel.Frame, AbilityType.Attack_Strengthen) == null) continue;
+            if (duel.Frame.Get<Abilities>(duel.Hero).GetAbility(duel.Frame, AbilityType.Attack_Strengthen) == null)
+                continue;
             checkedHeroes++;
             foreach (var (level, pieces) in new[] { (1, 0), (5, 1), (8, 3), (11, 4), (15, 6) })
             {
                 Fp plain = Attack(hero, level, pieces, false), strong = Attack(hero, level, pieces, true);
-                Assert.True(strong > plain && plain > 0, $"{content.Heroes[hero].Folder} at level {level}: {strong} instead of {plain}");
+                Assert.True(strong > plain && plain > 0,
+                    $"{content.Heroes[hero].Folder} at level {level}: {strong} instead of {plain}");
             }
         }
         Assert.Equal(4, checkedHeroes);

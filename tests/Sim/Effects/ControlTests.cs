@@ -24,7 +24,8 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData(5, 20, 0.05, false)]
     public void Knock_up_lasts_as_long_as_the_flight(double power, double gravity, double seconds, bool flies)
     {
-        var effect = new AirborneEffect { AirbornePower = (Fp)power, AirborneGravity = (Fp)gravity, AirborneTime = (Fp)0.05 };
+        var effect = new AirborneEffect { AirbornePower = (Fp)power, AirborneGravity = (Fp)gravity,
+            AirborneTime = (Fp)0.05 };
         effect.Apply(Frame, Opponent, Hero);
         Assert.InRange(Victim.StateTime.ToDouble(), seconds - 0.04, seconds + 0.04);
         Assert.Equal((PlayerState.Airborne, flies), (Victim.PlayerState, Victim.Airborne.IsEnabled));
@@ -38,11 +39,14 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData(DamageType.Physical, true, false, true)]
     [InlineData(DamageType.Physical, false, true, false)]
     [InlineData(DamageType.None, true, true, true)]
-    public void Abilities_can_make_their_caster_immune_to_control(DamageType kind, bool fromMagic, bool fromPhysics, bool isHeld)
+    public void Abilities_can_make_their_caster_immune_to_control(DamageType kind, bool fromMagic, bool fromPhysics,
+        bool isHeld)
     {
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Opponent).Abilitys)[0];
         (ability.IsMagicExemptionControl, ability.IsPhysicsExemptionControl) = (fromMagic, fromPhysics);
-        (ability.AnimationTime, ability.MinAnimationTime, ability.AnimationPlayTime) = (1, 1, 1);
+        ability.AnimationTime = 1;
+        ability.MinAnimationTime = 1;
+        ability.AnimationPlayTime = 1;
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
         Victim.Free();
@@ -54,7 +58,8 @@ public sealed class ControlTests : SkillObjectTestBase
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
         Victim.Free();
         // Between two parts of the animation.
-        (ability.Drift.Timed, ability.CompositeAnimation) = (0, new() { IsEnabled = true, State = CompositeAnimationState.Loop });
+        ability.Drift.Timed = 0;
+        ability.CompositeAnimation = new() { IsEnabled = true, State = CompositeAnimationState.Loop };
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Opponent, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
     }
@@ -80,11 +85,13 @@ public sealed class ControlTests : SkillObjectTestBase
     [InlineData(PlayerState.Stunned, PlayerState.Unmovable, PlayerState.Stunned, 2, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.Normal, PlayerState.Normal, 0, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.InjuryConvertedToTreatment, PlayerState.Stunned, 2, 0)]
-    public void Stronger_control_state_replaces_a_weaker_one(PlayerState before, PlayerState given, PlayerState after, int time, int silence)
+    public void Stronger_control_state_replaces_a_weaker_one(PlayerState before, PlayerState given, PlayerState after,
+        int time, int silence)
     {
         if (before != PlayerState.Normal) (Victim.PlayerState, Victim.StateTime) = (before, 2);
         new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Opponent);
-        Assert.Equal((after, (Fp)time, (Fp)silence), (Victim.PlayerState, Victim.StateTime, Victim.PlayerStateTime.SilencedTime));
+        Assert.Equal((after, (Fp)time, (Fp)silence), (Victim.PlayerState, Victim.StateTime,
+            Victim.PlayerStateTime.SilencedTime));
     }
 
     /// <summary>The states can start in any order, but nothing controls a protected unit.</summary>
@@ -98,7 +105,8 @@ public sealed class ControlTests : SkillObjectTestBase
     public void Control_states_last_for_their_full_time(string given, string seen)
     {
         foreach (string state in given.Split(", "))
-            new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]), PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(
+            new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]),
+                PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(
                 Frame, Opponent);
         var ticks = new Dictionary<PlayerState, int>();
         for (int i = 0; i < 200; i++, Arena.Run())
@@ -107,7 +115,8 @@ public sealed class ControlTests : SkillObjectTestBase
             Assert.True(Victim.StateTime <= Victim.Held.Whole, $"{Victim.StateTime} s are left of {Victim.Held.Whole}");
         }
         ticks.Remove(PlayerState.Normal);
-        Assert.Equal(seen, string.Join(", ", ticks.Select(state => $"{state.Key} {Math.Round(state.Value / 60.0, 1)}")));
+        Assert.Equal(seen,
+            string.Join(", ", ticks.Select(state => $"{state.Key} {Math.Round(state.Value / 60.0, 1)}")));
     }
 
     [Fact]
@@ -126,7 +135,8 @@ public sealed class ControlTests : SkillObjectTestBase
     public unsafe void Effects_can_strengthen_abilities_reset_their_cooldown_and_end_their_objects()
     {
         ref var abilities = ref Frame.Get<Abilities>(Hero);
-        Frame.Open(abilities.Abilitys).Add(new() { Type = AbilityType.Attack_Strengthen, IsApplyStrengtheningAbility = true });
+        Frame.Open(abilities.Abilitys).Add(new() { Type = AbilityType.Attack_Strengthen,
+            IsApplyStrengtheningAbility = true });
         new StrengthenAbilityEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
         Assert.Equal(1, Arena.Unit(Hero).BaseStats.StrengthenAttack.Modifier);
         Assert.False(abilities.GetAbility(Frame, AbilityType.Attack_Strengthen)->IsApplyStrengtheningAbility);
@@ -137,7 +147,8 @@ public sealed class ControlTests : SkillObjectTestBase
         new ResetCDEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
         Assert.Equal(0, attack->TimeControl.Time);
 
-        Write("mine", """{ "TIMEDDESTROY": { "Timeout": 9, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
+        Write("mine",
+            """{ "TIMEDDESTROY": { "Timeout": 9, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
         var mine = attack->CurrentProjectile = Shoot("mine", Opponent);
         new ApplyTimedDestroyEffect { Type = AbilityType.Attack }.Apply(Frame, Hero);
         Arena.Run();

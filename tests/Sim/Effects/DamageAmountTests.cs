@@ -16,7 +16,8 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     [InlineData(1, 5, 3, -100)]
     [InlineData(4, -1, 0, -130)]
     [InlineData(-1, 3, 0, -120)]
-    public void Damage_grows_with_each_level_above_the_first(int itemLevel, int abilityLevel, int ownerLevel, int amount)
+    public void Damage_grows_with_each_level_above_the_first(int itemLevel, int abilityLevel, int ownerLevel,
+        int amount)
     {
         Arena.Unit(Hero).Level = ownerLevel;
         Assert.Equal(amount, AmountOf(""" "Value": -100, "AddPerLevel": -10 """, Opponent,
@@ -27,7 +28,8 @@ public sealed class DamageAmountTests : SkillObjectTestBase
     [InlineData("", -100)]
     [InlineData(""" "PHYSICAL": { "Value": 2 } """, -300)]
     [InlineData(""" "PHYSICAL": {} """, -200)]                                    // a ratio of 0 counts as 1
-    [InlineData(""" "MAGIC": { "Value": 0.5 } """, -400)]                         // half of the magic attack, and the whole physical attack
+    [InlineData(""" "MAGIC": { "Value": 0.5 } """,
+        -400)]                         // half of the magic attack, and the whole physical attack
     [InlineData(""" "PHYSICALMAGIC": { "PhysicalValue": 2, "MagicValue": 0.5 } """, -500)]
     [InlineData(""" "MAXHEALTH": { "Value": 0.5 } """, -600)]
     [InlineData(""" "TARGETHASLOSTHEALTH": { "Value": 0.5 } """, -200)]
@@ -39,7 +41,8 @@ public sealed class DamageAmountTests : SkillObjectTestBase
         stats.MagicDamage.Value = -400;
         stats.Health.Value = 800;
         string given = bonus == "" ? "" : $$""", "AttributeBonus": { {{bonus}} }""";
-        Assert.Equal(amount, AmountOf($""" "DamageType": "Physical", "Value": -100{given} """, Opponent, new() { IsOrdinaryAttack = true }));
+        Assert.Equal(amount, AmountOf($""" "DamageType": "Physical", "Value": -100{given} """, Opponent,
+            new() { IsOrdinaryAttack = true }));
     }
 
     [Fact]

@@ -19,13 +19,16 @@ public sealed class EffectTests : SkillObjectTestBase
     [Fact]
     public void Shield_of_one_target_doesnt_change_the_damage_to_the_next()
     {
-        var (healed, shielded, last) = (Arena.Hero(3, 4, 0), Arena.Hero(5, 4, 0), Opponent);
+        var healed = Arena.Hero(3, 4, 0);
+        var shielded = Arena.Hero(5, 4, 0);
+        var last = Opponent;
         Arena.Unit(healed).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
         Arena.Unit(healed).BaseStats.Health.Value = 500;
         Arena.Unit(shielded).BaseStats.Shield.Value = 90;
         var minion = Arena.Minion(1, 4);
         Send("""{ "STATS": { "Value": -100, "Flags": "MultipleShots" } }""", last, Area);
-        Assert.Equal([100, 400, 10, 100], [GetHealthLost(last), GetHealthLost(healed), GetHealthLost(shielded), GetHealthLost(minion)]);
+        Assert.Equal([100, 400, 10, 100], [GetHealthLost(last), GetHealthLost(healed), GetHealthLost(shielded),
+            GetHealthLost(minion)]);
     }
 
     [Theory]
@@ -35,7 +38,8 @@ public sealed class EffectTests : SkillObjectTestBase
     public void Effect_without_a_repeating_flag_acts_once(string flags, int sum, int afterAWhile)
     {
         var other = Arena.Minion(1, 4);
-        Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""", Opponent, Area);
+        Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""",
+            Opponent, Area);
         Assert.Equal(sum, GetHealthLost(Opponent) + GetHealthLost(other));
         Arena.Run(20);
         Assert.Equal(afterAWhile, GetHealthLost(Opponent) + GetHealthLost(other));
@@ -45,7 +49,8 @@ public sealed class EffectTests : SkillObjectTestBase
     public void Periodic_damage_hits_all_units_inside_at_the_same_time()
     {
         var other = Arena.Minion(1, 4);
-        Send("""{ "STATS": { "Value": -10, "Time": 0.5, "Flags": "Second" } }""", Opponent, """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""");
+        Send("""{ "STATS": { "Value": -10, "Time": 0.5, "Flags": "Second" } }""", Opponent,
+            """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""");
         Arena.Run(25);
         Assert.Equal((10, 10), (GetHealthLost(Opponent), GetHealthLost(other)));
         Arena.Run(10);
@@ -90,7 +95,8 @@ public sealed class EffectTests : SkillObjectTestBase
     public void Critical_hit_has_only_one_follow_up_at_a_time()
     {
         Arena.Unit(Opponent).IsCriticalHit = true;
-        const string crit = """{ "CRITICALHIT": { "ProjectilePrototype": "ball", "AddCriticalHitProbability": 0.25 } }""";
+        const string crit =
+            """{ "CRITICALHIT": { "ProjectilePrototype": "ball", "AddCriticalHitProbability": 0.25 } }""";
         Send(crit, Opponent);
         Send(crit, Opponent);
         Assert.Single(Objects());
@@ -131,7 +137,8 @@ public sealed class EffectTests : SkillObjectTestBase
         Arena.Minion(0, 1);
         Arena.Tower(1, 0, 4);
         Arena.Run();
-        Send("""{ "BONUSOFENEMYUNITSINRANGE": { "Range": 5, "PhysicBonus": 0.5 } }, { "STATS": { "Value": -10 } }""", Opponent);
+        Send("""{ "BONUSOFENEMYUNITSINRANGE": { "Range": 5, "PhysicBonus": 0.5 } }, { "STATS": { "Value": -10 } }""",
+            Opponent);
         Assert.Equal(10 + 2 * 50, GetHealthLost(Opponent));
     }
 
@@ -139,7 +146,8 @@ public sealed class EffectTests : SkillObjectTestBase
     public void Chain_drags_an_enemy_until_it_is_near()
     {
         Write("land", "");
-        var hook = Send("""{ "CHAIN": { "ProjectilePrototype": "land", "MinDistance": 3 } }""", Opponent, """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
+        var hook = Send("""{ "CHAIN": { "ProjectilePrototype": "land", "MinDistance": 3 } }""", Opponent,
+            """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
         Frame.Get<Transform2D>(hook).Position = new(2, 1);
         Arena.Run();
         Assert.Equal(new(2, 1), At(Opponent));

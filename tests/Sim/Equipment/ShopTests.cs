@@ -35,10 +35,12 @@ public sealed class ShopTests : IDisposable
     }
 
     /// <summary>Adds a piece of equipment to the shop.</summary>
-    void Offer(int index, int price, int[]? parts = null, CommodityType type = CommodityType.Defense, params (StatsType, double)[] rows)
+    void Offer(int index, int price, int[]? parts = null, CommodityType type = CommodityType.Defense, params (StatsType,
+        double)[] rows)
     {
         var assets = arena.Frame.Assets;
-        var info = assets.Add($"commodity {index}", new CommodityInfo { Index = index, Price = price, Type = type, SynthesisIndexs = [.. parts ?? []] });
+        var info = assets.Add($"commodity {index}", new CommodityInfo { Index = index, Price = price, Type = type,
+            SynthesisIndexs = [.. parts ?? []] });
         foreach (var (stat, value) in rows) info.Datas.Add(new() { ValueType = stat, Value = (Fp)value });
         assets.Find<ShopInfo>("shop")!.ShopInfos.Add(new(info.Id));
     }
@@ -114,12 +116,14 @@ public sealed class ShopTests : IDisposable
     [Fact]
     public void Equipment_changes_stats_only_while_the_hero_has_it()
     {
-        Offer(1, 1, rows: [(StatsType.Health, 200), (StatsType.CriticalHitProbability, 0.6), (StatsType.MagicDamage, -30)]);
+        Offer(1, 1, rows: [(StatsType.Health, 200), (StatsType.CriticalHitProbability, 0.6),
+            (StatsType.MagicDamage, -30)]);
         Stats.CriticalHitProbability.MaxValue = 1;
         Stats.Health.Value = 500;
         Unit.Coins = 10;
         Buy(1);
-        Assert.Equal((600, 1200, -30), ((int)Stats.Health.Value, (int)Stats.Health.MaxValue, (int)Stats.MagicDamage.Value));
+        Assert.Equal((600, 1200, -30), ((int)Stats.Health.Value, (int)Stats.Health.MaxValue,
+            (int)Stats.MagicDamage.Value));
         Buy(1);
         Assert.Equal(1, Stats.CriticalHitProbability.Value);
         Sell(0);
@@ -181,7 +185,8 @@ public sealed class ShopTests : IDisposable
         {
             var info = frame.Assets.Find(reference)!;
             unit.Coins = info.Price;
-            foreach (int part in info.SynthesisIndexs) InventorySystem.PurchaseOrSell(frame, player, true, false, part, -1);
+            foreach (int part in info.SynthesisIndexs)
+                InventorySystem.PurchaseOrSell(frame, player, true, false, part, -1);
             InventorySystem.PurchaseOrSell(frame, player, true, false, info.Index, -1);
             Assert.Equal(0, unit.Coins);
             Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(arena.Wearer).Items)[0].Index);

@@ -16,7 +16,8 @@ public sealed class Arena : IDisposable
     {
         var assets = new Assets();
         var ways = new NavPolygons(Rectangle(39, 19), [[0, 1, 2, 3]], [0]);
-        var map = assets.Add("map", new MapAsset { Walls = new([Rectangle(40, 20), .. blocks]), Ways = ways, UserAsset = Lanes });
+        var map = assets.Add("map", new MapAsset { Walls = new([Rectangle(40, 20), .. blocks]), Ways = ways,
+            UserAsset = Lanes });
         assets.Add("controller", new KCCSettings());
         assets.Add("shop", new ShopInfo());
         Config = new() { Map = new(map.Id), MatchModeType = mode, TeamSize = 3, ShopInfo = new(AssetId.Of("shop")) };
@@ -40,7 +41,8 @@ public sealed class Arena : IDisposable
 
     static MapSide SideAt(int x) => new()
     {
-        SpawnPoints = [new(35 * x, 0), new(35 * x, 3), new(35 * x, -3)], TowerPoints = [new(30 * x, 0), new(20 * x, 0), new(10 * x, 0)],
+        SpawnPoints = [new(35 * x, 0), new(35 * x, 3), new(35 * x, -3)],
+        TowerPoints = [new(30 * x, 0), new(20 * x, 0), new(10 * x, 0)],
         CellTargetsUp = Row(-30 * x, 5), CellTargetsDown = Row(-30 * x, -5)
     };
 
@@ -100,7 +102,8 @@ public sealed class Arena : IDisposable
         Frame.Add(entity, new Transform2D { Position = new(x, y) });
         Frame.Add(entity, new PhysicsCollider2D
         {
-            Radius = (Fp)1.25, Layer = Bushes, IsTrigger = true, Enabled = true, Reports = ContactReports.Enter | ContactReports.Stay,
+            Radius = (Fp)1.25, Layer = Bushes, IsTrigger = true, Enabled = true,
+            Reports = ContactReports.Enter | ContactReports.Stay,
         });
         Frame.Add<Grass>(entity);
         return entity;
@@ -110,7 +113,8 @@ public sealed class Arena : IDisposable
     {
         var entity = Frame.Create();
         Frame.Add(entity, new Transform2D { Position = new(x, y) });
-        Frame.Add(entity, new PhysicsCollider2D { Kind = BodyKind.Kinematic, Radius = radius, Layer = layer, Enabled = true });
+        Frame.Add(entity, new PhysicsCollider2D { Kind = BodyKind.Kinematic, Radius = radius, Layer = layer,
+            Enabled = true });
         ref var unit = ref Frame.Add(entity, new CharacterData { Type = type, TeamID = team });
         unit.BaseStats.Health = new() { Value = 1000, MaxValue = 1000 };
         unit.BaseStats.Speed = new() { Value = 4, MaxValue = 10 };

@@ -42,8 +42,10 @@ public abstract class SkillObjectTestBase : IDisposable
     }
 
     /// <summary>Spawns a skill object. Its owner is the hero unless another one is given.</summary>
-    protected EntityRef Shoot(string name, EntityRef target = default, FpVec2 direction = default, SkillObject order = default) =>
-        (order with { Owner = order.Owner.IsNone ? Hero : order.Owner, Target = target, Direction = direction, EquipmentEffectBonus = 1 })
+    protected EntityRef Shoot(string name, EntityRef target = default, FpVec2 direction = default,
+        SkillObject order = default) =>
+        (order with { Owner = order.Owner.IsNone ? Hero : order.Owner, Target = target, Direction = direction,
+            EquipmentEffectBonus = 1 })
             .Spawn(Frame, new(AssetId.Of(name)));
 
     protected ref ItemData Item(EntityRef entity) => ref Frame.Get<ItemData>(entity);
@@ -60,7 +62,8 @@ public abstract class SkillObjectTestBase : IDisposable
     }
 
     /// <summary>Allows a difference of 0.01, because the rules only calculate with 16 fractional bits.</summary>
-    protected static void AssertNear(double expected, Fp actual) => Assert.InRange(actual.ToDouble(), expected - 0.01, expected + 0.01);
+    protected static void AssertNear(double expected, Fp actual) =>
+        Assert.InRange(actual.ToDouble(), expected - 0.01, expected + 0.01);
 
     protected static void AssertNear(double x, double y, FpVec2 actual)
     {

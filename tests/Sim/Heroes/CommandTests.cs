@@ -44,7 +44,9 @@ public class CommandTests
         Assert.Equal(stake, arena.Frame.Get<PlayerData>(hero).RaiseCount);
     }
 
-    /// <summary>Players who attack a palace only hold the attack button. So do absent players who have put a weight on the key.</summary>
+    /// <summary>
+    /// Players who attack a palace only hold the attack button. So do absent players who have put a weight on the key.
+    /// </summary>
     [Theory]
     [InlineData("nothing", true)]
     [InlineData("walks to and fro", false)]
@@ -61,7 +63,8 @@ public class CommandTests
         for (int second = 0; second < 42; second++)
         {
             if (does == "strikes") arena.Frame.Get<Abilities>(hero).CurReleaseAbilityFrame = arena.Frame.Tick;
-            if (does == "pushes against a wall" || does == "walks to and fro" && second % 2 == 0) arena[0].Direction = 91;
+            if (does == "pushes against a wall" || does == "walks to and fro" && second % 2 == 0)
+                arena[0].Direction = 91;
             else if (does == "walks to and fro") arena[0].Direction = 1;
             arena.RunSeconds(1);
         }

@@ -35,7 +35,8 @@ public sealed class CreationTests : IDisposable
     void AddBots(ref ListOf<RuntimePlayerData> team, int id, int count)
     {
         if (team.IsNone) team = arena.Frame.NewList<RuntimePlayerData>();
-        for (int i = 0; i < count; i++) arena.Frame.Open(team).Add(new() { TeamID = id, HeroPrototype = cats[1], AI = true });
+        for (int i = 0; i < count; i++)
+            arena.Frame.Open(team).Add(new() { TeamID = id, HeroPrototype = cats[1], AI = true });
     }
 
     [Fact]
@@ -56,12 +57,14 @@ public sealed class CreationTests : IDisposable
     [Fact]
     public void Player_with_an_invalid_record_still_gets_a_hero()
     {
-        var strange = new RuntimePlayer { HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7, Nickname = new('x', 50) };
+        var strange = new RuntimePlayer { HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7,
+            Nickname = new('x', 50) };
         arena.Frame.SetPlayerData(0, strange);
         arena.Frame.SetPlayerData(1, strange with { HeroIndex = 1, TeamID = 0, Nickname = null });
         arena.Frame.Signals.CreateBots();
         Assert.Equal(["0: team 7, seat 0", "1: team 0, seat 0"], Heroes());
-        EntityRef first = HeroMovementSystem.GetHeroEntity(arena.Frame, 0), second = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
+        EntityRef first = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
+        EntityRef second = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
         Assert.Equal(new string('x', 31), arena.Frame.Get<PlayerData>(first).Nickname.ToString());
 
         arena.Hit(second, first, 5000);   // this team has no score of its own
@@ -80,13 +83,15 @@ public sealed class CreationTests : IDisposable
         {
             arena.Config.Playground = isPlayground;
             var before = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
-            (arena.Frame.Get<Abilities>(before).AutoAttackMode, arena.Frame.Get<Abilities>(before).IsAttackLockFixed) = (2, true);
+            arena.Frame.Get<Abilities>(before).AutoAttackMode = 2;
+            arena.Frame.Get<Abilities>(before).IsAttackLockFixed = true;
             arena.SendRecord(0, new() { HeroPrototype = cats[1], TeamID = 1 });
             arena.Run();
             var after = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
             Assert.Equal(isPlayground, before != after);
             // The new hero keeps the player's settings.
-            Assert.Equal((2, true), (arena.Frame.Get<Abilities>(after).AutoAttackMode, arena.Frame.Get<Abilities>(after).IsAttackLockFixed));
+            Assert.Equal((2, true), (arena.Frame.Get<Abilities>(after).AutoAttackMode,
+                arena.Frame.Get<Abilities>(after).IsAttackLockFixed));
             Assert.Single(Heroes());
         }
         Assert.Null(arena.Frame.GetPlayerData(1));

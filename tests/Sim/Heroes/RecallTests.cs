@@ -51,7 +51,8 @@ public sealed class RecallTests : IDisposable
         arena.Unit(hero).Cooldown = 9;
         arena.Hit(hero, arena.Hero(1, 12), 5000);
         arena.RunSeconds(1);
-        arena.Send(0, new OptionSkillCommand { BackToCity = true });   // must be ignored, or the sound would start and stop again
+        // Must be ignored, or the sound would start and stop again.
+        arena.Send(0, new OptionSkillCommand { BackToCity = true });
         arena.RunSeconds(6);
         Assert.Equal((true, 1), (arena.Unit(hero).IsDead, stopped));
     }
@@ -61,7 +62,9 @@ public sealed class RecallTests : IDisposable
     {
         var other = arena.Hero(2, 10);
         ref var unit = ref arena.Unit(other);
-        (unit.PlayerState, unit.StateTime, unit.Level) = (PlayerState.Stunned, 1, 3);
+        unit.PlayerState = PlayerState.Stunned;
+        unit.StateTime = 1;
+        unit.Level = 3;
         arena.Send(2, new OptionSkillCommand { BackToCity = true, LevelUpSkillId = 1 });
         arena.Run();
         Assert.False(unit.IsBackToCity);

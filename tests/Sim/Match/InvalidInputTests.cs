@@ -2,18 +2,24 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Match;
 
-/// <summary>Nothing checks what clients send, so the rules have to cope with anything. Otherwise one player could end the match for all.</summary>
+/// <summary>
+/// Nothing checks what clients send, so the rules have to cope with anything. Otherwise one player could end the match
+/// for all.
+/// </summary>
 public class InvalidInputTests
 {
     const int Players = 6;
 
     static readonly Content content = GameContent.Content;
     static readonly int[] numbers = [0, 1, -1, 2, 3, 5, 7, 99, 1301, -100, 500, int.MinValue, int.MaxValue];
-    static readonly string?[] texts = [null, "", "a", new('x', 200), string.Concat(Enumerable.Repeat("🐈", 17)), "\0\n"];
+    static readonly string?[] texts = [null, "", "a", new('x', 200), string.Concat(Enumerable.Repeat("🐈", 17)),
+        "\0\n"];
     static readonly Type[] commands =
     [
-        typeof(InputMessageCommand), typeof(NoviceGuidanceCommand), typeof(PracticeSettingCommand), typeof(RaiseCommand), typeof(SettingsCommand),
-        typeof(OptionSkillCommand), typeof(ShopCommand), typeof(PinnedMessage), typeof(StartImmediately), typeof(SurrenderCommand),
+        typeof(InputMessageCommand), typeof(NoviceGuidanceCommand), typeof(PracticeSettingCommand),
+        typeof(RaiseCommand), typeof(SettingsCommand),
+        typeof(OptionSkillCommand), typeof(ShopCommand), typeof(PinnedMessage), typeof(StartImmediately),
+        typeof(SurrenderCommand),
     ];
 
     [Theory]
@@ -28,7 +34,9 @@ public class InvalidInputTests
         {
             var random = new Random(seed);
             var config = content.NewConfig();
-            (config.MatchModeType, config.PlayersCount, config.IsFillAi) = (mode, Players, seed != 1);
+            config.MatchModeType = mode;
+            config.PlayersCount = Players;
+            config.IsFillAi = seed != 1;
             (config.LobbyTime, config.ConfirmTime) = (5, 3);
             using var frame = new MatchSetup(new MatchRules(), content.Assets, config, Players, seed).FirstFrame();
             var input = new TickInput();
@@ -39,7 +47,8 @@ public class InvalidInputTests
                 {
                     ref var sent = ref input.Slots[slot];
                     sent.Input = new((ulong)random.NextInt64(), (ulong)random.NextInt64());
-                    if (tick == 1) sent.Record = new RuntimePlayer { TeamID = slot % 2, HeroIndex = slot, IsConfirmStartGame = true };
+                    if (tick == 1) sent.Record = new RuntimePlayer { TeamID = slot % 2, HeroIndex = slot,
+                        IsConfirmStartGame = true };
                     else if (random.Next(seed * 200) == 0) sent.Record = Anything(random, typeof(RuntimePlayer));
                     if (random.Next(20) == 0) sent.Command = Anything(random, commands[random.Next(commands.Length)]);
                 }
@@ -66,10 +75,12 @@ public class InvalidInputTests
         if (type == typeof(int)) return number;
         if (type == typeof(string)) return texts[random.Next(texts.Length)];
         if (type == typeof(int[])) return random.Next(4) == 0 ? null : random.GetItems(numbers, random.Next(12));
-        if (type == typeof(Fp)) return random.Next(2) == 0 ? (Fp)number : Fp.FromRaw(random.NextInt64(long.MinValue, long.MaxValue));
+        if (type == typeof(Fp)) return random.Next(2) == 0 ? (Fp)number
+            : Fp.FromRaw(random.NextInt64(long.MinValue, long.MaxValue));
         if (type == typeof(FpVec2)) return new FpVec2((Fp)Value(random, typeof(Fp))!, number);
         if (type.IsEnum) return Enum.ToObject(type, number);
-        long[] assets = [random.NextInt64(), AssetId.Of("map/soldier"), content.Heroes[random.Next(content.Heroes.Length)].Prototype.Id];
+        long[] assets = [random.NextInt64(), AssetId.Of("map/soldier"),
+            content.Heroes[random.Next(content.Heroes.Length)].Prototype.Id];
         return Activator.CreateInstance(type, assets[random.Next(assets.Length)]);
     }
 }

@@ -5,7 +5,9 @@ namespace Velmora.Sim.Tests.Match;
 [Trait("Long", "")]
 public sealed class LawTests
 {
-    /// <summary>Finds laws that are broken in every tenth match or more often. `velmora laws` plays thousands of matches.</summary>
+    /// <summary>
+    /// Finds laws that are broken in every tenth match or more often. `velmora laws` plays thousands of matches.
+    /// </summary>
     [Fact]
     public void Random_matches_keep_the_laws()
     {
@@ -20,6 +22,7 @@ public sealed class LawTests
             });
             return broken;
         });
-        Assert.Empty(breaches.Select(breach => $"{breach.Law.Name}: {breach.What} (seed {breach.Seed}, tick {breach.Tick})"));
+        Assert.Empty(breaches.Select(breach =>
+            $"{breach.Law.Name}: {breach.What} (seed {breach.Seed}, tick {breach.Tick})"));
     }
 }

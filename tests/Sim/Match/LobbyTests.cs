@@ -49,7 +49,8 @@ public class LobbyTests
             return this;
         }
 
-        public int[] BotHeroes => [.. Seats(Global.AIPlayersTeamA).Concat(Seats(Global.AIPlayersTeamB)).Select(s => s.HeroIndex)];
+        public int[] BotHeroes =>
+            [.. Seats(Global.AIPlayersTeamA).Concat(Seats(Global.AIPlayersTeamB)).Select(s => s.HeroIndex)];
 
         public RuntimePlayerData[] Seats(ListOf<RuntimePlayerData> list)
         {
@@ -63,7 +64,8 @@ public class LobbyTests
 
     static RuntimePlayer Player(int team, int hero = -1, bool isLocked = false) => new()
     {
-        TeamID = team, HeroIndex = hero, Lock = isLocked, IsConfirmStartGame = true, UserId = "cat", Nickname = "Cat", UnLockHero = [1, 2, 3, 4, 5, 6],
+        TeamID = team, HeroIndex = hero, Lock = isLocked, IsConfirmStartGame = true, UserId = "cat", Nickname = "Cat",
+        UnLockHero = [1, 2, 3, 4, 5, 6],
         HeroPrototype = (uint)hero < content.Heroes.Length ? content.Heroes[hero].Prototype : default,
     };
 
@@ -81,8 +83,9 @@ public class LobbyTests
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (2, true));
         var undecided = Player(1) with { IsConfirmStartGame = false };
         SurrenderCommand no = new() { IsRefuse = true };
-        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1).SendCommand(0, no).Run(.1);
-        Assert.True(lobby.Global.GameTime < 2);                                         // this player has already confirmed
+        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1).SendCommand(0, no)
+            .Run(.1);
+        Assert.True(lobby.Global.GameTime < 2);                                     // this player has already confirmed
         lobby.SendCommand(1, no).SendCommand(3, no).Run(0);   // two players in the same tick
         Assert.True(lobby.Global.GameTime >= lobby.Frame.Config.ConfirmTime);
         lobby.SendCommand(2, no).Run(.1);
@@ -109,7 +112,8 @@ public class LobbyTests
         Assert.All(heroes[..2], hero => Assert.Contains(hero, (int[])[6, 0, 3]));   // except the player's own
         Assert.All(heroes[2..], hero => Assert.Contains(hero, (int[])[18, 4, 19, 12, 20]));
         Assert.Equal(5, heroes.Distinct().Count());
-        var names = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).Select(s => s.Nickname.ToString());
+        var names = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB))
+            .Select(s => s.Nickname.ToString());
         Assert.Equal(5, names.Distinct().Count());
         Assert.Equal("-1", lobby.Seats(lobby.Global.AIPlayersTeamB)[0].UserId);
         lobby.Run(5.1);
@@ -144,10 +148,12 @@ public class LobbyTests
         AssetRef<EntityPrototype> mouse = new(AssetId.Of("map/soldier"));
         (Action<RuntimeConfig> Break, string Word)[] faults =
         [
-            (c => c.Map = default, "map"), (c => c.Map = new(AssetId.Of("equipment/shop")), "map"), (c => c.ShopInfo = default, "shop"),
+            (c => c.Map = default, "map"), (c => c.Map = new(AssetId.Of("equipment/shop")), "map"),
+            (c => c.ShopInfo = default, "shop"),
             (c => c.Recall = content.Heroes[0].Prototype, "recall"), (c => c.Lvlup = default, "level"),
             (c => (c.BotPrototypes, c.BotName) = ([], []), "no heroes"), (c => c.BotPrototypes[3] = mouse, "hero 3"),
-            (c => c.BotName = ["one"], "names"), (c => c.PlayersCount = 11, "players"), (c => c.MatchModeType = (MatchModeType)99, "no mode 99"),
+            (c => c.BotName = ["one"], "names"), (c => c.PlayersCount = 11, "players"),
+            (c => c.MatchModeType = (MatchModeType)99, "no mode 99"),
         ];
         foreach (var (spoil, word) in faults)
         {
@@ -167,7 +173,8 @@ public class LobbyTests
         for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2));
         lobby.Run(1);
         var turns = new List<string>();
-        void Note() => turns.Add(string.Concat(Enumerable.Range(0, 6).Where(i => lobby.Frame.GetPlayerData(i)!.IsBanPick)));
+        void Note() =>
+            turns.Add(string.Concat(Enumerable.Range(0, 6).Where(i => lobby.Frame.GetPlayerData(i)!.IsBanPick)));
         void Choose(int slot, int hero) => lobby.Send(slot, Player(slot % 2, hero, isLocked: true)).Run(0.1);
 
         Note();
@@ -186,12 +193,14 @@ public class LobbyTests
         Choose(4, 10);
         Note();
         Assert.Equal(["0", "13", "24", "5"], turns);
-        Assert.Equal([7, 8, 9, 10, -1], new[] { 0, 1, 2, 4, 5 }.Select(slot => lobby.Frame.GetPlayerData(slot)!.HeroIndex));
+        Assert.Equal([7, 8, 9, 10, -1],
+            new[] { 0, 1, 2, 4, 5 }.Select(slot => lobby.Frame.GetPlayerData(slot)!.HeroIndex));
         var silent = lobby.Frame.GetPlayerData(3)!;
         Assert.True(silent.Lock);
         Assert.Contains(silent.HeroIndex, Player(0).UnLockHero!);
         lobby.Send(3, Player(1)).Run(0.1);
-        Assert.Equal(silent.HeroIndex, lobby.Frame.GetPlayerData(3)!.HeroIndex);      // a late, unlocked record changes nothing
+        // A late, unlocked record changes nothing.
+        Assert.Equal(silent.HeroIndex, lobby.Frame.GetPlayerData(3)!.HeroIndex);
         Choose(5, 11);
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
     }
@@ -214,7 +223,8 @@ public class LobbyTests
         lobby.Send(2, Player(0, 5, isLocked: true)).Run(0.1);
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(2, Player(0, 4, isLocked: true)).Run(0.1);
-        lobby.Send(0, Player(0, 4)).Send(2, Player(0, 6)).Run(0.1);   // too late and in the same tick: the locked hero stays, and nobody else gets it
+        // Too late and in the same tick: the locked hero stays, and nobody else gets it.
+        lobby.Send(0, Player(0, 4)).Send(2, Player(0, 6)).Run(0.1);
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(3, Player(0)).Run(3);
         int drawn = HeroOf(3);
@@ -240,7 +250,8 @@ public class LobbyTests
     {
         using var lobby = new Lobby(MatchModeType.NoviceGuidance, 2, c => (c.TeamSize, c.IsFillAi) = (1, true));
         lobby.Send(0, Player(0)).Run(0.4);
-        Assert.Equal((GamePlayStatus.Prepare, 0, 18), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex, lobby.BotHeroes.Single()));
+        Assert.Equal((GamePlayStatus.Prepare, 0, 18), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex,
+            lobby.BotHeroes.Single()));
         foreach (var tower in lobby.Frame.With<TowerData, CharacterData>())
         {
             ref var unit = ref lobby.Frame.Get<CharacterData>(tower);
@@ -283,7 +294,8 @@ public class LobbyTests
     {
         foreach (int own in (int[])[2, 6, 0, 3])   // heroes that the bots may draw
         {
-            using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi, c.LobbyTime) = (5, true, 1));
+            using var lobby = new Lobby(MatchModeType.Matching, 6,
+                c => (c.AiPlayerCount, c.IsFillAi, c.LobbyTime) = (5, true, 1));
             lobby.Send(0, Player(0) with { UnLockHero = [own] }).Run(1.1);
             Assert.Equal((GamePlayStatus.Prepare, own), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex));
             Assert.DoesNotContain(own, lobby.BotHeroes);
@@ -305,7 +317,8 @@ public class LobbyTests
         var bots = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).ToArray();
         Assert.Equal(6, bots.Select(bot => bot.HeroIndex).Append(6).Distinct().Count());
         if (mode != MatchModeType.AIMatching) return;
-        Assert.All(bots[..2], bot => Assert.Contains(bot.HeroIndex, (int[])[2, 0, 3]));   // a new player still gets easy ones
+        // A new player still gets easy ones.
+        Assert.All(bots[..2], bot => Assert.Contains(bot.HeroIndex, (int[])[2, 0, 3]));
         Assert.All(bots[2..], bot => Assert.Contains(bot.HeroIndex, (int[])[18, 4, 19, 12, 20]));
     }
 
@@ -324,10 +337,12 @@ public class LobbyTests
     public void Repeated_records_confirm_once_and_invalid_ones_do_no_harm()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 2);
-        foreach (bool says in (bool[])[true, true, false, true]) lobby.Send(0, Player(0) with { IsConfirmStartGame = says }).Run(0.1);
+        foreach (bool says in (bool[])[true, true, false, true])
+            lobby.Send(0, Player(0) with { IsConfirmStartGame = says }).Run(0.1);
         Assert.Equal((1, GamePlayStatus.ConfirmStartGame), (lobby.Global.ConfirmStartGameCount, lobby.Global.Status));
         int errors = Log.Errors;
-        lobby.Send(1, Player(7, 999, isLocked: true) with { Nickname = new('x', 500), UserId = null, UnLockHero = [-5, 70_000] }).Run(40);
+        lobby.Send(1, Player(7, 999, isLocked: true) with { Nickname = new('x', 500), UserId = null,
+            UnLockHero = [-5, 70_000] }).Run(40);
         Assert.Equal((errors, GamePlayStatus.Game), (Log.Errors, lobby.Global.Status));
     }
     [Theory, Trait("Long", "")]
@@ -346,7 +361,8 @@ public class LobbyTests
                 input.Slots[slot].Record = tick == slot ? people[slot].Record : people[slot].NextRecord(straight);
             drill.RunTick(input);
             straight.Step(input, verified: true);
-            Assert.True(drill.Frame.Checksum() == straight.Checksum(), $"tick {tick}: {drill.Frame.Difference(straight)}");
+            Assert.True(drill.Frame.Checksum() == straight.Checksum(),
+                $"tick {tick}: {drill.Frame.Difference(straight)}");
         }
         Assert.Equal(GamePlayStatus.Game, straight.Global.Status);
     }
@@ -362,7 +378,8 @@ public class LobbyTests
     {
         var (plan, people) = LobbyScript.Make(name, content, seed: 5);
         var told = new StringWriter();
-        var match = new ClientMatch(content, plan, people, seed: 5, new(Delay: 50, Jitter: 80, Loss: 5)) { End = GamePlayStatus.Game, RejoinAt = 240 };
+        var match = new ClientMatch(content, plan, people, seed: 5,
+            new(Delay: 50, Jitter: 80, Loss: 5)) { End = GamePlayStatus.Game, RejoinAt = 240 };
         Assert.Equal(0, match.Run(ticks: 3600, told));
         Assert.Contains(line, told.ToString());
         Assert.Contains("play begins", told.ToString());

@@ -17,10 +17,12 @@ public sealed class RecordingTests : IDisposable
         var plan = MatchPlan.OfClients(content, seed: 7, clients: 2, seats: 6, MatchModeType.CreateRoom);
         IPlayer[] people = [new RandomPlayer(1, plan.Records[0]!), new RandomPlayer(2, plan.Records[1]!)];
         var (live, again) = (new StringWriter(), new StringWriter());
-        Assert.Equal(0, new ClientMatch(content, plan, people, seed: 7, new(Delay: 60, Jitter: 30, Loss: 5)).Run(ticks: 4000, live, file));
+        Assert.Equal(0, new ClientMatch(content, plan, people, seed: 7,
+            new(Delay: 60, Jitter: 30, Loss: 5)).Run(ticks: 4000, live, file));
 
         using var saved = File.OpenRead(file);
-        using var replay = BotMatch.Of(TickLog.Load(saved, new MatchRules(), out var settings), content.NewMatch(settings), again);
+        using var replay = BotMatch.Of(TickLog.Load(saved, new MatchRules(), out var settings),
+            content.NewMatch(settings), again);
         Assert.Equal(0, replay.Run(ticks: int.MaxValue));
         Assert.Equal(WithoutSpeed(live), WithoutSpeed(again));
         Assert.Contains("buys", live.ToString());
@@ -34,12 +36,14 @@ public sealed class RecordingTests : IDisposable
     {
         var kept = content.GetSharedFiles();
         Assert.Equal(Sum(content), Sum(Content.Load(kept)));
-        kept["map/units.json"] = kept["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");            // a soldier's health
+        // A soldier's health.
+        kept["map/units.json"] = kept["map/units.json"].Replace("\"Value\": 1200 ", "\"Value\": 1100 ");
         Assert.NotEqual(Sum(content), Sum(Content.Load(kept)));
 
         static ulong Sum(Content content)
         {
-            using var match = new LocalSession(MatchPlan.OfBots(content, 3, 6, MatchModeType.CreateRoom, 0, null).Setup(content));
+            using var match = new LocalSession(MatchPlan.OfBots(content, 3, 6, MatchModeType.CreateRoom, 0, null)
+                .Setup(content));
             for (int tick = 0; tick < 1800; tick++) match.RunTick();
             return match.Verified.Checksum();
         }

@@ -20,7 +20,8 @@ public class HeroWalkingTests
         arena[0].Direction = stick;
         arena.RunSeconds(3);
         var position = arena.Position(hero);
-        double along = (position.X * x + position.Y * y).ToDouble(), aside = (position.X * y - position.Y * x).ToDouble();
+        double along = (position.X * x + position.Y * y).ToDouble();
+        double aside = (position.X * y - position.Y * x).ToDouble();
         Assert.InRange(along, 11.7, 12);
         Assert.InRange(aside / along, -0.004, 0.004);
     }
@@ -69,7 +70,8 @@ public class HeroWalkingTests
             config.MatchModeType = MatchModeType.Practice;
             frame = content.NewMatch(config).FirstFrame();
             foreach (var unit in frame.All())
-                if (frame.Has<CharacterData>(unit) && frame.Get<CharacterData>(unit).Type is not (UnitType.Tower or UnitType.Base)) frame.Destroy(unit);
+                if (frame.Has<CharacterData>(unit) && frame.Get<CharacterData>(unit)
+                    .Type is not (UnitType.Tower or UnitType.Base)) frame.Destroy(unit);
             frame.Disable<LobbySystem>();
             frame.Enable<GameplaySystems>();
             frame.Global.Status = GamePlayStatus.Game;
@@ -93,7 +95,8 @@ public class HeroWalkingTests
             var gates = new List<EntityRef>();
             foreach (var entity in frame.With<MovablePassage>()) gates.Add(entity);
             frame.Global.GameTime = -Fp.Half
-                + (frame.Get<MovablePassage>(gates[which]).Type == MovableType.Secret ? frame.LanePaths.OpenSecretTime : frame.LanePaths.OpenGankTime);
+                + (frame.Get<MovablePassage>(gates[which]).Type == MovableType.Secret
+                    ? frame.LanePaths.OpenSecretTime : frame.LanePaths.OpenGankTime);
             return frame.Get<Transform2D>(gates[which]).Position;
         }
 
@@ -117,7 +120,8 @@ public class HeroWalkingTests
                 if (tick > from && FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (Position, next);
             }
-            Assert.True(turns < 2, $"from {start} with the stick at {stick} the hero comes to {Position} and turns {turns} times");
+            Assert.True(turns < 2,
+                $"from {start} with the stick at {stick} the hero comes to {Position} and turns {turns} times");
         }
 
         /// <summary>Walks as a bot does.</summary>
@@ -139,7 +143,8 @@ public class HeroWalkingTests
             for (int tick = 0; tick < 20; tick++)
             {
                 stroll.Walk(stick);
-                Assert.False(stroll.Position.X > (Fp)(-25.3) && stroll.Position.Y < (Fp)(-1.1), $"the hero is behind the gate, at {stroll.Position}");
+                Assert.False(stroll.Position.X > (Fp)(-25.3) && stroll.Position.Y < (Fp)(-1.1),
+                    $"the hero is behind the gate, at {stroll.Position}");
             }
     }
 
@@ -209,7 +214,8 @@ public class HeroWalkingTests
         int turns = 0;
         for (int tick = 0; tick < 240; tick++)
         {
-            AIUtils.Walk(arena.Frame, hero, ref bot, AIUtils.SteerAroundTeammates(arena.Frame, hero, new((Fp)0.73, (Fp)0.68)));
+            AIUtils.Walk(arena.Frame, hero, ref bot, AIUtils.SteerAroundTeammates(arena.Frame, hero,
+                new((Fp)0.73, (Fp)0.68)));
             arena[0] = bot.Input;
             arena.Run();
             var next = arena.Position(hero) - before;
@@ -219,7 +225,9 @@ public class HeroWalkingTests
         Assert.True(turns < 3, $"the bot turns {turns} times, at {before}");
     }
 
-    /// <summary>The hero walks as close to the gate as it can, and enters the hidden path once the gate is open.</summary>
+    /// <summary>
+    /// The hero walks as close to the gate as it can, and enters the hidden path once the gate is open.
+    /// </summary>
     [Fact]
     public void Hero_doesnt_run_back_and_forth_at_a_gate_that_is_opening()
     {
@@ -231,7 +239,9 @@ public class HeroWalkingTests
             FpVec2 start;
             do start = gate + new FpVec2((Fp)(random.NextDouble() * 4 - 2), (Fp)(random.NextDouble() * 4 - 2));
             while (!stroll.IsWay(start));
-            FpVec2 goal = new(start.X < gate.X ? gate.X + 6 : gate.X - 6, gate.Y), before = stroll.Position = start, step = default;
+            FpVec2 goal = new(start.X < gate.X ? gate.X + 6 : gate.X - 6, gate.Y);
+            FpVec2 before = stroll.Position = start;
+            FpVec2 step = default;
             int turns = 0;
             for (int tick = 0; tick < 600 && FpVec2.Distance(stroll.Position, goal) > 1; tick++)
             {
@@ -244,7 +254,9 @@ public class HeroWalkingTests
         }
     }
 
-    /// <summary>The gate of the upper hidden path is just opening. Heroes can already get in, although no path leads there yet.</summary>
+    /// <summary>
+    /// The gate of the upper hidden path is just opening. Heroes can already get in, although no path leads there yet.
+    /// </summary>
     [Theory]
     [InlineData(-41, 5, false)]         // in a tower
     [InlineData(-21, 10, false)]        // behind the hedge, next to that path
@@ -322,13 +334,17 @@ public class HeroWalkingTests
         Assert.True(arena.Unit(hero).Invisible.IsInvisible);
     }
 
-    /// <summary>Two paths to the target, through a hidden path or over a lawn, are almost equally long, and the target keeps moving.</summary>
+    /// <summary>
+    /// Two paths to the target, through a hidden path or over a lawn, are almost equally long, and the target keeps
+    /// moving.
+    /// </summary>
     [Theory]
     [InlineData(-0.55, 12.25, -3.12, 4.99)]
     [InlineData(-23.45, 12.25, -17.64, 6.26)]
     [InlineData(-38.01, 5.45, -34.56, 4.78)]
     [InlineData(-35.24, 7.8, -34.8125, 3.875)]
-    public void Unit_following_a_moving_target_doesnt_run_back_and_forth(double fromX, double fromY, double toX, double toY)
+    public void Unit_following_a_moving_target_doesnt_run_back_and_forth(double fromX, double fromY, double toX,
+        double toY)
     {
         using var arena = new TestArena(GameContent.Content);
         var frame = arena.Frame;
@@ -356,11 +372,13 @@ public class HeroWalkingTests
         using var arena = new TestArena(GameContent.Content);
         var ways = arena.Frame.Navigation;
         for (int gate = 1; gate <= 2; gate++) ways.SetRegion(gate, true);
-        FpVec2[] places = [.. Enumerable.Range(-75, 130).SelectMany(x => Enumerable.Range(-3, 17).Select(y => ways.Nearest(new(x, y)))).Distinct()];
+        FpVec2[] places = [.. Enumerable.Range(-75, 130)
+            .SelectMany(x => Enumerable.Range(-3, 17).Select(y => ways.Nearest(new(x, y)))).Distinct()];
         foreach (var goal in places.Where((_, i) => i % 60 == 0))
             foreach (var start in places)
             {
-                Fp there = AIUtils.GetWalkingDistance(arena.Frame, start, goal), back = AIUtils.GetWalkingDistance(arena.Frame, goal, start);
+                Fp there = AIUtils.GetWalkingDistance(arena.Frame, start, goal);
+                Fp back = AIUtils.GetWalkingDistance(arena.Frame, goal, start);
                 Assert.True(FpMath.Abs(there - back) < 2, $"from {start} to {goal} it is {there}, and {back} back");
             }
     }

@@ -51,7 +51,8 @@ public sealed class ContactTests : SkillObjectTestBase
         {
             var building = Arena.Tower(1, 0, 6, isBase);
             Arena.Unit(building).BaseStats.Health.Value = 0;
-            Item(Shoot("area", order: new() { IsValidForTower = true })).OnTrigger(Frame, Objects()[^1], building, CollisionType.TriggerEnter);
+            Item(Shoot("area", order: new() { IsValidForTower = true })).OnTrigger(Frame, Objects()[^1], building,
+                CollisionType.TriggerEnter);
             Assert.Equal(isBase ? 0 : 1, Objects(i => i.Target == building).Count);
         }
     }
@@ -72,7 +73,8 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Homing_shot_passes_through_other_enemies()
     {
-        Write("bolt", """{ "FOLLOW": { "Speed": 12 } }, { "APPLYONTOUCH": { "Conditions": "EnemyTeam, Destroy" } }""", Sting);
+        Write("bolt", """{ "FOLLOW": { "Speed": 12 } }, { "APPLYONTOUCH": { "Conditions": "EnemyTeam, Destroy" } }""",
+            Sting);
         var minion = Arena.Minion(1, 2);
         var bolt = Shoot("bolt", Opponent);
         Arena.Run(30);
@@ -161,9 +163,11 @@ public sealed class ContactTests : SkillObjectTestBase
     [Fact]
     public void Bouncing_shot_goes_to_the_weakest_enemy_that_hasnt_been_hit()
     {
-        Write("jolt", """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 1 } }""", """{ "STATS": { "Value": -1 } }""");
+        Write("jolt", """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 1 } }""",
+            """{ "STATS": { "Value": -1 } }""");
         Write("arc", """{ "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }""");
-        EntityRef[] crowd = [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1), Arena.Minion(1, 4, -1)];
+        EntityRef[] crowd = [Opponent, Arena.Minion(1, 5), Arena.Minion(1, 3), Arena.Minion(1, 4, 1),
+            Arena.Minion(1, 4, -1)];
         for (int i = 0; i < 5; i++) Arena.Unit(crowd[i]).BaseStats.Health.Value = i == 2 ? 500 : 900 - 100 * i;
         Frame.Get<Transform2D>(Shoot("arc")).Position = At(Opponent);
         Arena.Run(20);

@@ -33,7 +33,8 @@ public sealed class EmitterTests : SkillObjectTestBase
         Arena.Run(60);
         var directions = Balls(carrier).Select(ball => Item(ball).FireDirection).ToArray();
         Assert.Equal(4, directions.Length);
-        for (int i = 0; i < 4; i++) Assert.InRange(FpVec2.Distance(directions[i], new FpVec2(-1, 0).Rotate(FpMath.Pi * i / 2)).ToDouble(), 0, 0.01);
+        for (int i = 0; i < 4; i++) Assert.InRange(FpVec2.Distance(directions[i],
+            new FpVec2(-1, 0).Rotate(FpMath.Pi * i / 2)).ToDouble(), 0, 0.01);
     }
 
     [Fact]
@@ -70,7 +71,8 @@ public sealed class EmitterTests : SkillObjectTestBase
         var carrier = Carry(""" "SpreadType": "FirePouredOut" """, target: minion);
         Arena.Run();
         var balls = Balls(carrier).Select(ball => (Item(ball).Target, Item(ball).IsOrdinaryAttack)).ToArray();
-        Assert.Equal([(minion, true), (Opponent, false), (Opponent, false)], balls);   // a hero also counts as a unit, and is hit twice
+        // A hero also counts as a unit, and is hit twice.
+        Assert.Equal([(minion, true), (Opponent, false), (Opponent, false)], balls);
         Assert.DoesNotContain(balls, ball => ball.Target == far);
     }
 }

@@ -23,8 +23,10 @@ public sealed class MotionTests : SkillObjectTestBase
     public void A_hero_who_disappears_loses_attacks_and_keeps_gifts()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
-        EntityRef[] sent = [Shoot("bolt", Opponent, order: new() { Owner = Opponent }), Shoot("bolt", Opponent, order: new() { Owner = Arena.Hero(3) }),
-            Shoot("bolt", Opponent), Shoot("bolt", Opponent), Shoot("bolt", Opponent, order: new() { IsOrdinaryAttack = true })];
+        EntityRef[] sent = [Shoot("bolt", Opponent, order: new() { Owner = Opponent }),
+            Shoot("bolt", Opponent, order: new() { Owner = Arena.Hero(3) }),
+            Shoot("bolt", Opponent), Shoot("bolt", Opponent),
+            Shoot("bolt", Opponent, order: new() { IsOrdinaryAttack = true })];
         Item(sent[2]).TeamID = Item(sent[4]).TeamID = -1;          // sent by a creature
         (Arena.Unit(Opponent).PlayerState, Arena.Unit(Opponent).StateTime) = (PlayerState.Disappear, 1);
         Arena.Run();

@@ -40,7 +40,8 @@ public sealed class SkillObjectTests : SkillObjectTestBase
     [InlineData(PlayerState.Stunned, false, false)]
     [InlineData(PlayerState.Silenced, false, true)]
     [InlineData(PlayerState.Stunned, true, true)]
-    public void Control_ends_the_object_of_an_interruptible_ability_but_not_of_equipment(PlayerState state, bool isFromEquipment, bool lives)
+    public void Control_ends_the_object_of_an_interruptible_ability_but_not_of_equipment(PlayerState state,
+        bool isFromEquipment, bool lives)
     {
         var ball = Shoot("ball", Opponent, order: new() { IsEquipSkill = isFromEquipment });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
@@ -81,7 +82,8 @@ public sealed class SkillObjectTests : SkillObjectTestBase
         FpVec2 right = new(2, 0), up = new(0, 3);
         Assert.Equal(up, ItemData.ChangeOrientation(100, right, up));
         AssertNear(8.0 / 9, 1.0 / 9, ItemData.ChangeOrientation(10, right, up));
-        AssertNear(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));   // beyond a right angle it still turns by a ninth
+        // Beyond a right angle it still turns by a ninth.
+        AssertNear(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));
         AssertNear(2, 0.67, ItemData.GetThirdPointPos(new(0, 0), new(4, 0), Fp.Half, Fp.Half));
         AssertNear(2, 0.67, ItemData.GetThirdPointPos(new(4, 0), new(0, 0), Fp.Half, Fp.Half));
     }

@@ -54,7 +54,8 @@ public sealed class PassiveTests : IDisposable
         foreach (var unit in new[] { hero, friend, fallen, foe }) arena.Unit(unit).BaseStats.BaseDamage.Value = -100;
         arena.Unit(fallen).BaseStats.Health.Value = 0;
         arena.Run(3);
-        Assert.Equal([-50, -50, 0, 0], new[] { hero, friend, fallen, foe }.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
+        Assert.Equal([-50, -50, 0, 0], new[] { hero, friend, fallen,
+            foe }.Select(u => (int)arena.Unit(u).BaseStats.PhysicalDamage.Modifier));
     }
 
     [Fact]
@@ -114,7 +115,8 @@ public sealed class PassiveTests : IDisposable
     [Fact]
     public void Burning_passive_still_works_when_the_hero_is_dead()
     {
-        Passive.Burning = new() { ProjectilePrototype = Mark, BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>() };
+        Passive.Burning = new() { ProjectilePrototype = Mark,
+            BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>() };
         var hits = arena.Frame.Open(arena.Frame.Get<PassiveAbility>(hero).CauseDamages);
         Stats.Health.Value = 0;
         hits.Add(new() { Target = foe, IsOrdinaryAttack = true });

@@ -62,9 +62,11 @@ public unsafe class RecordTests
         Add("slow ball", """ "BehaviorData": { "TIMEDDESTROY": { "Timeout": 3 }, "TANK": {} } """);
         Assert.Equal("FOLLOW 12, TIMEDDESTROY 1", Behaviours("ball"));
         Assert.Equal("TANK, FOLLOW 12, TIMEDDESTROY 3", Behaviours("slow ball"));
-        Assert.Contains("2 of STATS", Assert.Throws<DataException>(() => Add("odd ball", """ "Active": { "STATS": {} } """)).Message);
+        Assert.Contains("2 of STATS",
+            Assert.Throws<DataException>(() => Add("odd ball", """ "Active": { "STATS": {} } """)).Message);
 
-        void Add(string name, string item) => prototypes.Add(name, $$"""{ {{(name == "ball" ? "" : "\"base\": \"ball\",")}} "ItemData": { {{item}} } }""");
+        void Add(string name, string item) => prototypes.Add(name,
+            $$"""{ {{(name == "ball" ? "" : "\"base\": \"ball\",")}} "ItemData": { {{item}} } }""");
 
         string Behaviours(string name)
         {
@@ -104,18 +106,23 @@ public unsafe class RecordTests
             foreach (var kind in kinds) filler.Add(kind, entity);
         }
         frame.SetPlayerData(1, new());
-        frame.SetPlayerData(5, new() { Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1], MagicBloodSucking = 7 });
-        Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length, $"{union.Key.Name} hasn't had all its members"));
+        frame.SetPlayerData(5, new() { Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1],
+            MagicBloodSucking = 7 });
+        Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length,
+            $"{union.Key.Name} hasn't had all its members"));
 
         loaded.Load(frame.Save());
         Assert.Null(frame.Difference(loaded));
         Assert.Equal(FrameDumper.Dump(frame), FrameDumper.Dump(loaded));
     }
 
-    /// <summary>Writes random values into records. Lists always get entries, and unions use their members in turn.</summary>
+    /// <summary>
+    /// Writes random values into records. Lists always get entries, and unions use their members in turn.
+    /// </summary>
     sealed class Filler(Frame frame)
     {
-        static readonly MethodInfo add = typeof(Filler).GetMethod(nameof(AddOne), BindingFlags.NonPublic | BindingFlags.Instance)!;
+        static readonly MethodInfo add = typeof(Filler).GetMethod(nameof(AddOne),
+            BindingFlags.NonPublic | BindingFlags.Instance)!;
 
         readonly Random random = new(3);
 
@@ -140,7 +147,8 @@ public unsafe class RecordTests
                     for (int i = 0; i < shape.Length; i++) Fill(shape.Element!, at + i * shape.Element!.Size);
                     break;
                 case ShapeKind.Union:
-                    int turn = Unions[shape] = Unions.GetValueOrDefault(shape) + 1, tag = turn % shape.Members.Length + 1;
+                    int turn = Unions[shape] = Unions.GetValueOrDefault(shape) + 1;
+                    int tag = turn % shape.Members.Length + 1;
                     *(int*)at = tag;
                     Fill(shape.Members[tag - 1].Shape, at + shape.Members[tag - 1].At);
                     break;

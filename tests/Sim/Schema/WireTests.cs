@@ -14,7 +14,8 @@ public class WireTests
     public void Direction_is_encoded_in_one_byte(int x, int y, int code)
     {
         Assert.Equal(code, Input.ConvertDirectionSet(new(x, y)));
-        Assert.Equal(code, Input.ConvertDirectionSet(new(Fp.FromRaw(x), Fp.FromRaw(y))));   // however short the vector is
+        // However short the vector is.
+        Assert.Equal(code, Input.ConvertDirectionSet(new(Fp.FromRaw(x), Fp.FromRaw(y))));
         var back = Input.ConvertDirectionGet((byte)code);
         Assert.InRange(FpVec2.Distance(new(x, y), back).ToDouble(), 0, 0.006);
     }
@@ -23,7 +24,8 @@ public class WireTests
     public void Commands_are_encoded_in_few_bits()
     {
         Assert.Empty(BitStream.Write(new StartImmediately()));
-        Assert.Equal([0b1101, 0, 0, 0, 0], BitStream.Write(new OptionSkillCommand { BackToCity = true, LevelUpSkillId = 3 }));
+        Assert.Equal([0b1101, 0, 0, 0, 0],
+            BitStream.Write(new OptionSkillCommand { BackToCity = true, LevelUpSkillId = 3 }));
         byte[] pin = BitStream.Write(new PinnedMessage { Position = new((Fp)3.5, -2), Type = PinedMessageType.Defend });
         Assert.Equal([0, 0x80, 3, 0, 0, 0, 0, 0, 0, 0, 0xFE, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 1], pin);
     }
@@ -33,10 +35,12 @@ public class WireTests
     {
         var config = new RuntimeConfig
         {
-            Seed = -5, Map = new(long.MinValue), SimulationConfig = 2, LobbyTime = 30, BotPrototypes = [new(7), default], BotName = ["喵", null, ""],
+            Seed = -5, Map = new(long.MinValue), SimulationConfig = 2, LobbyTime = 30,
+            BotPrototypes = [new(7), default], BotName = ["喵", null, ""],
             Playground = true, TeamSize = 3, Lvlup = new(8), Recall = new(9), IsSpawnMinion = false,
             ShopInfo = new(10), MatchModeType = MatchModeType.LadderMatching,
-            MatchLevel = 2, GameNetMode = GameNetMode.Local, IsFillAi = true, ConfirmTime = 31, PlayersCount = 6, AiPlayerCount = 5, IsClone = true,
+            MatchLevel = 2, GameNetMode = GameNetMode.Local, IsFillAi = true, ConfirmTime = 31, PlayersCount = 6,
+            AiPlayerCount = 5, IsClone = true,
             TotalField = 12, LanguagesCode = "zh-CN",
         };
         Assert.Equivalent(config, RuntimeConfig.FromByteArray(config.ToByteArray()), strict: true);

@@ -18,7 +18,9 @@ public sealed class DamageTests : IDisposable
     public void Tutorial_towers_can_only_be_destroyed_by_the_player()
     {
         using var arena = new Arena(MatchModeType.NoviceGuidance);
-        var (hero, minion, tower) = (arena.Hero(0), arena.Minion(0), arena.Tower(1));
+        var hero = arena.Hero(0);
+        var minion = arena.Minion(0);
+        var tower = arena.Tower(1);
         ref var health = ref arena.Unit(tower).BaseStats.Health;
         for (int i = 0; i < 30; i++) arena.Hit(tower, minion, health.MaxValue / 10);
         Assert.True(health.Value >= health.MaxValue / 5);
@@ -83,7 +85,8 @@ public sealed class DamageTests : IDisposable
         Foe.Health.Value = 500;
         arena.Unit(foe).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
         Assert.Equal(-100, arena.Hit(foe, hero, 100));
-        Assert.Equal((100, 0), (arena.Frame.Get<Score>(foe).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));   // credited to the healed hero
+        // Credited to the healed hero.
+        Assert.Equal((100, 0), (arena.Frame.Get<Score>(foe).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));
         Assert.Equal(100, arena.Hit(foe, arena.Tower(0, 0, 9), 100));
     }
 
@@ -103,7 +106,8 @@ public sealed class DamageTests : IDisposable
         unit.IsImmuneFatalHurt = true;
         Foe.Shield.Value = 500;
         Assert.Equal(600, arena.Hit(foe, hero, 1100));
-        Assert.Equal(0, arena.Hit(foe, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous }).FloorToInt / 101);
+        Assert.Equal(0, arena.Hit(foe, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous })
+            .FloorToInt / 101);
         Assert.True(unit.IsImmuneFatalHurt);   // neither hit was lethal
         for (int i = 0; i < 3; i++) Assert.Equal(0, arena.Hit(foe, hero, 1000));
         Assert.True(unit.ResetFamousKnifeCD);
@@ -128,15 +132,18 @@ public sealed class DamageTests : IDisposable
     {
         Hero.CriticalHitProbability.Modifier = 1;
         Hero.CriticalHitEffectMin = Hero.CriticalHitEffectMax = new() { Value = 2, MaxValue = 2 };
-        Assert.Equal(200, arena.Hit(foe, hero, new StatsEffect { Value = -100, TriggerEffect = TriggerEffect.CriticalHit }));
+        Assert.Equal(200, arena.Hit(foe, hero, new StatsEffect { Value = -100,
+            TriggerEffect = TriggerEffect.CriticalHit }));
         Assert.True(arena.Unit(foe).IsCriticalHit);
-        Assert.Equal(100, arena.Hit(foe, hero, new StatsEffect { Value = -100, TriggerEffect = TriggerEffect.CriticalHit }));
+        Assert.Equal(100, arena.Hit(foe, hero, new StatsEffect { Value = -100,
+            TriggerEffect = TriggerEffect.CriticalHit }));
     }
 
     [Fact]
     public void Slow_beyond_40_percent_counts_half()
     {
-        arena.Hit(foe, hero, new StatsEffect { Type = StatsType.Speed, DamageType = DamageType.Percentage, Value = (Fp)(-0.6) });
+        arena.Hit(foe, hero, new StatsEffect { Type = StatsType.Speed, DamageType = DamageType.Percentage,
+            Value = (Fp)(-0.6) });
         Assert.InRange(Foe.Speed.ModifiedValue.ToDouble(), 1.999, 2.001);
     }
 

@@ -37,11 +37,13 @@ public class DeathTests
 
         arena.Hit(proud, helper, 10);
         arena.Hit(proud, killer, 2000);
-        Assert.Equal((400, 100), ((int)arena.Unit(killer).Coins, (int)arena.Unit(helper).Coins));     // 100 for the first kill
+        // 100 for the first kill
+        Assert.Equal((400, 100), ((int)arena.Unit(killer).Coins, (int)arena.Unit(helper).Coins));
         arena.Hit(poor, killer, 2000);
         Assert.Equal(550, (int)arena.Unit(killer).Coins);
         Assert.Equal((-1, -3, 2), (arena.Unit(proud).ContinuousKillingOrContinuousDeath,
-            arena.Unit(poor).ContinuousKillingOrContinuousDeath, arena.Unit(killer).ContinuousKillingOrContinuousDeath));
+            arena.Unit(poor).ContinuousKillingOrContinuousDeath, arena.Unit(killer)
+                .ContinuousKillingOrContinuousDeath));
         Assert.Equal((2, 1), (arena.Frame.Get<Score>(killer).HeroKills, arena.Frame.Get<Score>(helper).HeroAssists));
     }
 
@@ -50,7 +52,8 @@ public class DeathTests
     [InlineData(600, false, 0)]
     [InlineData(599, true, 300)]        // 100 for the first kill
     [InlineData(600, true, 0)]
-    public void Kill_that_no_hero_finished_is_credited_to_the_last_attacker_for_ten_seconds(int ticks, bool isWithoutKiller, int coins)
+    public void Kill_that_no_hero_finished_is_credited_to_the_last_attacker_for_ten_seconds(int ticks,
+        bool isWithoutKiller, int coins)
     {
         using var arena = new Arena();
         EntityRef hero = arena.Hero(0), opponent = arena.Hero(1, 5), tower = arena.Tower(1, 20);

@@ -11,7 +11,8 @@ public class LevelTests
         unit.LevelUpStats = new() { HealthAdd = 50, BaseDamageAdd = -7 };
         unit.AddXPAndCoin(arena.Frame, hero, 159 + 297 + 10, 40);
         Assert.Equal((1, 307, 297, 40), (unit.Level, (int)unit.XP, (int)unit.LevelXP, (int)unit.Coins));
-        Assert.Equal((1050, 1050, -7), ((int)unit.BaseStats.Health.Value, (int)unit.BaseStats.Health.MaxValue, (int)unit.BaseStats.BaseDamage.Value));
+        Assert.Equal((1050, 1050, -7), ((int)unit.BaseStats.Health.Value, (int)unit.BaseStats.Health.MaxValue,
+            (int)unit.BaseStats.BaseDamage.Value));
 
         unit.AddXPAndCoin(arena.Frame, hero, 0, 0);
         Assert.Equal((2, 10), (unit.Level, (int)unit.XP));
@@ -38,7 +39,8 @@ public class LevelTests
             Assert.Equal(1000 + 10 * (level + 1), (int)stats.Health.MaxValue);
             Assert.Equal(4 * 65536 + 218 * (level + 1), stats.Speed.Value.Raw);
             // Damage stats are negative, so the bonus lowers them.
-            Assert.Equal((-2 * (level + 1), -3 * (level + 1)), ((int)stats.PhysicalDamage.Value, (int)stats.MagicDamage.Value));
+            Assert.Equal((-2 * (level + 1), -3 * (level + 1)),
+                ((int)stats.PhysicalDamage.Value, (int)stats.MagicDamage.Value));
             unit.AddXPAndCoin(arena.Frame, hero, unit.GetLevelXP(level + 1), 0);
         }
     }
@@ -68,7 +70,9 @@ public class LevelTests
     {
         using var arena = new Arena();
         ref var unit = ref arena.Unit(arena.Hero(0));
-        (unit.PlayerState, unit.StateTime, unit.PlayerStateTime.SilencedTime) = (PlayerState.Stunned, 1, 2);
+        unit.PlayerState = PlayerState.Stunned;
+        unit.StateTime = 1;
+        unit.PlayerStateTime.SilencedTime = 2;
         arena.RunSeconds(0.5);
         Assert.Equal(PlayerState.Stunned, unit.PlayerState);
         arena.RunSeconds(0.6);

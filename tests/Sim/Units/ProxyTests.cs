@@ -13,7 +13,8 @@ public class ProxyTests
         EntityRef hero = arena.Hero(0), neutral = arena.Tower(-1), bare = arena.Tower(-1);
         frame.Add<MinionAI>(hero);
         frame.Remove<Abilities>(bare);
-        var kinds = new[] { hero, arena.Minion(0), arena.Tower(1), neutral, bare }.Select(unit => CharacterProxy.Resolve(frame, unit).Type);
+        var kinds = new[] { hero, arena.Minion(0), arena.Tower(1), neutral,
+            bare }.Select(unit => CharacterProxy.Resolve(frame, unit).Type);
         Assert.Equal([ProxyType.Hero, ProxyType.Minion, ProxyType.Tower, ProxyType.NPC, ProxyType.Base], kinds);
     }
 

@@ -20,8 +20,10 @@ public class TowerWarningTests
         using var arena = WithTower(MatchModeType.Matching, out var tower);
         var hero = arena.Hero(0, 12);
         string shown = "";
-        arena.Events.Subscribe<EventShowRangeCircle>(this, e => shown = (e.Player == hero, e.NearRange, e.InRange).ToString());
-        foreach (var (x, expected) in new[] { (12, (false, false, false)), (9, (true, true, false)), (7, (true, false, true)) })
+        arena.Events.Subscribe<EventShowRangeCircle>(this,
+            e => shown = (e.Player == hero, e.NearRange, e.InRange).ToString());
+        foreach (var (x, expected) in new[] { (12, (false, false, false)), (9, (true, true, false)),
+            (7, (true, false, true)) })
         {
             arena.Frame.Get<Transform2D>(hero).Position.X = x;
             arena.Run(2);

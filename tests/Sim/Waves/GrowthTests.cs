@@ -22,6 +22,7 @@ public sealed class GrowthTests : IDisposable
         arena.Frame.Global.GameTime = time;
         Spawner.InitMinionBaseStats(arena.Frame, ref minion);
         Assert.Equal((health, resistance, damage),
-            ((int)minion.BaseStats.Health.Value, (int)minion.BaseStats.PhysicalResistance.Value, (int)minion.BaseStats.BaseDamage.Value));
+            ((int)minion.BaseStats.Health.Value, (int)minion.BaseStats.PhysicalResistance.Value,
+                (int)minion.BaseStats.BaseDamage.Value));
     }
 }

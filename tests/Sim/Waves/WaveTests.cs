@@ -53,7 +53,8 @@ public sealed class WaveTests
 
         // Two soldiers and a mage every half minute, from the sixth second on.
         var first = births.Where(birth => birth is { Team: 0, Lane: LaneType.Up, Second: < 40 }).ToArray();
-        Assert.Equal([(6, MinionType.Soldier), (6, MinionType.Soldier), (7, MinionType.Mage)], first.Take(3).Select(b => (b.Second, b.Type)));
+        Assert.Equal([(6, MinionType.Soldier), (6, MinionType.Soldier), (7, MinionType.Mage)],
+            first.Take(3).Select(b => (b.Second, b.Type)));
         Assert.Equal(36, first[3].Second);
 
         // Tanks come from the fourth minute on, on alternating lanes.
@@ -61,17 +62,20 @@ public sealed class WaveTests
         Assert.InRange(tanks[0].Second, 240, 275);
         Assert.All(tanks.Zip(tanks.Skip(1)), pair => Assert.NotEqual(pair.First.Lane, pair.Second.Lane));
 
-        Fp HealthAt(int second) => births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second).Health;
+        Fp HealthAt(int second) => births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second)
+            .Health;
         Assert.Equal([1200, 1800, 2900], [HealthAt(200), HealthAt(240), HealthAt(540)]);
 
         // Neutral creatures get stronger, as the heroes who kill them do.
         foreach (var nest in creatures.GroupBy(static creature => creature.Nest))
-            Assert.Equal(nest.Select(static creature => creature.Health).Order(), nest.Select(static creature => creature.Health));
+            Assert.Equal(nest.Select(static creature => creature.Health).Order(),
+                nest.Select(static creature => creature.Health));
         Assert.True(creatures.Count(static creature => creature.Health >= 16_000) > 2);
 
         int winner = frame.Global.TowersTeam0 > 0 ? 0 : 1;
         Assert.Contains(births, birth => birth.Type == MinionType.SuperSoldier);
-        Assert.All(births.Where(birth => birth.Type == MinionType.SuperSoldier), birth => Assert.Equal(winner, birth.Team));
+        Assert.All(births.Where(birth => birth.Type == MinionType.SuperSoldier),
+            birth => Assert.Equal(winner, birth.Team));
     }
 
     [Theory]
@@ -100,7 +104,8 @@ public sealed class WaveTests
         for (int corners = 0; corners < 30 && at != goal; corners++)
         {
             at = frame.Navigation.NextCorner(at, goal);
-            if (at.X > first.X && at.X < last.X) Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up), $"the path leads past {at}");
+            if (at.X > first.X && at.X < last.X)
+                Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up), $"the path leads past {at}");
         }
         Assert.Equal(goal, at);
     }
@@ -111,7 +116,9 @@ public sealed class WaveTests
     {
         var content = GameContent.Content;
         var config = content.NewConfig();
-        (config.MatchModeType, config.LobbyTime, config.IsSpawnMinion) = (MatchModeType.CreateRoom, 0, hasMinions);
+        config.MatchModeType = MatchModeType.CreateRoom;
+        config.LobbyTime = 0;
+        config.IsSpawnMinion = hasMinions;
         using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
@@ -122,7 +129,8 @@ public sealed class WaveTests
         {
             session.RunTick();
             foreach (var entity in frame.With<CharacterData, Transform2D>())
-                if (frame.Get<CharacterData>(entity).Type == UnitType.NPC && frame.Get<Transform2D>(entity).Position == new FpVec2(-32, 5)
+                if (frame.Get<CharacterData>(entity).Type == UnitType.NPC
+                    && frame.Get<Transform2D>(entity).Position == new FpVec2(-32, 5)
                     && births.All(b => b.Hedgehog != entity))
                     births.Add((entity, frame.Global.GameTime));
             if (fell > 0 || frame.Global.GameTime < 60) continue;
@@ -140,7 +148,8 @@ public sealed class WaveTests
         using var arena = new Arena();
         var nest = arena.Frame.Create();
         arena.Frame.Add<Transform2D>(nest);
-        ref var spawner = ref arena.Frame.Add(nest, new Spawner { TeamID = team, Loop = true, Waves = arena.Frame.NewList<SpawnWave>() });
+        ref var spawner = ref arena.Frame.Add(nest, new Spawner { TeamID = team, Loop = true,
+            Waves = arena.Frame.NewList<SpawnWave>() });
         for (int i = 0; i < 2; i++) arena.Frame.Open(spawner.Waves).Add(new() { Cooldown = 100 });
         arena.Run(2);
         Assert.Equal(next, spawner.WaveIndex);

@@ -1,13 +1,15 @@
 namespace Velmora.Client.Match;
 
 /// <summary>The editor in which players move, resize and fade the controls, and their saved layout.</summary>
-public sealed class CustomLayout() : Panel("layout", "customLayout", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
+public sealed class CustomLayout() : Panel("layout", "customLayout", opens: static _ => { },
+    closes: static sounds => sounds.PlayBackReturnSound())
 {
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
     const float Smallest = .5f, Largest = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
 
     // Hidden while the editor is open, so that only the controls are in sight.
-    static readonly string[] covered = ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2", "PracticeSettingView"];
+    static readonly string[] covered = ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2",
+        "PracticeSettingView"];
 
     readonly List<Node> hidden = [];
     Node[] shownOnlyHere = [];
@@ -79,7 +81,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     void Load()
     {
         var reach = Window * 2 / 3;
-        if (controls.Read(store.Read(LayoutStore.Current))?.Controls[0].Place is { } first && (Math.Abs(first.X) > reach.X || Math.Abs(first.Y) > reach.Y))
+        if (controls.Read(store.Read(LayoutStore.Current))?.Controls[0].Place is { } first
+            && (Math.Abs(first.X) > reach.X || Math.Abs(first.Y) > reach.Y))
             store.Save(LayoutStore.Current, store.Read(LayoutStore.Factory)!);
         SetPos(store.Read(LayoutStore.Current));
     }
@@ -131,7 +134,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         isCustomLayout = Widgets.Visible = shade.Visible = isOpen;
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
-        skillCancel.TakesTouches = isOpen;             // in play it takes no touches, because the finger already holds a skill
+        skillCancel.TakesTouches = isOpen;      // in play it takes no touches, because the finger already holds a skill
         foreach (var node in shownOnlyHere) node.Visible = isOpen;
         foreach (var node in hidden) node.Visible = true;
         hidden.Clear();
@@ -150,7 +153,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         Mark(element);
     }
 
-    void Mark(LayoutElement element) => (circleHighlight.Anchor, circleHighlight.Position) = (element.Control.Anchor, element.Control.Position);
+    void Mark(LayoutElement element) => (circleHighlight.Anchor, circleHighlight.Position) =
+        (element.Control.Anchor, element.Control.Position);
 
     void Resize(float size)
     {
@@ -163,7 +167,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     void Touch(LayoutElement element, Touch touch)
     {
         if (!isCustomLayout) return;
-        body.Alpha = touch.Phase == TouchPhase.Move ? Pale : 1;          // keeps a control in sight that is dragged under the panel
+        // Keeps a control in sight that is dragged under the panel.
+        body.Alpha = touch.Phase == TouchPhase.Move ? Pale : 1;
         if (touch.Phase == TouchPhase.Down)
         {
             Select(element);
@@ -173,7 +178,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         {
             var at = touch.Position + grip;
             // The stick needs room around it, and stays in the quarter of the left thumb.
-            if (element.Control == stick.dpadInner) at = Vector2.Clamp(at, new(StickMargin, Window.Y / 2), new(Window.X / 2, Window.Y - StickMargin));
+            if (element.Control == stick.dpadInner)
+                at = Vector2.Clamp(at, new(StickMargin, Window.Y / 2), new(Window.X / 2, Window.Y - StickMargin));
             element.MoveTo(at, Window);
             Mark(element);
         }
@@ -184,6 +190,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     {
         if (touch.Phase == TouchPhase.Down) bodyGrip = body.Bounds.Middle - touch.Position;
         else if (touch.Phase == TouchPhase.Move)
-            body.Position = Vector2.Clamp(touch.Position + bodyGrip, body.Size / 2, Window - body.Size / 2) - Window * body.Anchor;
+            body.Position = Vector2.Clamp(touch.Position + bodyGrip, body.Size / 2,
+                Window - body.Size / 2) - Window * body.Anchor;
     }
 }

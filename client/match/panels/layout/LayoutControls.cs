@@ -18,7 +18,8 @@ sealed class LayoutControls
     static IEnumerable<LayoutElement> Find(Node canvas)
     {
         LayoutElement Make(string control, int ring, string? twin = null, string? aimer = null, string? group = null) =>
-            new(canvas.Find<Widget>(control), twin == null ? [] : [canvas.Find(twin)], aimer == null ? null : canvas.Find(aimer),
+            new(canvas.Find<Widget>(control), twin == null ? [] : [canvas.Find(twin)],
+                aimer == null ? null : canvas.Find(aimer),
                 group == null ? null : canvas.Find(group), ring);
         for (int i = 0; i < 3; i++) yield return Make("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
         for (int i = 0; i < 3; i++) yield return Make("LevelUpSkill" + i, 90, "UiLevelUpSkill" + i);
@@ -39,7 +40,8 @@ sealed class LayoutControls
     }
 
     /// <summary>Returns null if there is no layout, or if the text isn't one.</summary>
-    public LayoutRecord? Read(string? text) => text == null ? null : LayoutRecord.Read(text, elements.Length, fading.Length);
+    public LayoutRecord? Read(string? text) =>
+        text == null ? null : LayoutRecord.Read(text, elements.Length, fading.Length);
 
     public void Apply(LayoutRecord record)
     {

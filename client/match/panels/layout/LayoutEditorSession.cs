@@ -15,7 +15,8 @@ public sealed class LayoutEditorSession : Component
 
     public static void Begin(App app)
     {
-        var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.Practice, 0, Random.Shared.Next(), app.Texts.Language, Greeted);
+        var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.Practice, 0, Random.Shared.Next(),
+            app.Texts.Language, Greeted);
         match.Root.Add(new Node()).Attach(new LayoutEditorSession());
         app.Scenes.Load(match);
     }

@@ -26,7 +26,8 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     IEnumerable<Node> All => aimer == null ? [control, .. twins] : [control, .. twins, aimer];
 
     /// <summary>
-    /// Position from the middle of a window of the usual shape, with y up. In other windows, the control keeps its distance to the edge.
+    /// Position from the middle of a window of the usual shape, with y up. In other windows, the control keeps its
+    /// distance to the edge.
     /// </summary>
     public Vector2 Place
     {
@@ -35,7 +36,8 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     }
 
     /// <summary>
-    /// Moves the control as near to a point as possible: it stays inside the window, and off the button that leads back to the editor.
+    /// Moves the control as near to a point as possible: it stays inside the window, and off the button that leads back
+    /// to the editor.
     /// </summary>
     public void MoveTo(Vector2 at, Vector2 window)
     {

@@ -4,8 +4,8 @@ using System.Text;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Places, sizes and opacities of the controls, stored as one text. Each control has "(x, y, z)/" for its place and another one for its size. The
-/// opacities follow. Places are relative to the middle of the window, with y up.
+/// Places, sizes and opacities of the controls, stored as one text. Each control has "(x, y, z)/" for its place and
+/// another one for its size. The opacities follow. Places are relative to the middle of the window, with y up.
 /// </summary>
 public sealed class LayoutRecord(int controls, int groups)
 {
@@ -19,19 +19,22 @@ public sealed class LayoutRecord(int controls, int groups)
         var record = new LayoutRecord(controls, groups);
         for (int i = 0; i < controls; i++)
         {
-            if (pieces.Length < i * 2 + 2 || !TryVector(pieces[i * 2], out var place) || !TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0)
+            if (pieces.Length < i * 2 + 2 || !TryVector(pieces[i * 2], out var place)
+                || !TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0)
                 return null;
             record.Controls[i] = (place, size.X);
         }
         for (int i = 0; i < groups; i++)
-            record.Opacities[i] = controls * 2 + i < pieces.Length && TryNumber(pieces[controls * 2 + i], out float opacity) ? Math.Clamp(opacity, 0, 1) : 1;
+            record.Opacities[i] = controls * 2 + i < pieces.Length
+                && TryNumber(pieces[controls * 2 + i], out float opacity) ? Math.Clamp(opacity, 0, 1) : 1;
         return record;
     }
 
     static bool TryVector(string text, out Vector2 vector)
     {
         vector = default;
-        return text.Replace("(", "").Replace(")", "").Split(',') is [var x, var y, _] && TryNumber(x, out vector.X) && TryNumber(y, out vector.Y);
+        return text.Replace("(", "").Replace(")", "").Split(',') is [var x, var y, _] && TryNumber(x, out vector.X)
+            && TryNumber(y, out vector.Y);
     }
 
     static bool TryNumber(string text, out float number) =>
@@ -41,7 +44,8 @@ public sealed class LayoutRecord(int controls, int groups)
     {
         var text = new StringBuilder();
         foreach (var (place, size) in Controls)
-            text.Append(CultureInfo.InvariantCulture, $"({place.X:f2}, {place.Y:f2}, 0.00)/({size:f2}, {size:f2}, {size:f2})/");
+            text.Append(CultureInfo.InvariantCulture,
+                $"({place.X:f2}, {place.Y:f2}, 0.00)/({size:f2}, {size:f2}, {size:f2})/");
         foreach (float opacity in Opacities) text.Append(CultureInfo.InvariantCulture, $"{opacity}/");
         return text.ToString();
     }

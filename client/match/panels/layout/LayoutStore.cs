@@ -2,7 +2,10 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Stores layouts on this device and, for players who are signed in, with their account, which brings them to their other devices.</summary>
+/// <summary>
+/// Stores layouts on this device and, for players who are signed in, with their account, which brings them to their
+/// other devices.
+/// </summary>
 sealed class LayoutStore(Preferences preferences)
 {
     public const string Current = "LAST-CUSTOM-LAYOUT-DATA-V2", Factory = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
@@ -14,7 +17,8 @@ sealed class LayoutStore(Preferences preferences)
 
     public bool Has(string key) => preferences.Has(key) || IsSignedIn && Account.ContainsKey(key);
 
-    public string? Read(string key) => IsSignedIn && Account.TryGetValue(key, out var kept) ? kept : preferences.Has(key) ? preferences.GetText(key) : null;
+    public string? Read(string key) => IsSignedIn && Account.TryGetValue(key, out var kept)
+        ? kept : preferences.Has(key) ? preferences.GetText(key) : null;
 
     public void Save(string key, string record)
     {
@@ -32,5 +36,6 @@ sealed class LayoutStore(Preferences preferences)
             if (preferences.Has(key) && Account.TryAdd(key, preferences.GetText(key))) Upload(key);
     }
 
-    static void Upload(string key) => _ = TapDataStorage.Instance.SetCustomData(customLayout: new() { [key] = Account[key] });
+    static void Upload(string key) =>
+        _ = TapDataStorage.Instance.SetCustomData(customLayout: new() { [key] = Account[key] });
 }

@@ -26,7 +26,9 @@ public sealed partial class SignalView
         messageItemPool.Init(() =>
         {
             var line = App.Screens.Part("hud", "noteLine");
-            (line.Anchor, line.Pivot, line.Position) = (Vector2.Zero, Vector2.Zero, Vector2.Zero);
+            line.Anchor = Vector2.Zero;
+            line.Pivot = Vector2.Zero;
+            line.Position = Vector2.Zero;
             line.Attach(new ContentFitter { FitsWidth = false, FitsHeight = true });
             line.Attach(new MessageItem());
             return line;

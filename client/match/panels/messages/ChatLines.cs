@@ -18,9 +18,14 @@ sealed class ChatLines
     public void Add(string text)
     {
         var line = (Widget)make();
-        (line.Text, line.Size.X, line.ClipsToBounds) = (text, page.Size.X, true);            // clipped, so that lines out of sight aren't drawn
+        // Clipped, so that lines out of sight aren't drawn.
+        line.Text = text;
+        line.Size.X = page.Size.X;
+        line.ClipsToBounds = true;
         line.Attach(new ContentFitter { FitsWidth = false, FitsHeight = true }).Fit();
-        (line.Anchor, line.Pivot, line.Position) = (Vector2.Zero, Vector2.Zero, new(0, isNewestFirst ? 0 : page.Size.Y));
+        line.Anchor = Vector2.Zero;
+        line.Pivot = Vector2.Zero;
+        line.Position = new(0, isNewestFirst ? 0 : page.Size.Y);
         if (isNewestFirst) foreach (var older in page.Children) older.Position.Y += line.Size.Y;
         page.Add(line);
         page.Size.Y += line.Size.Y;

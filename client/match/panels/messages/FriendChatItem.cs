@@ -9,7 +9,9 @@ sealed class FriendChatItem
 
     public FriendChatItem(string userId, string name, Node page, Action close)
     {
-        (UserId, Name, Page) = (userId, name, page);
+        UserId = userId;
+        Name = name;
+        Page = page;
         page.Find<Widget>("talkName").Text = RichText.Escape(name);
         page.Find<Widget>("closeTalk").Clicked += close;
         lines = new(page.Find<ScrollList>("talkLines"), isNewestFirst: false);

@@ -17,7 +17,7 @@ public sealed partial class SignalView
 
     void BuildFriends()
     {
-        friendChatContent.Destroy();                                                // each conversation gets its own page
+        friendChatContent.Destroy();                                              // each conversation gets its own page
         friendContent.Bind = (row, index) =>
         {
             row.Find<Widget>("friendName").Text = RichText.Escape(friendChatItems[index].Name);
@@ -50,7 +50,7 @@ public sealed partial class SignalView
     {
         var item = friendChatItems.Find(known => known.UserId == userId);
         if (!IsOpen) redDot.Visible = true;
-        else if (open?.UserId == userId) _ = TapChatAPI.Instance.OnRead(userId);            // the player reads it at once
+        else if (open?.UserId == userId) _ = TapChatAPI.Instance.OnRead(userId);          // the player reads it at once
         if (!isReply && open?.UserId != userId && toggles.Chosen != FriendsPage) toggleRedDot.Visible = true;
         if (item == null)
         {

@@ -46,21 +46,29 @@ public sealed partial class SignalView
         BuildFriends();
         lists =
         [
-            Offer(quickMessageContent, QuickChatSet.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(QuickChatSet.quickMessageString[id]),
+            Offer(quickMessageContent, QuickChatSet.Messages,
+                (row, id) => ((Widget)row).Text = MenuManager.Localization(QuickChatSet.quickMessageString[id]),
                 SendQuickMessage),
             Offer(emoticonContent, QuickChatSet.Emoticons, ShowEmoticonItem, SendEmoticon),
             friendContent, allSaid,
         ];
         inputField = new(input, MostText);
-        inputField.Submitted += _ => Write(inputField, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
+        inputField.Submitted += _ => Write(inputField,
+            words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
         scope.Clicked += OnChangeMessageTeamType;
     }
 
-    /// <summary>Leaves spectators only private messages and the history. The players can't hear them, but friends can.</summary>
+    /// <summary>
+    /// Leaves spectators only private messages and the history. The players can't hear them, but friends can.
+    /// </summary>
     void ShowOnlyChat()
     {
         float free = tabs[FriendsPage].Position.X - tabs[0].Position.X;
-        for (int i = 0; i < tabs.Length; i++) (tabs[i].Visible, tabs[i].Position.X) = (i >= FriendsPage, tabs[i].Position.X - free);
+        for (int i = 0; i < tabs.Length; i++)
+        {
+            tabs[i].Visible = i >= FriendsPage;
+            tabs[i].Position.X = tabs[i].Position.X - free;
+        }
         toggles.Choose(AllPage);
     }
 

@@ -8,7 +8,8 @@ sealed class QuickMessageBroadcast : Component
     Widget portrait = null!, messageTxt = null!;
     float left;
 
-    protected override void OnCreate() => (portrait, messageTxt) = (Node.Find<Widget>("portrait"), Node.Find<Widget>("messageTxt"));
+    protected override void OnCreate() =>
+        (portrait, messageTxt) = (Node.Find<Widget>("portrait"), Node.Find<Widget>("messageTxt"));
 
     /// <param name="face">the speaker's portrait; null if nobody speaks</param>
     public void Show(string? face, string text)

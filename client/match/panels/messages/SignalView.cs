@@ -3,15 +3,19 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Messages between players. This part contains the three signals at the edge of the screen, and sends all messages of the local player.
+/// Messages between players. This part contains the three signals at the edge of the screen, and sends all messages of
+/// the local player.
 /// </summary>
 public sealed partial class SignalView()
-    : Panel("messages", "quickMessage", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+    : Panel("messages", "quickMessage", opens: static sounds => sounds.PlayCommonButtonClick(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     const float btnTime = 5, msgBtnTime = 3;
     const int Nothing = -1;
 
-    /// <summary>W, A, S and D are no signals: many players use them for walking elsewhere, and would disturb their team.</summary>
+    /// <summary>
+    /// W, A, S and D are no signals: many players use them for walking elsewhere, and would disturb their team.
+    /// </summary>
     static readonly Key[] signalKeys = [Key.Z, Key.X, Key.C];
 
     Widget[] signals = [];
@@ -19,7 +23,8 @@ public sealed partial class SignalView()
 
     protected override void OnCreate()
     {
-        signals = [Node.Find<Widget>("attackSignal"), Node.Find<Widget>("defendSignal"), Node.Find<Widget>("gatherSignal")];
+        signals = [Node.Find<Widget>("attackSignal"), Node.Find<Widget>("defendSignal"),
+            Node.Find<Widget>("gatherSignal")];
         for (int i = 0; i < signals.Length; i++)
         {
             var type = (InputMessageType)i;
@@ -28,7 +33,8 @@ public sealed partial class SignalView()
             signals[i].Visible = !MatchSimulation.IsWatching;
         }
         signalPause = new(btnTime, signals, [.. signals.Select(b => b.Find<Widget>("btnCdMask"))]);
-        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => { foreach (var button in signals) button.Visible = false; });
+        MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => { foreach (var button in signals)
+            button.Visible = false; });
         BuildPanel();
     }
 
@@ -49,7 +55,8 @@ public sealed partial class SignalView()
     void SendEmoticon(int id)
     {
         var me = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(me) || !frame.Get<CharacterData>(me).IsDead)
+        if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(me)
+            || !frame.Get<CharacterData>(me).IsDead)
         {
             SendMessage(InputMessageType.Emoticon, id, scope: InputMessageTeamType.All);
             emoticonPause.Start();
@@ -57,17 +64,20 @@ public sealed partial class SignalView()
         Close();
     }
 
-    void SendMessage(InputMessageType type, int index = Nothing, string content = "", InputMessageTeamType scope = InputMessageTeamType.Same)
+    void SendMessage(InputMessageType type, int index = Nothing, string content = "",
+        InputMessageTeamType scope = InputMessageTeamType.Same)
     {
         if (MatchSimulation.ModeType == MatchModeType.Practice && type != InputMessageType.Emoticon) return;
-        var message = new InputMessageData { Index = index, TeamType = (int)scope, Type = (int)type, IsEnabled = true, Content = content };
+        var message = new InputMessageData { Index = index, TeamType = (int)scope, Type = (int)type, IsEnabled = true,
+            Content = content };
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.SEND_MESSAGE, message), this);
     }
 
     protected override void OnUpdate(float time)
     {
         for (int i = 0; i < signals.Length; i++)
-            if (App.Keys.IsPressed(signalKeys[i]) && signals[i] is { IsShown: true, IsActive: true } signal) signal.Click();
+            if (App.Keys.IsPressed(signalKeys[i]) && signals[i] is { IsShown: true, IsActive: true } signal)
+                signal.Click();
         signalPause.Update(time);
         emoticonPause.Update(time);
         PlaceLines();

@@ -14,7 +14,8 @@ public sealed partial class Setting
         follow = Node.Find("follow");
         follow.Visible = false;                                 // until there is somebody to follow
         follow.Find<Widget>("changePlayer").Clicked += OnChangePlayer;
-        new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView")).Changed += _ => ChangeScreenViewToggle();
+        new Toggle(follow.Find<Widget>("screenView"), follow.Find<Widget>("isScreenView")).Changed += _ =>
+            ChangeScreenViewToggle();
     }
 
     protected override void OnUpdate(float time)
@@ -36,7 +37,8 @@ public sealed partial class Setting
 
     public void OnChangePlayer()
     {
-        if (!MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || ForOfWar.Instance is not { } fog) return;
+        if (!MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
+            || ForOfWar.Instance is not { } fog) return;
         var heroes = new List<EntityRef>();
         foreach (var entity in frame.With<CharacterData>())
             if (frame.Get<CharacterData>(entity).Type == UnitType.Hero) heroes.Add(entity);

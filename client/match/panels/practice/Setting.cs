@@ -26,14 +26,18 @@ public sealed partial class Setting : Component
         (string Button, Action Act)[] buttons =
         [
             ("practiceBtn", ChangeActive), ("practiceClose", ChangeActive),
-            ("showHud", ChangeHUDToggle), ("showHealth", ChangeHealthToggle), ("showSkillIndicator", ChangeSkillIndicatorToggle),
-            ("showController", ChangeControllerToggle), ("showPlayer", ChangeShowPlayerToggle), ("showMinion", ChangeMinionToggle),
-            ("invincible", ChangeInvincibleToggle), ("cooling", ChangeCoolingToggle), ("aiDisable", ChangeAiDisableToggle),
+            ("showHud", ChangeHUDToggle), ("showHealth", ChangeHealthToggle),
+            ("showSkillIndicator", ChangeSkillIndicatorToggle),
+            ("showController", ChangeControllerToggle), ("showPlayer", ChangeShowPlayerToggle),
+            ("showMinion", ChangeMinionToggle),
+            ("invincible", ChangeInvincibleToggle), ("cooling", ChangeCoolingToggle),
+            ("aiDisable", ChangeAiDisableToggle),
             ("levelUp", OnLevelUp), ("resetLevel", OnResetLevel), ("addCoins", OnAddCoins), ("exchange", OnExchange),
         ];
         foreach (var (button, act) in buttons) practice.Find<Widget>(button).Clicked += act;
         practice.Find("practiceClose").Attach(new KeyShortcut());
-        var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera, say: static size => Numbers.Format((int)size));
+        var camera = new SliderRow(panel.Find("cameraSize"), NearestCamera, FarthestCamera,
+            say: static size => Numbers.Format((int)size));
         camera.Show(NearestCamera);
         (musicSlider, soundSlider) = (new(panel.Find("practiceMusic")), new(panel.Find("practiceSound")));
         camera.Changed += OnChangeCameraSize;
@@ -54,7 +58,8 @@ public sealed partial class Setting : Component
         soundSlider.Show(SettingView.GetSoundVolume(App));
     }
 
-    void Tell(string name, object? data = null) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
+    void Tell(string name, object? data = null) =>
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
 
     // ---- view and sound
 
@@ -87,14 +92,19 @@ public sealed partial class Setting : Component
         return isOn;
     }
 
-    public void ChangeHUDToggle() => Node.Find("canvas").Visible = Flip(ref settingInfo.isShowHud, "showHud", EventTypeName.HUD_TOGGLE);
+    public void ChangeHUDToggle() => Node.Find("canvas").Visible = Flip(ref settingInfo.isShowHud, "showHud",
+        EventTypeName.HUD_TOGGLE);
     public void ChangeHealthToggle() => Flip(ref settingInfo.isShowHealth, "showHealth");
     public void ChangeShowPlayerToggle() => Flip(ref settingInfo.isShowPlayer, "showPlayer");
-    public void ChangeSkillIndicatorToggle() => Flip(ref settingInfo.isShowSkillIndicator, "showSkillIndicator", EventTypeName.SKILL_INDICATOR_TOGGLE);
+    public void ChangeSkillIndicatorToggle() =>
+        Flip(ref settingInfo.isShowSkillIndicator, "showSkillIndicator", EventTypeName.SKILL_INDICATOR_TOGGLE);
     public void ChangeControllerToggle() =>
-        Flip(ref settingInfo.isShowController, "showController", EventTypeName.CONTROLLER_TOGGLE, EventTypeName.CONTROLLER_TOGGLE_FX);
+        Flip(ref settingInfo.isShowController, "showController", EventTypeName.CONTROLLER_TOGGLE,
+            EventTypeName.CONTROLLER_TOGGLE_FX);
 
-    /// <summary>Changes the configuration directly: all frames share it, and a practice match has no other players.</summary>
+    /// <summary>
+    /// Changes the configuration directly: all frames share it, and a practice match has no other players.
+    /// </summary>
     public void ChangeMinionToggle()
     {
         bool isShown = Flip(ref settingInfo.isShowMinion, "showMinion");
@@ -103,9 +113,11 @@ public sealed partial class Setting : Component
 
     // ---- help and gifts, which the simulation gives on command
 
-    public void ChangeInvincibleToggle() => Flip(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
+    public void ChangeInvincibleToggle() =>
+        Flip(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
     public void ChangeCoolingToggle() => Flip(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
-    public void ChangeAiDisableToggle() => Flip(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
+    public void ChangeAiDisableToggle() =>
+        Flip(ref settingInfo.isAiDisable, "aiDisable", EventTypeName.AI_DISABLE_TOGGLE);
 
     public void OnLevelUp() => Tell(EventTypeName.LEVEL_UP);
     public void OnResetLevel() => Tell(EventTypeName.RESET_LEVEL);

@@ -3,7 +3,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>Lets players add tickets to the pot in the first seconds of a ladder match.</summary>
-public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ => { }, closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ => { },
+    closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id("countdownTxt")] readonly Widget countdown = null!;
     NumberLabel countdownTxt = null!;
@@ -31,7 +32,8 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
 
     protected override void OnUpdate(float time)
     {
-        if (IsOpen && MatchSimulation.Verified is { } frame) countdownTxt.Show(RuntimeConfig.RaiseUntil - (int)frame.Global.GameTime);
+        if (IsOpen && MatchSimulation.Verified is { } frame)
+            countdownTxt.Show(RuntimeConfig.RaiseUntil - (int)frame.Global.GameTime);
     }
 
     public Task OnRaise(int amount) => PressHandler.Run(Button(amount), async () =>
@@ -51,12 +53,14 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
     static async Task<Outcome> Pay(int amount)
     {
         if (MatchSimulation.Session is not { } match) return Outcome.Refused;
-        if (ServerMatch.IdOf(match) is { Length: > 0 } id && await TapDataStorage.Instance.Raise(id, amount) is not Outcome.Done and var refused)
+        if (ServerMatch.IdOf(match) is { Length: > 0 } id
+            && await TapDataStorage.Instance.Raise(id, amount) is not Outcome.Done and var refused)
             return refused;
         // RaiseCount is the whole stake. It includes what was paid before a reconnection.
         var own = GameManager.GetLocalPlayer();
         if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own))
-            LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
+            LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount
+                + amount });
         return Outcome.Done;
     }
 

@@ -4,12 +4,16 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The hero's next purchases: its build, the piece of equipment that the player has planned, and the two buttons that offer them.</summary>
+/// <summary>
+/// The hero's next purchases: its build, the piece of equipment that the player has planned, and the two buttons that
+/// offer them.
+/// </summary>
 public sealed unsafe partial class Shop
 {
     const int Recompute = -1, Exhausted = -2, FirstBoots = 4200, WholeBow = 1303, HalfBow = 1208;
 
-    static readonly int[][] presets = [[4204, 1305, 1301, 1303, 1304, 1306], [4203, 2303, 2304, 2305, 2302, 2306], [4202, 3302, 3303, 3304, 3305, 3301]];
+    static readonly int[][] presets = [[4204, 1305, 1301, 1303, 1304, 1306], [4203, 2303, 2304, 2305, 2302, 2306],
+        [4202, 3302, 3303, 3304, 3305, 3301]];
 
     /// <summary>Heroes can wear only one pair of boots.</summary>
     static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
@@ -17,7 +21,8 @@ public sealed unsafe partial class Shop
     /// <summary>Equipment whose skills have no cooldown worth showing.</summary>
     static readonly int[] quiet = [3206, 3301, 3307];
 
-    readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [], synthesisIndexsList = [];
+    readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [],
+        synthesisIndexsList = [];
     readonly GameObjectPoolData equipSkillCdPool = new();
     readonly List<EquipSkillCd> equipSkillCds = [];
     readonly ShopItem[] mainViewShopItems = new ShopItem[2];
@@ -51,7 +56,9 @@ public sealed unsafe partial class Shop
         equipSkillCdPool.Init(() =>
         {
             var widget = App.Screens.Part("hud", "gearCd");
-            (widget.Anchor, widget.Pivot, widget.Position) = (Vector2.Zero, Vector2.Zero, new(equipSkillCds.Count * (widget.Size.X + 6), 0));
+            widget.Anchor = Vector2.Zero;
+            widget.Pivot = Vector2.Zero;
+            widget.Position = new(equipSkillCds.Count * (widget.Size.X + 6), 0);
             equipSkillCds.Add(widget.Attach(new EquipSkillCd(widget)));
             return widget;
         }, parent, 2);
@@ -64,7 +71,9 @@ public sealed unsafe partial class Shop
         foreach (var item in mainViewShopItems) (item.Node.Visible, item.Index) = (false, -1);
     }
 
-    /// <summary>Buys what the first button offers. The tutorial counts the request, so it is sent even without an offer.</summary>
+    /// <summary>
+    /// Buys what the first button offers. The tutorial counts the request, so it is sent even without an offer.
+    /// </summary>
     public void BuyOffered() => Purchase(mainViewShopItems[0].Index);
 
     /// <summary>Loads the player's own build for this hero, or else the usual one.</summary>
@@ -76,7 +85,8 @@ public sealed unsafe partial class Shop
         else if (frame.Find<Inventory>(localEntity) is var inventory && inventory != null)
             foreach (int commodity in frame.Open(inventory->Preset)) synthesisIndexsList.Add(commodity);
         synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
-        if (synthesisIndexsList.Count > 0 || kept is []) Use(synthesisIndexsList);             // an empty build stands for no offers
+        // An empty build stands for no offers.
+        if (synthesisIndexsList.Count > 0 || kept is []) Use(synthesisIndexsList);
         builds.Choose(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
     }
 
@@ -147,7 +157,8 @@ public sealed unsafe partial class Shop
         if (MayBuy(frame, target)) Offer(0, target, price);
         if (target.Index > FirstBoots || Filled >= Slots) return;
         int next = NextOfBuild(except: target.Index);
-        if (next != target.Index && InfoOf(next) is { } other && MayBuy(frame, other)) Offer(1, other, PriceOf(frame, other));
+        if (next != target.Index && InfoOf(next) is { } other && MayBuy(frame, other))
+            Offer(1, other, PriceOf(frame, other));
     }
 
     /// <summary>If the target is too expensive, offers the most expensive of its parts that the hero can pay.</summary>
@@ -155,14 +166,16 @@ public sealed unsafe partial class Shop
     {
         synthesisIndexsList.Clear();
         foreach (int part in target.SynthesisIndexs)
-            if (!purchasedIndexs.Contains(part) && InfoOf(part) is { } info) synthesisIndexsList.AddRange(info.SynthesisIndexs);
+            if (!purchasedIndexs.Contains(part) && InfoOf(part) is { } info)
+                synthesisIndexsList.AddRange(info.SynthesisIndexs);
         synthesisIndexsList.AddRange(target.SynthesisIndexs);
         synthesisIndexsList.Sort(static (a, b) => b.CompareTo(a));
         foreach (int held in purchasedIndexs) synthesisIndexsList.Remove(held);
         int last = 0, free = 0;
         foreach (int part in synthesisIndexsList)
         {
-            if (part == last || free == mainViewShopItems.Length || InfoOf(part) is not { } info || !MayBuy(frame, info)) continue;
+            if (part == last || free == mainViewShopItems.Length || InfoOf(part) is not { } info
+                || !MayBuy(frame, info)) continue;
             Offer(free++, info, PriceOf(frame, info));
             last = part;
         }

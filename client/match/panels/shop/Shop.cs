@@ -5,11 +5,12 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The equipment shop: cabinets with all equipment, the hero's six slots, the planned purchase, and two quick-buy buttons on the battle screen. It
-/// only sends requests. The simulation sells, and answers with an event.
+/// The equipment shop: cabinets with all equipment, the hero's six slots, the planned purchase, and two quick-buy
+/// buttons on the battle screen. It only sends requests. The simulation sells, and answers with an event.
 /// </summary>
 public sealed unsafe partial class Shop()
-    : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(), closes: static sounds => sounds.PlayBackReturnSound())
+    : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(),
+        closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Slots = Inventory.MAX_ITEMS;
     const float LongestAnswer = 1, Reading = .8f, Resting = .5f;
@@ -28,14 +29,19 @@ public sealed unsafe partial class Shop()
     /// <summary>Whether something has changed that the shop shows.</summary>
     bool isStale = true;
 
-    /// <summary>Purchases are ignored until then. A double click must neither buy twice nor buy the next offer on the same button.</summary>
+    /// <summary>
+    /// Purchases are ignored until then. A double click must neither buy twice nor buy the next offer on the same
+    /// button.
+    /// </summary>
     double restsUntil;
     bool isResting;
 
     static Frame? f => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
 
-    /// <summary>The time of the match. It stands still without a connection, while the last purchase is on its way.</summary>
+    /// <summary>
+    /// The time of the match. It stands still without a connection, while the last purchase is on its way.
+    /// </summary>
     static double Now => f?.Global.GameTime.ToDouble() ?? 0;
 
     protected override void OnCreate()
@@ -53,11 +59,12 @@ public sealed unsafe partial class Shop()
         pool.Init(() => cabinets.Make().Node, purchasedContent, 2);
     }
 
-    protected override void OnStart() => MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
+    protected override void OnStart() =>
+        MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
 
     /// <summary>
-    /// Prepares the shop for the local hero, which can be replaced in practice. While the match catches up from its start, the hero is missing for a
-    /// while, and there are no events for its purchases.
+    /// Prepares the shop for the local hero, which can be replaced in practice. While the match catches up from its
+    /// start, the hero is missing for a while, and there are no events for its purchases.
     /// </summary>
     bool PrepareForHero(Frame frame)
     {
@@ -79,7 +86,8 @@ public sealed unsafe partial class Shop()
 
     public override void Open()
     {
-        if (detailsCommodityInfo is not { } shown || purchasedIndexs.Contains(shown.Index) || IsSecondPair(shown)) ShowPlanned();
+        if (detailsCommodityInfo is not { } shown || purchasedIndexs.Contains(shown.Index) || IsSecondPair(shown))
+            ShowPlanned();
         base.Open();
     }
 
@@ -127,9 +135,12 @@ public sealed unsafe partial class Shop()
     /// <summary>With six pieces, the hero can only buy what uses up one of them.</summary>
     bool HasRoom(CommodityInfo info, int price) => Filled < Slots || price != info.Price;
 
-    /// <summary>Returns whether the hero has other boots already. Only one pair makes it faster, but their other effects add up.</summary>
+    /// <summary>
+    /// Returns whether the hero has other boots already. Only one pair makes it faster, but their other effects add up.
+    /// </summary>
     bool IsSecondPair(CommodityInfo info) =>
-        info.Type == CommodityType.Move && purchasedIndexs.Any(held => InfoOf(held) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(held));
+        info.Type == CommodityType.Move && purchasedIndexs.Any(held => InfoOf(held) is { Type: CommodityType.Move }
+            && !info.SynthesisIndexs.Contains(held));
 
     bool MayBuy(Frame frame, CommodityInfo info) => Refusal(frame, info) == "";
 
@@ -152,14 +163,16 @@ public sealed unsafe partial class Shop()
         GUISoundManager.Instance?.PlayEquipmentClickSound();
         firstItemClicked = 0;
         if (commodity == preOrderCommodityIndex && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = false;
-        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity)), this);
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PURCHASE_EQUIPMENT, new FloatData(commodity)),
+            this);
     }
 
     void Sell(int slot, int commodity)
     {
         GUISoundManager.Instance?.PlaySaleSound();
         firstItemClicked = 0;
-        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.SELL_EQUIPMENT, new IntListData(slot, commodity)), this);
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.SELL_EQUIPMENT,
+            new IntListData(slot, commodity)), this);
     }
 
     void OnInventoryAction(in EventInventoryAction e)
@@ -169,7 +182,8 @@ public sealed unsafe partial class Shop()
         if (e.ActionType != InventoryActionType.Purchase) return;
         restsUntil = Now + DoubleTap;
         int bought = e.ItemIndex;
-        HeroGainAnimation.ToHero("item/" + bought, Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn"));
+        HeroGainAnimation.ToHero("item/" + bought, Array.Find(mainViewShopItems, item => item.Index == bought)?.Node
+            ?? Node.Find("shopBtn"));
         if (e.ItemIndex == manualPreOrderCommodityIndex)
         {
             if (cabinets.ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;

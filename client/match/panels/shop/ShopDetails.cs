@@ -25,7 +25,9 @@ public sealed partial class Shop
 
     void HideDetails()
     {
-        (detailsTxt.Text, detailsCommodityInfo, detailsSlot) = ("", null, -1);
+        detailsTxt.Text = "";
+        detailsCommodityInfo = null;
+        detailsSlot = -1;
         preOrderBtn.Visible = purchaseBtn.Visible = sellBtn.Visible = false;
         Mark(null);
     }
@@ -75,7 +77,8 @@ public sealed partial class Shop
     {
         preOrderIndexs.Clear();
         preOrderIndexs.AddRange(
-            preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct().Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
+            preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct()
+                .Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
         Suggest(GetPreOrderIndex(preOrderIndexs));
     }
 
@@ -85,14 +88,16 @@ public sealed partial class Shop
         else HideDetails();
     }
 
-    void ShowPreOrder() => preOrderTxt.Text = MenuManager.Localization(detailsCommodityInfo?.Index == manualPreOrderCommodityIndex ? "取消预购" : "预购");
+    void ShowPreOrder() => preOrderTxt.Text =
+        MenuManager.Localization(detailsCommodityInfo?.Index == manualPreOrderCommodityIndex ? "取消预购" : "预购");
 
     void UpdatePurchaseButton(Frame frame)
     {
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
         string refusal = Refusal(frame, info), warning = refusal == "" && IsSecondPair(info) ? "只有一双鞋加速" : refusal;
         purchaseBtn.Enabled = !isResting && refusal == "";
-        detailsTxt.Text = CommodityTexts.Details(info, IsChinese) + (warning == "" ? "" : $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>");
+        detailsTxt.Text = CommodityTexts.Details(info, IsChinese)
+            + (warning == "" ? "" : $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>");
         purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Format(PriceOf(frame, info));
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }

@@ -3,7 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The vote to surrender. It asks the player, and shows the team's answers and the time that is left.</summary>
+/// <summary>
+/// The vote to surrender. It asks the player, and shows the team's answers and the time that is left.
+/// </summary>
 public sealed class SurrenderView : Component
 {
     readonly SurrenderVoteType[] votes = new SurrenderVoteType[SurrenderVotes.Seats];
@@ -21,12 +23,14 @@ public sealed class SurrenderView : Component
 
     protected override void OnCreate()
     {
-        panel = Node.Find("alive").AddBehind(App.Screens.Build("surrender"));            // behind all panels that are open
+        panel = Node.Find("alive").AddBehind(App.Screens.Build("surrender"));         // behind all panels that are open
         panel.Visible = false;
         (initiate, result) = (panel.Find("initiate"), panel.Find("result"));
-        (initiateCountDown, resultCountDown) = (panel.Find<Widget>("initiateCountDown"), panel.Find<Widget>("resultCountDown"));
+        initiateCountDown = panel.Find<Widget>("initiateCountDown");
+        resultCountDown = panel.Find<Widget>("resultCountDown");
         marks = [panel.Find<ScrollList>("initiateVote"), panel.Find<ScrollList>("resultVote")];
-        foreach (var row in marks) row.Bind = (mark, i) => new SurrenderItem(mark.Find<Widget>("image")).ShowVote(votes[i]);
+        foreach (var row in marks)
+            row.Bind = (mark, i) => new SurrenderItem(mark.Find<Widget>("image")).ShowVote(votes[i]);
         panel.Find<Widget>("agree").Clicked += OnAgreeClick;
         panel.Find<Widget>("refuse").Clicked += OnRefuseClick;
         surrenderLabel = Scene.Root.Find<Widget>("surrenderLabel");
@@ -59,7 +63,8 @@ public sealed class SurrenderView : Component
         Say(EventTypeName.SURRENDER_VOTE, agrees);
     }
 
-    void Say(string name, bool value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new BoolData(value)), this);
+    void Say(string name, bool value) =>
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new BoolData(value)), this);
 
     /// <summary>Shows the current vote.</summary>
     /// <param name="player">index of the local hero in its team</param>
@@ -69,7 +74,8 @@ public sealed class SurrenderView : Component
         var now = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
         bool begins = !panel.Visible || now.SurrenderTime != shown.Since;
         if (begins || now != shown) ShowAnswers(frame, team, player);
-        if (begins && initiate.Visible) Node.GetComponent<MatchSettings>()?.Close();         // the settings would cover the question
+        // The settings would cover the question.
+        if (begins && initiate.Visible) Node.GetComponent<MatchSettings>()?.Close();
         shown = now;
         UpdateCountDown(frame, team);
     }
@@ -93,7 +99,8 @@ public sealed class SurrenderView : Component
 
     void UpdateCountDown(Frame frame, int team) =>
         initiateCountDown.Fill =
-            resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime).ToFloat() / SurrenderVotes.Time, 0, 1);
+            resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team)
+                .SurrenderTime).ToFloat() / SurrenderVotes.Time, 0, 1);
 
     public void Hide() => panel.Visible = false;
 }

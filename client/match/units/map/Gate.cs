@@ -14,7 +14,8 @@ public sealed unsafe class Gate : PolledStateView<bool>
 
     /// <summary>Returns whether the gate has begun to open.</summary>
     protected override bool? Read() =>
-        View.Has<MovablePassage>() ? View.Get<MovablePassage>().MovementRemaining < View.Prototype!.Find<MovablePassage>()->MovementRemaining : null;
+        View.Has<MovablePassage>() ? View.Get<MovablePassage>()
+            .MovementRemaining < View.Prototype!.Find<MovablePassage>()->MovementRemaining : null;
 
     protected override void Show(bool isOpen, bool changes)
     {

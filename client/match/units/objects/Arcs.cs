@@ -10,7 +10,9 @@ public struct Arc
 
     public readonly bool IsFlying => Power != 0 && Gravity != 0;
 
-    /// <summary>Returns an arc that comes down after the given time. The farther it goes, the higher it rises.</summary>
+    /// <summary>
+    /// Returns an arc that comes down after the given time. The farther it goes, the higher it rises.
+    /// </summary>
     public static Arc Over(float distance, float time, float pull)
     {
         if (distance == 0) return default;
@@ -33,19 +35,25 @@ public sealed class ItemBezierCurve : Component
 
     PooledEntityView View => (PooledEntityView)Node;
 
-    internal static void Subscribe(UnitEvents events) => events.Route<ItemBezierCurve, EventUseBezierCurve>(e => e.Item, (me, e) => me.Fly(e.Height.ToFloat()));
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<ItemBezierCurve, EventUseBezierCurve>(e => e.Item, (me, e) => me.Fly(e.Height.ToFloat()));
 
     void Fly(float height) => View.Height = height;
 
     protected override void OnUpdate(float time)
     {
-        if (View.Height > 0 && before != default && before != View.Ground) (View.Way, View.Climb) = (View.Ground - before, View.Height - heightBefore);
+        if (View.Height > 0 && before != default && before != View.Ground)
+        {
+            View.Way = View.Ground - before;
+            View.Climb = View.Height - heightBefore;
+        }
         (before, heightBefore) = (View.Ground, View.Height);
     }
 }
 
 /// <summary>
-/// Throws an object in an arc that varies a little, and ends at its target on time. Seen from above, the object looks lower than it is.
+/// Throws an object in an arc that varies a little, and ends at its target on time. Seen from above, the object looks
+/// lower than it is.
 /// </summary>
 public unsafe class ItemGravity : LookComponent
 {
@@ -60,7 +68,8 @@ public unsafe class ItemGravity : LookComponent
     protected override void Begin() => arc = Item == null ? default : Aim(View.Frame!, *Item);
 
     private protected virtual Arc Aim(Frame frame, in ItemData item) =>
-        Arc.Over(frame.Has<Transform2D>(item.Target) ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition).ToFloat()
+        Arc.Over(frame.Has<Transform2D>(item.Target)
+            ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition).ToFloat()
             : item.SkillPosition.Length.ToFloat(), time, chance.Next(9, 13) / 10f);
 
     protected override void OnUpdate(float passed)
@@ -129,7 +138,8 @@ public sealed class Jump : Component
 
     PooledEntityView View => (PooledEntityView)Node;
 
-    internal static void Subscribe(UnitEvents events) => events.Route<Jump, EventJumpEvent>(e => e.Owner, (me, e) => me.Begin(e.Speed, e.Distance));
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<Jump, EventJumpEvent>(e => e.Owner, (me, e) => me.Begin(e.Speed, e.Distance));
 
     void Begin(Fp speed, Fp distance)
     {

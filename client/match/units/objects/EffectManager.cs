@@ -3,7 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Ties a skill object to its units: the one that carries it, and the owner, with which it is hidden.</summary>
+/// <summary>
+/// Ties a skill object to its units: the one that carries it, and the owner, with which it is hidden.
+/// </summary>
 public sealed unsafe class EffectManager : Component
 {
     FogOfWarClient? fowClient;
@@ -25,10 +27,14 @@ public sealed unsafe class EffectManager : Component
         View.Kind = PooledEntityView.KindOf(View.Player!.Puppet);
         View.SetSize();
         View.Stretch = Vector2.One;
-        (View.Height, View.Climb, View.Rotation, View.HasShadow) = (0, 0, 0, true);
+        View.Height = 0;
+        View.Climb = 0;
+        View.Rotation = 0;
+        View.HasShadow = true;
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         View.Carrier = CarrierOf(frame, *item);
-        if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
+        if (item->FireDirection != FpVec2.Zero)
+            View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
         Hide(frame, *item);                                     // now, or its first frame would betray the owner

@@ -7,7 +7,8 @@ public sealed unsafe class FadeOut : Component
 {
     PooledEntityView View => (PooledEntityView)Node;
 
-    internal static void Subscribe(UnitEvents events) => events.Route<FadeOut, EventFadeOut>(e => e.Owner, (me, e) => me.Fade(e.Value.ToFloat()));
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<FadeOut, EventFadeOut>(e => e.Owner, (me, e) => me.Fade(e.Value.ToFloat()));
 
     protected override void OnCreate() => View.Bound += () => View.Player!.Alpha = 1;
 
@@ -24,7 +25,8 @@ public sealed class ProjectileSize : Component
 {
     PooledEntityView View => (PooledEntityView)Node;
 
-    internal static void Subscribe(UnitEvents events) => events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner, (me, e) =>
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<ProjectileSize, EventProjectileSize>(e => e.Owner, (me, e) =>
     {
         me.View.SetSize();
         me.View.LookScale *= e.Size.ToFloat();

@@ -42,12 +42,15 @@ public sealed class ItemSwitchImage : LookComponent
         events.Route<ItemSwitchImage, EventSwitchImage>(e => e.Owner, (me, _) => me.View.Player!.Play(me.animName));
 }
 
-/// <summary>Mirrors a drawing that points right if its skill goes left. On a unit, it faces the same way as the unit.</summary>
+/// <summary>
+/// Mirrors a drawing that points right if its skill goes left. On a unit, it faces the same way as the unit.
+/// </summary>
 public sealed unsafe class ItemSyncDirectionX : LookComponent
 {
     protected override void Begin()
     {
-        if (Item != null && Item->FireDirection.X != 0) View.Stretch.X = Item->FireDirection.X > 0 == View.World.IsMirrored ? -1 : 1;
+        if (Item != null && Item->FireDirection.X != 0)
+            View.Stretch.X = Item->FireDirection.X > 0 == View.World.IsMirrored ? -1 : 1;
     }
 
     protected override void OnUpdate(float time)

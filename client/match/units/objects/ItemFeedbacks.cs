@@ -16,7 +16,8 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
     World world = null!;
     float moved;
 
-    internal static void Subscribe(UnitEvents events) => events.Route<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (me, _) => me.OnPlay());
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<ItemPlayMMFeedback, EventPlayMMFeedback>(e => e.Item, (me, _) => me.OnPlay());
 
     protected override void OnCreate()
     {
@@ -58,6 +59,7 @@ public sealed unsafe class ItemPlayVoiceover : LookComponent
     {
         if (Item == null) return;
         if (Item->Owner.IsNone) set.Play(View.World.ToSoundPosition(View.Ground));
-        else ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(set, Item->Owner)), this);
+        else ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER,
+            new PlayVoiceoverEventData(set, Item->Owner)), this);
     }
 }

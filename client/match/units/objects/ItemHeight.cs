@@ -24,6 +24,7 @@ public sealed unsafe class ItemHeight : LookComponent
     void Follow()
     {
         if (target is { IsDestroyed: false })
-            View.Height = target.Height + target.Top / View.World.Unit + (heightPosition == HeightPosition.HealthBarUpper ? Above : Below);
+            View.Height = target.Height + target.Top / View.World.Unit
+                + (heightPosition == HeightPosition.HealthBarUpper ? Above : Below);
     }
 }

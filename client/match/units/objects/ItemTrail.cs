@@ -8,7 +8,8 @@ public unsafe class ItemTrail : LookComponent
     const float LongPicture = .03f;
 
     /// <summary>
-    /// Seconds before the first piece and between pieces. Each piece adds intervalPerAdd to the pause, which never gets shorter than minInterval.
+    /// Seconds before the first piece and between pieces. Each piece adds intervalPerAdd to the pause, which never gets
+    /// shorter than minInterval.
     /// </summary>
     public float startInterval, interval, intervalPerAdd, minInterval;
 
@@ -30,7 +31,9 @@ public unsafe class ItemTrail : LookComponent
     protected override void Begin()
     {
         trails.Clear();
-        (lived, timed, pause) = (0, startInterval, interval);
+        lived = 0;
+        timed = startInterval;
+        pause = interval;
         if (timed <= 0) InstantiateTrail(View.Ground);
     }
 
@@ -53,7 +56,9 @@ public unsafe class ItemTrail : LookComponent
     private protected void InstantiateTrail(Vector2 at)
     {
         var piece = PooledEntityViewUpdater.Instance!.ShowEffect(trailPrototype, at, teailExistTime);
-        (piece.Height, piece.Way, piece.Climb) = (View.Height, View.Way, View.Climb);
+        piece.Height = View.Height;
+        piece.Way = View.Way;
+        piece.Climb = View.Climb;
         if (Item != null && piece.GetComponent<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
         trails.Enqueue((piece, lived));
         pause = Math.Max(minInterval, pause + intervalPerAdd);
@@ -102,7 +107,8 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         foreach (var (piece, born) in trails)
         {
             float age = lived - born;
-            Hide(piece, !trail.IsApply || isApplyTakeBack ? stop + age / Speedup - time : (trail.TakeBack.Timer.ToFloat() - age - stop) / Speedup);
+            Hide(piece, !trail.IsApply || isApplyTakeBack ? stop + age / Speedup - time
+                : (trail.TakeBack.Timer.ToFloat() - age - stop) / Speedup);
         }
         trails.Clear();
     }
@@ -113,5 +119,6 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         trails.Clear();
     }
 
-    static void Hide(PooledEntityView piece, float after) => piece.GetComponent<AutoSwitchAnimation>()!.loopTime = after;
+    static void Hide(PooledEntityView piece, float after) =>
+        piece.GetComponent<AutoSwitchAnimation>()!.loopTime = after;
 }

@@ -14,11 +14,13 @@ namespace Velmora.Client.Match;
 public abstract class LookComponent : Component
 {
     static readonly IReadOnlyDictionary<string, Type> all =
-        typeof(LookComponent).Assembly.GetTypes().Where(t => t.IsSubclassOf(typeof(LookComponent)) && !t.IsAbstract).ToDictionary(t => t.Name);
+        typeof(LookComponent).Assembly.GetTypes().Where(t => t.IsSubclassOf(typeof(LookComponent)) && !t.IsAbstract)
+            .ToDictionary(t => t.Name);
 
     static readonly JsonSerializerOptions json = new()
     {
-        IncludeFields = true, UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow, Converters = { new JsonStringEnumConverter() },
+        IncludeFields = true, UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow,
+        Converters = { new JsonStringEnumConverter() },
         TypeInfoResolver = new DefaultJsonTypeInfoResolver { Modifiers = { OnlyFields } },
     };
 

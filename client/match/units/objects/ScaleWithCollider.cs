@@ -2,7 +2,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Keeps an effect as large as its object's collider. All areas have this component, other drawings can ask for it.</summary>
+/// <summary>
+/// Keeps an effect as large as its object's collider. All areas have this component, other drawings can ask for it.
+/// </summary>
 public sealed class ScaleWithCollider : LookComponent
 {
     /// <summary>The factor for areas, whose drawings all have the same radius.</summary>

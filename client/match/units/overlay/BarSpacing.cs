@@ -9,7 +9,10 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class BarSpacing : Component
 {
-    /// <summary>Canvas units between two bars, the share of a move that is done per second, and the longest move without vanishing.</summary>
+    /// <summary>
+    /// Canvas units between two bars, the share of a move that is done per second, and the longest move without
+    /// vanishing.
+    /// </summary>
     const float Gap = 4, MoveRate = 18, Push = 24;
 
     /// <summary>
@@ -31,13 +34,18 @@ public sealed class BarSpacing : Component
     /// </summary>
     const float MismatchPenalty = 200;
 
-    /// <summary>Seconds for which a bar stays a line after there is room again, and the opacity of a bar that has to cover others.</summary>
+    /// <summary>
+    /// Seconds for which a bar stays a line after there is room again, and the opacity of a bar that has to cover
+    /// others.
+    /// </summary>
     const float LineTime = .5f, Pale = .5f;
 
     /// <summary>Rate per second at which a minion's bar fades in and out.</summary>
     const float Fading = 8;
 
-    /// <summary>The bars of heroes and buildings, where they would hang if nobody stood near. Names can make them wider.</summary>
+    /// <summary>
+    /// The bars of heroes and buildings, where they would hang if nobody stood near. Names can make them wider.
+    /// </summary>
     readonly List<(CharacterEntityView View, CharacterUIMain Over, Box Home)> bars = [];
 
     /// <summary>Panels at the upper edge of the screen, which would cover bars.</summary>
@@ -47,7 +55,10 @@ public sealed class BarSpacing : Component
     readonly List<Box> taken = [];
     int panelCount, faceCount;
 
-    /// <summary>The head of each hero and the middle of its bar, in the order of the bars, and the index of the bar that is being placed.</summary>
+    /// <summary>
+    /// The head of each hero and the middle of its bar, in the order of the bars, and the index of the bar that is
+    /// being placed.
+    /// </summary>
     readonly List<(Vector2 Head, Vector2 Bar)> heads = [];
     int placed;
 
@@ -55,7 +66,8 @@ public sealed class BarSpacing : Component
     readonly List<Box> near = [];
 
     protected override void OnStart() =>
-        panels = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj", "skipTutorialObj"]).Select(id => Scene.Root.FindOrNull(id)).OfType<Node>()];
+        panels = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj",
+            "skipTutorialObj"]).Select(id => Scene.Root.FindOrNull(id)).OfType<Node>()];
 
     protected override void OnLateUpdate(float time)
     {
@@ -63,14 +75,17 @@ public sealed class BarSpacing : Component
         for (placed = 0; placed < bars.Count; placed++)
         {
             var (view, over, rest) = bars[placed];
-            var (bar, now, isOwn) = (over.Bar!, new Vector2(view.BarRoom.X, -view.BarRoom.Y), Rank(view) == 0);
+            var bar = over.Bar!;
+            var now = new Vector2(view.BarRoom.X, -view.BarRoom.Y);
+            bool isOwn = Rank(view) == 0;
             var home = ClearPanels(rest, view);
             var aim = isOwn ? home : FindRoom(rest, home, now, 0, float.MaxValue);
             over.SecondsWithoutRoom = aim == null ? LineTime : over.SecondsWithoutRoom - time;
             if (over.IsLine)
             {
                 rest = Moved(over.Line, new Vector2(bar.Position.X, bar.Position.Y - bar.Size.Y) - now);
-                aim = FindRoom(rest, home, now, 0, MismatchPenalty) ?? FindRoom(rest, home, now, faceCount, MismatchPenalty);
+                aim = FindRoom(rest, home, now, 0, MismatchPenalty)
+                    ?? FindRoom(rest, home, now, faceCount, MismatchPenalty);
             }
             if (aim == null) bar.Alpha = Math.Min(bar.Alpha, Pale);
             var room = Vector2.Lerp(now, aim ?? home, isOwn ? 1 : Math.Min(1, time * MoveRate));
@@ -108,7 +123,8 @@ public sealed class BarSpacing : Component
     }
 
     /// <summary>
-    /// Returns how far a bar must move to be visible beside or below the panels at the screen's edge. The local hero's bar only moves down.
+    /// Returns how far a bar must move to be visible beside or below the panels at the screen's edge. The local hero's
+    /// bar only moves down.
     /// </summary>
     Vector2 ClearPanels(Box bar, CharacterEntityView view)
     {
@@ -127,7 +143,9 @@ public sealed class BarSpacing : Component
     /// only moves for a much better one. Null if there is none.
     /// </summary>
     /// <param name="from">index of the first taken area to avoid; panels are always avoided</param>
-    /// <param name="penalty">how much farther the bar moves for each head that would have another hero's bar nearer than its own</param>
+    /// <param name="penalty">
+    /// how much farther the bar moves for each head that would have another hero's bar nearer than its own
+    /// </param>
     Vector2? FindRoom(Box bar, Vector2 home, Vector2 now, int from, float penalty)
     {
         var around = Moved(bar, home).Shrink(-Reach - Gap, -Reach - Gap, -Reach - Gap, -Reach - Gap);
@@ -145,7 +163,8 @@ public sealed class BarSpacing : Component
             float x = i < 0 ? home.X : (i % 2 == 0 ? near[i / 2].X - bar.Width - Gap : near[i / 2].Right + Gap) - bar.X;
             for (int k = -1; k < 2 * near.Count; k++)
             {
-                float y = k < 0 ? home.Y : (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
+                float y = k < 0 ? home.Y
+                    : (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
                 var to = new Vector2(x, y);
                 float way = Way(to, home) + Way(to, now) / 2;
                 if (way >= min || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
@@ -162,33 +181,43 @@ public sealed class BarSpacing : Component
         return true;
     }
 
-    /// <summary>Returns how many heads would have another hero's bar nearer than their own. The bars of buildings hang far above all heads.</summary>
+    /// <summary>
+    /// Returns how many heads would have another hero's bar nearer than their own. The bars of buildings hang far above
+    /// all heads.
+    /// </summary>
     int CountMismatches(Vector2 bar)
     {
         if (placed >= heads.Count) return 0;
         int mismatches = 0;
         var own = heads[placed].Head;
         for (int i = 0; i < heads.Count; i++)
-            if (i != placed && (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own))) mismatches++;
+            if (i != placed && (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own)))
+                mismatches++;
         return mismatches;
     }
 
-    static bool IsNearer(Vector2 bar, Vector2 other, Vector2 head) => Vector2.DistanceSquared(bar, head) < Vector2.DistanceSquared(other, head);
+    static bool IsNearer(Vector2 bar, Vector2 other, Vector2 head) =>
+        Vector2.DistanceSquared(bar, head) < Vector2.DistanceSquared(other, head);
 
     static Box Moved(Box bar, Vector2 by) => new(bar.Position + by, bar.Size);
 
-    /// <summary>Returns the distance between two places. Height counts double, because higher up a bar soon hangs over somebody else.</summary>
+    /// <summary>
+    /// Returns the distance between two places. Height counts double, because higher up a bar soon hangs over somebody
+    /// else.
+    /// </summary>
     static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
 
     /// <summary>
-    /// Collects the bars in the order in which they are placed: the local hero's, those of other heroes from bottom to top, and those of buildings.
+    /// Collects the bars in the order in which they are placed: the local hero's, those of other heroes from bottom to
+    /// top, and those of buildings.
     /// </summary>
     void Gather()
     {
         bars.Clear();
         taken.Clear();
         foreach (var panel in panels)
-            if (panel.IsShown) taken.Add(new(panel.Bounds.X, -BeyondScreen, panel.Bounds.Width, panel.Bounds.Bottom + BeyondScreen));
+            if (panel.IsShown)
+                taken.Add(new(panel.Bounds.X, -BeyondScreen, panel.Bounds.Width, panel.Bounds.Bottom + BeyondScreen));
         panelCount = taken.Count;
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++) views[i].GetComponent<CharacterUIMain>()?.Hang();
@@ -197,20 +226,24 @@ public sealed class BarSpacing : Component
             if (views[i] is not CharacterEntityView { Type: UnitType.Hero or UnitType.Tower or UnitType.Base } view
                 || view.GetComponent<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
             var (left, right) = over.BarEdges;
-            bars.Add((view, over, new(bar.Position.X - view.BarRoom.X + left, bar.Position.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
+            bars.Add((view, over, new(bar.Position.X - view.BarRoom.X + left,
+                bar.Position.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
             if (view.Type == UnitType.Hero) taken.Add(FaceOf(view));
         }
         faceCount = taken.Count;
-        bars.Sort(static (a, b) => Rank(a.View) != Rank(b.View) ? Rank(a.View) - Rank(b.View) : b.Home.Y.CompareTo(a.Home.Y));
+        bars.Sort(static (a, b) => Rank(a.View) != Rank(b.View) ? Rank(a.View) - Rank(b.View)
+            : b.Home.Y.CompareTo(a.Home.Y));
         heads.Clear();
         foreach (var (view, _, rest) in bars)
-            if (view.Type == UnitType.Hero && FaceOf(view) is var face) heads.Add((new(face.Middle.X, face.Y), rest.Middle));
+            if (view.Type == UnitType.Hero && FaceOf(view) is var face)
+                heads.Add((new(face.Middle.X, face.Y), rest.Middle));
     }
 
     static Box FaceOf(CharacterEntityView view) =>
         new Box(view.Face.Position - view.World.Bounds.Position, view.Face.Size).Shrink(-FaceMargin, 0, -FaceMargin, 0);
 
-    static int Rank(CharacterEntityView view) => view.Type != UnitType.Hero ? 2 : GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
+    static int Rank(CharacterEntityView view) =>
+        view.Type != UnitType.Hero ? 2 : GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
 
     static bool Covers(Box a, Box b) => a.X < b.Right && b.X < a.Right && a.Y < b.Bottom && b.Y < a.Bottom;
 }

@@ -19,7 +19,9 @@ public sealed class CharacterUIMain : Component
     /// </summary>
     const float Nod = 24;
 
-    /// <summary>Where numbers start, beside the face: ground units below the bar, and from the middle of the body.</summary>
+    /// <summary>
+    /// Where numbers start, beside the face: ground units below the bar, and from the middle of the body.
+    /// </summary>
     const float NumberDrop = 1.25f, NumberAside = 1.1f;
 
     /// <summary>Seconds for which a bar marks its hero as an attacker of the local one.</summary>
@@ -57,18 +59,24 @@ public sealed class CharacterUIMain : Component
     /// <summary>Null while the unit has no bar.</summary>
     internal Node? Bar => healthBar?.Widgets;
 
-    /// <summary>The edges of the bar, including the widgets beside it and a name that is wider, in canvas units from the bar's left edge.</summary>
+    /// <summary>
+    /// The edges of the bar, including the widgets beside it and a name that is wider, in canvas units from the bar's
+    /// left edge.
+    /// </summary>
     internal (float Left, float Right) BarEdges
     {
         get
         {
             float right = taken?.Right ?? Bar!.Size.X + (strikes is { Visible: true } ? strikes.Size.X : 0);
             if (name == null || !name.FitsText() && name.TextBounds.IsEmpty) return (0, right);
-            return (Math.Min(0, name.TextBounds.X - Bar!.Bounds.X), Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
+            return (Math.Min(0, name.TextBounds.X - Bar!.Bounds.X),
+                Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
         }
     }
 
-    /// <summary>Seconds for which there is only room for a thin line with the hero's health, not for the whole bar.</summary>
+    /// <summary>
+    /// Seconds for which there is only room for a thin line with the hero's health, not for the whole bar.
+    /// </summary>
     internal float SecondsWithoutRoom { get; set => field = Math.Max(0, value); }
 
     internal bool IsLine => SecondsWithoutRoom > 0 && line != null;
@@ -84,7 +92,8 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>The visible area of the bar, in canvas units of the window.</summary>
-    internal Box Seen => IsLine ? new(Bar!.Bounds.Position + Line.Position, Line.Size) : Bar!.Bounds.Shrink(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
+    internal Box Seen => IsLine ? new(Bar!.Bounds.Position + Line.Position, Line.Size)
+        : Bar!.Bounds.Shrink(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
 
     /// <summary>Height of the bar above the ground at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
@@ -106,7 +115,8 @@ public sealed class CharacterUIMain : Component
         part = PartOf(unit);
         if (Scene.Root.FindOrNull("CanvasHealthBar") is not { } canvas) return;
         healthBar = new(App.Screens.Part("hud", part));
-        var layer = part == "ownBar" ? OverlayLayer.OwnBar : unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
+        var layer = part == "ownBar" ? OverlayLayer.OwnBar : unit.Type == UnitType.Hero
+            ? OverlayLayer.HeroBars : OverlayLayer.Bars;
         canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
         taken = part == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
@@ -157,7 +167,8 @@ public sealed class CharacterUIMain : Component
         }
         var unit = CharacterProxy.Resolve(frame, View.Entity);
         bool wasSeen = healthBar is { Widgets.Visible: true };
-        if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
+        if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead
+            && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
         if (unit.CharacterData->Type is not (UnitType.Minion or UnitType.NPC)) FadeIn(wasSeen ? time : 0);
         if (part != PartOf(*unit.CharacterData)) Renew();
@@ -174,14 +185,17 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>
-    /// Hangs the bar above the unit's head, moved aside as far as others need room. Called for all units before the bars make room for each other.
+    /// Hangs the bar above the unit's head, moved aside as far as others need room. Called for all units before the
+    /// bars make room for each other.
     /// </summary>
     internal void Hang()
     {
-        float rise = View.Player!.GetHeadRise(), leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
+        float rise = View.Player!.GetHeadRise();
+        float leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
         float height = (head + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
-        healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) + new Vector2(View.BarRoom.X, -height));
+        healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height)
+            + new Vector2(View.BarRoom.X, -height));
     }
 
     /// <summary>Replaces the bar after the player has switched to another hero.</summary>
@@ -206,7 +220,8 @@ public sealed class CharacterUIMain : Component
 
     /// <summary>Minions show their bar only after they have been hurt.</summary>
     bool IsBarSeen(in CharacterData unit) =>
-        Setting.Instance is not { settingInfo.isShowHealth: false } && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f }
+        Setting.Instance is not { settingInfo.isShowHealth: false }
+            && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f }
             && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers
@@ -217,9 +232,11 @@ public sealed class CharacterUIMain : Component
         else if (e.Amount < 0 && taken != null)
         {
             taken.Add(-e.Amount.ToFloat());
-            if (GameManager.GetEntityTransform(e.Owner)?.GetComponent<CharacterUIMain>() is { } striker) striker.strikeLeft = StrikeTime;
+            if (GameManager.GetEntityTransform(e.Owner)?.GetComponent<CharacterUIMain>() is { } striker)
+                striker.strikeLeft = StrikeTime;
         }
-        else if ((int)e.Amount != 0 && (GameManager.IsLocalPlayer(e.Target, true) || GameManager.IsLocalPlayer(e.Owner, true)))
+        else if ((int)e.Amount != 0
+            && (GameManager.IsLocalPlayer(e.Target, true) || GameManager.IsLocalPlayer(e.Owner, true)))
         {
             if ((e.Flags & EffectFlags.Continuous) == 0)
             {
@@ -258,13 +275,19 @@ public sealed class CharacterUIMain : Component
         if ((int)e.Amount <= 0 || !GameManager.IsLocalPlayer(e.Owner, true)) return;
         bool isMinion = View.Has<CharacterData>() && View.Get<CharacterData>().Type == UnitType.Minion;
         // Minions often die among fighters, so their gold is smaller than the damage numbers.
-        FloatingNumbers.Instance?.Play(FloatingNumberType.Coin, (int)e.Amount, View, new(0, isMinion ? .2f : 1), isMinion ? .9f : 1.5f);
+        FloatingNumbers.Instance?.Play(FloatingNumberType.Coin, (int)e.Amount, View, new(0, isMinion ? .2f : 1),
+            isMinion ? .9f : 1.5f);
     }
 
     void End()
     {
         healthBar?.Widgets.Destroy();
-        (healthBar, taken, strikes, name, line, whole) = (null, null, null, null, null, []);
+        healthBar = null;
+        taken = null;
+        strikes = null;
+        name = null;
+        line = null;
+        whole = [];
         observers.Clear();
     }
 

@@ -16,7 +16,8 @@ public sealed unsafe class CharacterUIObserver
         var found = new List<UIElement>();
         foreach (var type in Enum.GetValues<UIElementPropertyType>())
             if (widgets.FindOrNull(type.ToString()) is Widget widget)
-                found.Add(new(type, widget, type == UIElementPropertyType.Health ? widgets.FindOrNull("InverseFill") as Widget : null));
+                found.Add(new(type, widget, type == UIElementPropertyType.Health
+                    ? widgets.FindOrNull("InverseFill") as Widget : null));
         elements = [.. found];
         health = widgets.FindOrNull(nameof(UIElementPropertyType.Health));
     }
@@ -43,7 +44,8 @@ public sealed unsafe class CharacterUIObserver
         bool isFriend = unit.CharacterData->TeamID == ForOfWar.Instance?.teamID;
         lost = isFriend ? settings.HeroTeamHealthInverseColor : settings.HeroEnemyTeamHealthInverseColor;
         if (unit.CharacterData->Type == UnitType.NPC) return settings.NPCHealthColor;
-        if (unit.PlayerData == null) return isFriend ? settings.MinionFriendTeamHealthColor : settings.MinionEnemyTeamHealthColor;
+        if (unit.PlayerData == null) return isFriend ? settings.MinionFriendTeamHealthColor
+            : settings.MinionEnemyTeamHealthColor;
         return GameManager.IsLocalPlayer(unit.Entity, true) ? settings.LocalPlayerHealthColor
             : isFriend ? settings.HeroFriendTeamHealthColor : settings.HeroEnemyTeamHealthColor;
     }
@@ -51,7 +53,8 @@ public sealed unsafe class CharacterUIObserver
     /// <summary>Centres the health strip above the unit, whatever hangs beside the strip.</summary>
     public void RepositionHealthBar(Vector2 head)
     {
-        float strip = health!.Position.X + health.Size.X * (.5f - health.Pivot.X) + health.Parent!.Size.X * health.Anchor.X;
+        float strip = health!.Position.X + health.Size.X * (.5f - health.Pivot.X)
+            + health.Parent!.Size.X * health.Anchor.X;
         (Widgets.Anchor, Widgets.Pivot) = (Vector2.Zero, new(0, 1));
         Widgets.Position = head - new Vector2(strip, 0);
     }

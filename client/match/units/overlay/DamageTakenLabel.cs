@@ -15,7 +15,8 @@ public sealed class DamageTakenLabel(Widget plate)
     int shown;
 
     /// <summary>The right edge of the plate, or that of the bar while the plate is hidden.</summary>
-    public float Right => plate.Visible ? plate.Position.X + plate.Size.X * (1 - plate.Pivot.X) + plate.Parent!.Size.X * plate.Anchor.X : plate.Parent!.Size.X;
+    public float Right => plate.Visible ? plate.Position.X + plate.Size.X * (1 - plate.Pivot.X)
+        + plate.Parent!.Size.X * plate.Anchor.X : plate.Parent!.Size.X;
 
     public void Add(float lost)
     {

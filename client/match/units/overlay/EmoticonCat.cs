@@ -21,22 +21,26 @@ public sealed class EmoticonCat : Component
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.Player!;
 
-    EmoticonCat(EntityView hero, string clip) => (this.hero, this.clip, fowClient) = (hero, clip, hero.GetComponent<FogOfWarClient>());
+    EmoticonCat(EntityView hero, string clip) =>
+        (this.hero, this.clip, fowClient) = (hero, clip, hero.GetComponent<FogOfWarClient>());
 
     /// <summary>Shows an emoticon beside a hero. Emoticons that this version doesn't know are ignored.</summary>
     public static void Show(EntityRef hero, int emoticon)
     {
-        if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info || GameManager.GetEntityTransform(hero) is not { } view) return;
+        if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info
+            || GameManager.GetEntityTransform(hero) is not { } view) return;
         string[] shown = info.icon.Split('/', ':');                 // cat/LOOK:CLIP:FRAME
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
-            { Player = new SpriteClipPlayer(view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1])), LookScale = 0, SortingOffset = 1, HasShadow = false });
+            { Player = new SpriteClipPlayer(view.Scene!.App.PuppetFiles.Get("puppets/" + shown[1])), LookScale = 0,
+                SortingOffset = 1, HasShadow = false });
         cat.Attach(new EmoticonCat(view, shown[2])).Init();
     }
 
     void Init()
     {
         // To the left of the hero, as the hero's own team sees it.
-        int side = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1 && GameManager.GetLocalEntityTeamID() == 1 ? -1 : 1;
+        int side = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1
+            && GameManager.GetLocalEntityTeamID() == 1 ? -1 : 1;
         float top = hero.Top / World.PixelsPerUnit;
         (from, to) = (new(side * .05f, top - 1), new(side * -Away, top + Above));
         Clip.Play("idle", 1);
@@ -85,7 +89,8 @@ public sealed class EmoticonCat : Component
     }
 
     /// <summary>
-    /// When the hero comes out of the fog, continues the clip where it would be by now: one clip frame for two rendered frames, after some idle ones.
+    /// When the hero comes out of the fog, continues the clip where it would be by now: one clip frame for two rendered
+    /// frames, after some idle ones.
     /// </summary>
     void CatchUp()
     {

@@ -13,13 +13,16 @@ public sealed class FloatingNumbers : Component
     /// <summary>Seconds within which damage of one kind is added up in one number, and so is healing.</summary>
     const float Burst = .3f;
 
-    static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
+    static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF",
+        "#FFFFFF"]).Select(Colours.Parse)];
 
     /// <summary>
-    /// Where a number goes if it would cover another one, in widths and heights of its own. Up comes last, because the bar there would hide it.
+    /// Where a number goes if it would cover another one, in widths and heights of its own. Up comes last, because the
+    /// bar there would hide it.
     /// </summary>
     static readonly Vector2[] places =
-        [Vector2.Zero, new(0, 1), new(0, 2), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(2, 0), new(-2, 0), new(0, -1), new(1, -1), new(-1, -1)];
+        [Vector2.Zero, new(0, 1), new(0, 2), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(2, 0), new(-2, 0),
+            new(0, -1), new(1, -1), new(-1, -1)];
 
     readonly GameObjectPoolData feedbacksPool = new();
     readonly List<Flying> playing = [];
@@ -57,18 +60,22 @@ public sealed class FloatingNumbers : Component
         label.Visible = true;
         label.Text = type switch
         {
-            FloatingNumberType.Immunity => MenuManager.Localization("免疫"), FloatingNumberType.Coin => "+" + Numbers.Format(value),
+            FloatingNumberType.Immunity => MenuManager.Localization("免疫"), FloatingNumberType.Coin =>
+                "+" + Numbers.Format(value),
             _ => Numbers.Format(Math.Abs(value)),
         };
         label.Style = label.Style with { Colour = colours[(int)type] };
         (label.Anchor, label.Pivot) = (Vector2.Zero, new(.5f));
         label.ToFront();
         Vector2 room = new((label.SizeFor(label.Size).X + Gap) * size, label.Style.Size * size * High);
-        playing.Add(FindPlace(new() { Label = label, View = view, From = from, Ground = view.Ground, Size = size, Room = room, Type = type, Value = value }));
+        playing.Add(FindPlace(new() { Label = label, View = view, From = from, Ground = view.Ground, Size = size,
+            Room = room, Type = type, Value = value }));
         if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
     }
 
-    /// <summary>Removes the latest number of this kind, if it is recent, and returns its value to be added to the new one.</summary>
+    /// <summary>
+    /// Removes the latest number of this kind, if it is recent, and returns its value to be added to the new one.
+    /// </summary>
     int TakeBack(FloatingNumberType type, EntityView view)
     {
         int i = playing.Count - 1;
@@ -82,7 +89,8 @@ public sealed class FloatingNumbers : Component
 
     Flying FindPlace(Flying number)
     {
-        Vector2 way = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);          // a unit that leaves gold is dead and has no bar
+        // A unit that leaves gold is dead and has no bar.
+        Vector2 way = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);
         foreach (var place in places)
         {
             number.Aside = place * (number.Room + Vector2.One) * way;                   // keeps their edges apart
@@ -91,7 +99,8 @@ public sealed class FloatingNumbers : Component
         number.Aside = default;
         // There is no free place. The numbers that it covers disappear early.
         for (int i = 0; i < playing.Count; i++)
-            if (Covers(number, playing[i])) playing[i] = playing[i] with { Age = Math.Max(playing[i].Age, Life - Fade) };
+            if (Covers(number, playing[i]))
+                playing[i] = playing[i] with { Age = Math.Max(playing[i].Age, Life - Fade) };
         return number;
     }
 
@@ -104,7 +113,8 @@ public sealed class FloatingNumbers : Component
     }
 
     /// <summary>
-    /// Returns whether two numbers will overlap. The older one is ahead by some height until the end, so the area between counts, too.
+    /// Returns whether two numbers will overlap. The older one is ahead by some height until the end, so the area
+    /// between counts, too.
     /// </summary>
     static bool Covers(in Flying number, in Flying other)
     {
@@ -134,11 +144,13 @@ public sealed class FloatingNumbers : Component
     }
 
     static Vector2 Beginning(in Flying number) =>
-        EntityViews.Instance?.Node is World world ? world.ToCanvas(number.Ground, number.From.Y) + new Vector2(number.From.X * world.Unit, 0) : default;
+        EntityViews.Instance?.Node is World world
+            ? world.ToCanvas(number.Ground, number.From.Y) + new Vector2(number.From.X * world.Unit, 0) : default;
 
     void Place(in Flying number)
     {
-        number.Label.Position = Beginning(number) + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
+        number.Label.Position = Beginning(number)
+            + number.Aside * Ease.Out.At(Math.Min(1, number.Age / Pop)) - new Vector2(0, Risen(number));
         number.Label.Scale = number.Size * (1 + .5f * Math.Max(0, 1 - number.Age / Pop));
         number.Label.Alpha = Math.Min(1, (Life - number.Age) / Fade);
     }

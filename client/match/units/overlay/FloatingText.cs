@@ -14,7 +14,9 @@ public sealed class FloatingText(World world, Vector2 place) : Component
     public static FloatingText Show(EntityView over, string text)
     {
         var label = (Widget)over.Scene!.Root.Find("Canvas").Add(over.Scene!.App.Screens.Part("hud", "number"));
-        (label.Anchor, label.Pivot, label.Text) = (Vector2.Zero, Vector2.Zero, text);
+        label.Anchor = Vector2.Zero;
+        label.Pivot = Vector2.Zero;
+        label.Text = text;
         return label.Attach(new FloatingText(over.World, over.Ground));
     }
 

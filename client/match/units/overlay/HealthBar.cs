@@ -17,7 +17,9 @@ public sealed class HealthBar
         this.followed = followed;
         background = (Widget)canvas.Add(followed.Scene!.App.Screens.Part("hud", "plainBar"));
         (background.Anchor, background.Pivot) = (Vector2.Zero, Vector2.Zero);
-        (health, energy, level) = (background.Find<Widget>("health"), background.Find<Widget>("energy"), background.Find<Widget>("level"));
+        health = background.Find<Widget>("health");
+        energy = background.Find<Widget>("energy");
+        level = background.Find<Widget>("level");
         background.Find<Widget>("nick").Text = name;
     }
 
@@ -45,11 +47,13 @@ public sealed class HealthBarUpdater : Component
     EntityView View => (EntityView)Node;
 
     protected override void OnStart() =>
-        bar = new(View, Scene.Root.Find("Canvas"), View.Has<PlayerData>() ? GameManager.NameOf(View.Frame!, View.Entity) : "");
+        bar = new(View, Scene.Root.Find("Canvas"), View.Has<PlayerData>() ? GameManager.NameOf(View.Frame!, View.Entity)
+            : "");
 
     protected override void OnLateUpdate(float time)
     {
-        bar.IsShown = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead && View.GetComponent<FogOfWarClient>() is not { IsVisible: false };
+        bar.IsShown = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead
+            && View.GetComponent<FogOfWarClient>() is not { IsVisible: false };
         if (!View.Has<CharacterData>()) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         bar.Show(Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue).ToFloat(),

@@ -3,7 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The line above a hero's bar. It shows the player's name, or a temporary state on a strip that runs down with it.</summary>
+/// <summary>
+/// The line above a hero's bar. It shows the player's name, or a temporary state on a strip that runs down with it.
+/// </summary>
 public sealed unsafe class NameLine(Widget line)
 {
     static readonly Color negative = new(132, 104, 207), positive = new(0, 255, 255);
@@ -23,8 +25,10 @@ public sealed unsafe class NameLine(Widget line)
         line.Text = lasting.Visible ? "" : name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
         if (!lasting.Visible) return;
         what.Text = isLeaving ? recall ??= MenuManager.Localization("Recall") : Say(data.PlayerState);
-        var share = isLeaving ? data.BackToCityTime / RuntimeConfig.RecallTime : Fp.SafeDiv(data.StateTime, data.Held.Whole);
-        (left.Fill, left.Tint) = (Math.Clamp(share.ToFloat(), 0, 1), data.PlayerState == PlayerState.Disappear ? positive : negative);
+        var share = isLeaving ? data.BackToCityTime / RuntimeConfig.RecallTime
+            : Fp.SafeDiv(data.StateTime, data.Held.Whole);
+        left.Fill = Math.Clamp(share.ToFloat(), 0, 1);
+        left.Tint = data.PlayerState == PlayerState.Disappear ? positive : negative;
     }
 
     string Say(PlayerState state)

@@ -8,7 +8,8 @@ static class OverlayLayers
     /// <summary>Returns a layer of the canvas for bars. Its origin is the upper left corner of the canvas.</summary>
     public static Node LayerOf(this Node canvas, OverlayLayer layer)
     {
-        while (canvas.Children.Count <= (int)layer) canvas.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero });
+        while (canvas.Children.Count <= (int)layer)
+            canvas.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero });
         return canvas.Children[(int)layer];
     }
 }

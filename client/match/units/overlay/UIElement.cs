@@ -3,9 +3,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-public enum UIElementPropertyType { Health, Energy, Nick, Level, Stats, AutoAttack, SpecialAttack, XP, InventoryItem, Cooldown, State, Spliter, Shield }
+public enum UIElementPropertyType { Health, Energy, Nick, Level, Stats, AutoAttack, SpecialAttack, XP, InventoryItem,
+    Cooldown, State, Spliter, Shield }
 
-/// <summary>A widget of a bar or panel that shows one property of a unit. It is only written when the value has changed.</summary>
+/// <summary>
+/// A widget of a bar or panel that shows one property of a unit. It is only written when the value has changed.
+/// </summary>
 public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
 {
     const float Jump = .005f, GlideSpeed = 14, NotchHealth = 1000;
@@ -20,7 +23,8 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     {
         ref readonly var data = ref *unit.CharacterData;
         ref readonly var stats = ref data.BaseStats;
-        float health = stats.Health.ModifiedValue.ToFloat(), max = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
+        float health = stats.Health.ModifiedValue.ToFloat();
+        float max = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
         float shield = (stats.Shield.Value + stats.MagicShield.Value).ToFloat();
         // The shield follows the health in the bar. If the bar is full, the health makes room for it.
         float seen = shield > 0 && shield + health > max ? max - shield : health;
@@ -34,8 +38,10 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
             case UIElementPropertyType.Spliter:
                 if (Changes((int)max)) fill.Detail = fill.Detail with { Of = max / NotchHealth };
                 break;
-            case UIElementPropertyType.Energy when unit.PlayerData != null: SetFill(Fp.SafeDiv(stats.Energy.Value, stats.Energy.MaxValue).ToFloat()); break;
-            case UIElementPropertyType.XP when unit.PlayerData != null: SetFill(Fp.SafeDiv(data.XP, data.LevelXP).ToFloat()); break;
+            case UIElementPropertyType.Energy when unit.PlayerData != null: SetFill(Fp.SafeDiv(stats.Energy.Value,
+                stats.Energy.MaxValue).ToFloat()); break;
+            case UIElementPropertyType.XP
+                when unit.PlayerData != null: SetFill(Fp.SafeDiv(data.XP, data.LevelXP).ToFloat()); break;
             case UIElementPropertyType.Level when unit.PlayerData != null:
                 if (Changes(data.Level + 1)) fill.Text = Numbers.Format(data.Level + 1);
                 break;
@@ -69,7 +75,9 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         if (inverseFill != null) inverseFill.Fill = share - 1;
     }
 
-    /// <summary>Moves the bar smoothly to its new value. Small changes, a full bar and death are shown at once.</summary>
+    /// <summary>
+    /// Moves the bar smoothly to its new value. Small changes, a full bar and death are shown at once.
+    /// </summary>
     void Glide(float share, bool isDead, float time)
     {
         float way = share - lastFill;

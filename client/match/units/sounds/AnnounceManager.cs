@@ -8,7 +8,9 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class AnnounceManager : Component
 {
-    /// <summary>Maximum number of waiting calls, one for each team mate. Further calls are only shown as text.</summary>
+    /// <summary>
+    /// Maximum number of waiting calls, one for each team mate. Further calls are only shown as text.
+    /// </summary>
     const int MostCalls = 2;
 
     readonly Queue<string> calls = [], news = [];

@@ -29,11 +29,15 @@ public sealed unsafe class CharacterSound : Component
     internal static void Subscribe(UnitEvents events)
     {
         events.Route<CharacterSound, EventCancelSkill>(e => e.Owner, (me, _) => me.OnCancelSkill());
-        events.Route<CharacterSound, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e.State, e.Type));
+        events.Route<CharacterSound, EventPlayCompositeAnimation>(e => e.Owner,
+            (me, e) => me.OnPlayCompositeAnimation(e.State, e.Type));
         events.Route<CharacterSound, EventStopSound>(e => e.Owner, (me, _) => me.StopAllSfx());
-        events.Route<CharacterSound, EventCharacterState>(e => e.Owner, (me, e) => me.OnCharacterState(e.IsDead, e.Type));
-        events.Route<CharacterSound, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type));
-        events.Route<CharacterSound, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e.Type, e.ReductionFactor));
+        events.Route<CharacterSound, EventCharacterState>(e => e.Owner,
+            (me, e) => me.OnCharacterState(e.IsDead, e.Type));
+        events.Route<CharacterSound, EventAbilityTriggeredPre>(e => e.Owner,
+            (me, e) => me.OnAbilityTriggeredPre(e.Type));
+        events.Route<CharacterSound, EventAbilityTriggered>(e => e.Owner,
+            (me, e) => me.OnAbilityTriggered(e.Type, e.ReductionFactor));
         events.Route<CharacterSound, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
         events.ToAll<CharacterSound, EventGameEnded>((me, _) =>
         {
@@ -50,13 +54,16 @@ public sealed unsafe class CharacterSound : Component
         voiceAudioSource = new(App.Sound);
         SoundBehaviors = View.Get<CharacterData>().Type switch
         {
-            UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base => UnitSounds.OfBuilding(App, "BaseFalls"),
+            UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base =>
+                UnitSounds.OfBuilding(App, "BaseFalls"),
             _ =>
                 UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity)),
-                    View.Get<Abilities>().GetAbility(View.Frame!, AbilityType.Attack)->DelayInstantiateProjectile.ToFloat()),
+                    View.Get<Abilities>().GetAbility(View.Frame!,
+                        AbilityType.Attack)->DelayInstantiateProjectile.ToFloat()),
         };
         string end = $"heroes/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))}/form_end";
-        if (View.Has<PlayerData>() && App.Sound.Has(end)) allSfx.Add(sfxCompositeAnimationEnd = FeedbackPlayer.OfSound(App, end));
+        if (View.Has<PlayerData>() && App.Sound.Has(end))
+            allSfx.Add(sfxCompositeAnimationEnd = FeedbackPlayer.OfSound(App, end));
         foreach (var behavior in SoundBehaviors)
             foreach (var trigger in behavior.SoundTriggers)
                 if (trigger.Feedbacks is { } set) Sort(trigger, set);
@@ -93,7 +100,8 @@ public sealed unsafe class CharacterSound : Component
 
     // ---- playing
 
-    SoundTrigger Find(BehaviorType behavior, TriggerType trigger) => SoundBehavior.Find(SoundBehaviors, behavior, trigger);
+    SoundTrigger Find(BehaviorType behavior, TriggerType trigger) =>
+        SoundBehavior.Find(SoundBehaviors, behavior, trigger);
 
     public void PlayFeedbacks(FeedbackPlayer? set, bool checkPlaying)
     {
@@ -117,7 +125,10 @@ public sealed unsafe class CharacterSound : Component
         foreach (var set in allSfx) StopFeedbacks(set);
     }
 
-    /// <summary>Returns whether a voice line can be heard. A line that was left out at random doesn't keep others from being played.</summary>
+    /// <summary>
+    /// Returns whether a voice line can be heard. A line that was left out at random doesn't keep others from being
+    /// played.
+    /// </summary>
     public bool IsPlayVoiceover()
     {
         foreach (var set in voiceOvers)
@@ -144,15 +155,19 @@ public sealed unsafe class CharacterSound : Component
             if (feedback is SoundFeedback) feedback.Chance = chance;
     }
 
-    public static float GetChance(FeedbackPlayer? set) => set?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;
+    public static float GetChance(FeedbackPlayer? set) =>
+        set?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;
 
-    void Sound(BehaviorType behavior, TriggerType trigger, bool checkPlaying = true) => PlayFeedbacks(Find(behavior, trigger).Feedbacks, checkPlaying);
+    void Sound(BehaviorType behavior, TriggerType trigger, bool checkPlaying = true) =>
+        PlayFeedbacks(Find(behavior, trigger).Feedbacks, checkPlaying);
 
     void Speak(BehaviorType behavior, TriggerType trigger)
     {
         var line = Find(behavior, trigger);
-        // A death cuts off any line, a kill any but the line of another kill: calls are common, and the next one comes soon.
-        bool cutsOff = behavior == BehaviorType.Death || behavior == BehaviorType.Kill && line.Feedbacks is { IsPlaying: false };
+        // A death cuts off any line, a kill any but the line of another kill: calls are common, and the next one comes
+        // soon.
+        bool cutsOff = behavior == BehaviorType.Death || behavior == BehaviorType.Kill
+            && line.Feedbacks is { IsPlaying: false };
         if (cutsOff) Say(line.Feedbacks, View.Entity, line.chance);
         else PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
     }
@@ -161,7 +176,8 @@ public sealed unsafe class CharacterSound : Component
 
     static BehaviorType? BehaviorOf(AbilityType type) => type switch
     {
-        AbilityType.Attack => BehaviorType.Attack, AbilityType.Skill_1 => BehaviorType.Skill_1, AbilityType.Skill_2 => BehaviorType.Skill_2,
+        AbilityType.Attack => BehaviorType.Attack, AbilityType.Skill_1 => BehaviorType.Skill_1,
+        AbilityType.Skill_2 => BehaviorType.Skill_2,
         AbilityType.Skill_3 => BehaviorType.Skill_3, _ => null,
     };
 
@@ -231,7 +247,8 @@ public sealed unsafe class CharacterSound : Component
     void OnPlayCompositeAnimation(CompositeAnimationState state, AbilityType type)
     {
         if (state == CompositeAnimationState.End) PlayFeedbacks(sfxCompositeAnimationEnd, checkPlaying: true);
-        if (state != CompositeAnimationState.Start || type == AbilityType.Attack || BehaviorOf(type) is not { } behavior) return;
+        if (state != CompositeAnimationState.Start || type == AbilityType.Attack
+            || BehaviorOf(type) is not { } behavior) return;
         Sound(behavior, TriggerType.SfxRelease);
         Speak(behavior, TriggerType.VoiceoverRelease);
     }
@@ -250,7 +267,8 @@ public sealed unsafe class CharacterSound : Component
     void OnKillEnemy(EntityRef enemy)
     {
         var victim = View.Frame == null ? null : View.Frame.Find<CharacterData>(enemy);
-        if (!isDead.Now && victim != null && victim->Type == UnitType.Hero) Speak(BehaviorType.Kill, TriggerType.VoiceoverIdle);
+        if (!isDead.Now && victim != null && victim->Type == UnitType.Hero)
+            Speak(BehaviorType.Kill, TriggerType.VoiceoverIdle);
     }
 
     void OnPlayVoiceover(UEvent e)

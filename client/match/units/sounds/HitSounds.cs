@@ -9,13 +9,17 @@ public sealed unsafe class HitSounds : Component
 {
     const float Heavy = .08f;
 
-    /// <summary>Pitch of hits on the local hero, in octaves. It tells players whether they are hit or hit somebody else.</summary>
+    /// <summary>
+    /// Pitch of hits on the local hero, in octaves. It tells players whether they are hit or hit somebody else.
+    /// </summary>
     const float Taken = -.4f;
 
     /// <summary>Volume of a tower's shots at other targets. Towers shoot all the time.</summary>
     const float Elsewhere = .5f;
 
-    /// <summary>If a shield ends within this many ticks of a hit, the hit has broken it. Otherwise its time was over.</summary>
+    /// <summary>
+    /// If a shield ends within this many ticks of a hit, the hit has broken it. Otherwise its time was over.
+    /// </summary>
     const int Broken = 6;
     readonly Pitches pitches = new();
 
@@ -36,7 +40,8 @@ public sealed unsafe class HitSounds : Component
 
     void OnChangesHealth(in EventChangesHealth e)
     {
-        if ((e.Flags & EffectFlags.Continuous) != 0 || (int)e.Amount == 0 || !IsLocal(e.Target) && !IsLocal(e.Owner) || !View.Has<CharacterData>()) return;
+        if ((e.Flags & EffectFlags.Continuous) != 0 || (int)e.Amount == 0 || !IsLocal(e.Target) && !IsLocal(e.Owner)
+            || !View.Has<CharacterData>()) return;
         if (e.Amount > 0)
         {
             Play("hits/Heal");
@@ -45,7 +50,8 @@ public sealed unsafe class HitSounds : Component
         bool isTaken = IsLocal(e.Target);
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)Heavy;
-        Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight",
+        Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic
+            ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight",
             pitch: isTaken ? Taken : 0, kind: isTaken ? SoundKind.Pain : SoundKind.Own);
     }
 

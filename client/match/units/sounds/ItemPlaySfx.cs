@@ -5,7 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Plays sounds of skill objects that come later than their skill, or without one. Those of the local hero come from where it stands.
+/// Plays sounds of skill objects that come later than their skill, or without one. Those of the local hero come from
+/// where it stands.
 /// </summary>
 public sealed unsafe class ItemPlaySfx : Component
 {
@@ -14,11 +15,13 @@ public sealed unsafe class ItemPlaySfx : Component
 
     EntityView View => (EntityView)Node;
 
-    internal static void Subscribe(UnitEvents events) => events.Route<ItemPlaySfx, EventPlayAudioEffect>(e => e.Item, (me, e) => me.Play(e.SfxOnCreate));
+    internal static void Subscribe(UnitEvents events) =>
+        events.Route<ItemPlaySfx, EventPlayAudioEffect>(e => e.Item, (me, e) => me.Play(e.SfxOnCreate));
 
     void Play(AssetRef<AudioPlaybackData> sound)
     {
-        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null || frame.Assets.Find(sound) is not { } known) return;
+        if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null
+            || frame.Assets.Find(sound) is not { } known) return;
         bool isOwn = GameManager.IsLocalPlayer(item->Owner, true);
         var source = isOwn ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
         App.Sound.Play(known.Name, place: View.World.ToSoundPosition(source.Ground), pitch: pitches.Value.Next(),

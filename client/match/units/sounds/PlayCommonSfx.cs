@@ -23,7 +23,8 @@ public sealed unsafe class PlayCommonSfx : Component
     {
         var unit = View.Frame == null ? null : View.Frame.Find<CharacterData>(View.Entity);
         if (type is CommonSfxType.Recall or CommonSfxType.Recovery && (unit == null || unit->IsDead)) return;
-        if (type is CommonSfxType.SkillLevelUp or CommonSfxType.PurchaseEquipment && !GameManager.IsLocalPlayer(View.Entity, true)) return;
+        if (type is CommonSfxType.SkillLevelUp or CommonSfxType.PurchaseEquipment
+            && !GameManager.IsLocalPlayer(View.Entity, true)) return;
         if (View.GetComponent<FogOfWarClient>()?.IsVisibleForLocals() == false) return;
         string clip = "match/" + type;
         var place = View.World.ToSoundPosition(View.Ground);
@@ -32,7 +33,9 @@ public sealed unsafe class PlayCommonSfx : Component
             App.Sound.Play(clip, place: place, kind: View.SoundKind);
             return;
         }
-        (recallAudioSource.Clip, recallAudioSource.Place, recallAudioSource.Kind) = (clip, place, View.SoundKind);
+        recallAudioSource.Clip = clip;
+        recallAudioSource.Place = place;
+        recallAudioSource.Kind = View.SoundKind;
         recallAudioSource.Play();
     }
 }

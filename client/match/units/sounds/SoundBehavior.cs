@@ -4,13 +4,17 @@ namespace Velmora.Client.Match;
 
 public enum BehaviorType { Attack, Skill_1, Skill_2, Skill_3, Death, Move, Kill }
 
-public enum TriggerType { SfxRelease, SfxPress, SfxHold, SfxStrengthen, VoiceoverPress, VoiceoverRelease, VoiceoverIdle, Explosion, VoiceoverStrengthen }
+public enum TriggerType { SfxRelease, SfxPress, SfxHold, SfxStrengthen, VoiceoverPress, VoiceoverRelease, VoiceoverIdle,
+    Explosion, VoiceoverStrengthen }
 
-/// <summary>A sound and its trigger. Playing it may change the feedbacks; chance and delay keep their original values.</summary>
+/// <summary>
+/// A sound and its trigger. Playing it may change the feedbacks; chance and delay keep their original values.
+/// </summary>
 public sealed record SoundTrigger(TriggerType Type, FeedbackPlayer? Feedbacks, float chance = 100, float delay = 0)
 {
     /// <summary>Whether the hero speaks it.</summary>
-    public bool IsVoice => Type is TriggerType.VoiceoverPress or TriggerType.VoiceoverRelease or TriggerType.VoiceoverIdle;
+    public bool IsVoice =>
+        Type is TriggerType.VoiceoverPress or TriggerType.VoiceoverRelease or TriggerType.VoiceoverIdle;
 }
 
 /// <summary>All sounds of one action of a unit.</summary>
@@ -31,7 +35,9 @@ public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] Soun
 /// <summary>Builds the sounds of each kind of unit from the sound files.</summary>
 static class UnitSounds
 {
-    /// <param name="blow">seconds from the start of an attack until it hits or its shot flies off, which is when it is heard</param>
+    /// <param name="blow">
+    /// seconds from the start of an attack until it hits or its shot flies off, which is when it is heard
+    /// </param>
     public static SoundBehavior[] OfHero(App app, string hero, float blow)
     {
         SoundTrigger Sound(TriggerType type, string name, float chance = 100, bool isOften = false, float delay = 0)
@@ -39,27 +45,34 @@ static class UnitSounds
             string clip = $"heroes/{hero}/{name}";
             var pitches = isOften ? new Pitches() : null;
             return new(type, app.Sound.Has(clip)
-                ? new(app, new SoundFeedback { Clips = [clip], Pitches = pitches, Chance = chance, InitialDelay = delay }) : null, chance, delay);
+                ? new(app, new SoundFeedback { Clips = [clip], Pitches = pitches, Chance = chance,
+                    InitialDelay = delay }) : null, chance, delay);
         }
 
         // Strengthened attacks and skills without a sound of their own use the plain one.
         SoundTrigger Strengthened(string name, bool isOften = false, float delay = 0) =>
-            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, isOften: isOften, delay: delay);
+            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen")
+                ? name + "_strengthen" : name, isOften: isOften, delay: delay);
 
         SoundBehavior Skill(BehaviorType type, string name) =>
-            new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverRelease, "press", 60));
+            new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name),
+                Sound(TriggerType.VoiceoverRelease, "press", 60));
 
         return
         [
-            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: blow), Strengthened("attack", isOften: true, blow),
+            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: blow),
+                Strengthened("attack", isOften: true, blow),
                 Sound(TriggerType.VoiceoverRelease, "press", 12)),
-            Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"), Skill(BehaviorType.Skill_3, "skill_3"),
-            new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")), new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),
+            Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"),
+            Skill(BehaviorType.Skill_3, "skill_3"),
+            new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")),
+            new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),
             new(BehaviorType.Move, Sound(TriggerType.VoiceoverIdle, "idle", 50)),
         ];
     }
 
     /// <summary>Towers and palaces only make a sound when they fall.</summary>
     public static SoundBehavior[] OfBuilding(App app, string falls) =>
-        [new(BehaviorType.Death, new SoundTrigger(TriggerType.Explosion, FeedbackPlayer.OfSound(app, "match/" + falls)))];
+        [new(BehaviorType.Death, new SoundTrigger(TriggerType.Explosion,
+            FeedbackPlayer.OfSound(app, "match/" + falls)))];
 }

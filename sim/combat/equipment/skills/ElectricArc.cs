@@ -2,7 +2,9 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Adds magic damage to basic attacks. Every third one also sends out an arc that jumps between enemies.</summary>
+    /// <summary>
+    /// Adds magic damage to basic attacks. Every third one also sends out an arc that jumps between enemies.
+    /// </summary>
     [Spawns(2)]
     void ElectricArc()
     {

@@ -4,7 +4,9 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipmentSkillRunner
 {
-    /// <summary>Increases physical and magic attack by 2 % for each second in which the owner keeps hitting heroes.</summary>
+    /// <summary>
+    /// Increases physical and magic attack by 2 % for each second in which the owner keeps hitting heroes.
+    /// </summary>
     void Engrave()
     {
         var hits = frame.Open(inventory.CauseDamageFrameNumber);

@@ -17,7 +17,8 @@ readonly unsafe ref partial struct EquipmentSkillRunner
             var item = frame.Find<ItemData>(Spawn(i, owner));
             if (item == null) return;
             foreach (ref var effect in frame.Open(item->Active))
-                if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield) effect.Stats.Value = strength;
+                if (effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Shield)
+                    effect.Stats.Value = strength;
         }
     }
 }

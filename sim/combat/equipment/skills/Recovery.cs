@@ -11,6 +11,7 @@ readonly ref partial struct EquipmentSkillRunner
         timer.Reset();
         bool isCalm = Inventory.IsDisengageBattle(frame, owner);
         if (isCalm) Spawn(0, owner);
-        if (Health < MaxHealth) Spawn(1, owner, isCalm ? MaxHealth * Fp.FromRaw(1965) : (MaxHealth - Health) * (Fp)0.01 / 2);
+        if (Health < MaxHealth)
+            Spawn(1, owner, isCalm ? MaxHealth * Fp.FromRaw(1965) : (MaxHealth - Health) * (Fp)0.01 / 2);
     }
 }

@@ -8,6 +8,7 @@ readonly ref partial struct EquipmentSkillRunner
     [Spawns(1)]
     void ThistlesAndThorns()
     {
-        if (Taken is { IsEnabled: true, DamageType: DamageType.Physical }) SpawnAll(Taken.Target, Taken.Amount * (Fp)0.25);
+        if (Taken is { IsEnabled: true, DamageType: DamageType.Physical })
+            SpawnAll(Taken.Target, Taken.Amount * (Fp)0.25);
     }
 }

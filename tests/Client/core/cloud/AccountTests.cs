@@ -18,7 +18,8 @@ public sealed class AccountTests
         await device.SignIn.WithNewAccount();
         string first = Player.ObjectId;
         Assert.True(await Store.LoadAll());
-        await device.GivePlayer((Account account) => (account.coin, account.unlockHero) = (112, new() { ["小胖"] = true }));
+        await device.GivePlayer((Account account) => (account.coin, account.unlockHero) =
+            (112, new() { ["小胖"] = true }));
         _ = Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         _ = Store.SetCustomData(customLayout: new() { ["stick"] = "1,2" });
         await device.SignIn.SignOut();
@@ -32,11 +33,13 @@ public sealed class AccountTests
         string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class",
             new { first });
         T Of<T>(int i) where T : class, IRow, new() =>
-            new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!)).As<T>();
+            new Row(new(T.Class, "", 0, 0,
+                JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!)).As<T>();
         Assert.Equal((112, "小胖"), (Of<Account>(1).coin, Of<Account>(1).unlockHero.Keys.Single()));
-        Assert.Equal(("/4204", "1,2"), (Of<PlayerSettings>(0).preparation["圣女"], Of<PlayerSettings>(0).customLayout["stick"]));
+        Assert.Equal(("/4204", "1,2"), (Of<PlayerSettings>(0).preparation["圣女"],
+            Of<PlayerSettings>(0).customLayout["stick"]));
 
-        Player.unlockHero["小胖"] = true;                            // may have changed on another device by the next sign-in
+        Player.unlockHero["小胖"] = true;                        // may have changed on another device by the next sign-in
         await device.SignIn.SignOut();
         await device.Server.Restart();
         Assert.True(await device.SignIn.Resume(isTestUser: true));
@@ -112,7 +115,8 @@ public sealed class AccountTests
     public void Change_on_one_device_appears_on_the_players_other_devices() => TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
-        await device.RunOtherClient(static async _ => Assert.Equal(Outcome.Done, (await Store.Execute(new ClaimDailyCoins())).Outcome), isSame: true);
+        await device.RunOtherClient(static async _ => Assert.Equal(Outcome.Done,
+            (await Store.Execute(new ClaimDailyCoins())).Outcome), isSame: true);
         await device.Until(static () => ClaimDailyCoins.IsTaken(Player.Account, DateTimeUtil.GetBeiJingTime()));
     });
 
@@ -129,7 +133,8 @@ public sealed class AccountTests
     });
 
     [Fact]
-    public void Client_accepts_older_rows_after_the_server_was_restored_from_a_backup() => TestDevice.Play(async device =>
+    public void Client_accepts_older_rows_after_the_server_was_restored_from_a_backup() =>
+        TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
@@ -144,7 +149,8 @@ public sealed class AccountTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Settings_changed_offline_are_saved_later_and_keep_those_of_other_devices(bool hasRestarted) => TestDevice.Play(async device =>
+    public void Settings_changed_offline_are_saved_later_and_keep_those_of_other_devices(bool hasRestarted) =>
+        TestDevice.Play(async device =>
     {
         await Store.UpdateSkinsIndex(new() { ["小胖"] = 1, ["悟空"] = 1 });
         device.IsOffline = true;
@@ -153,8 +159,10 @@ public sealed class AccountTests
         await Store.SetCustomData(preparation: new() { ["圣女"] = "/4204" });
         Player.Gear.inheritPageInfos[0].name = "mine";
         await Store.UpdateInheritPage(0);
-        await device.Server.Give(Player.ObjectId, (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
-        await device.Server.Give<HeirloomInventory>(Player.ObjectId, static gear => gear.inheritPageInfos[1].name = "theirs");
+        await device.Server.Give(Player.ObjectId,
+            (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
+        await device.Server.Give<HeirloomInventory>(Player.ObjectId,
+            static gear => gear.inheritPageInfos[1].name = "theirs");
         if (hasRestarted)
         {
             Store.ClearMemoryData();
@@ -164,11 +172,14 @@ public sealed class AccountTests
         }
         device.IsOffline = false;
         if (hasRestarted) Assert.True(await device.Enter());
-        await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
+        await device.Until(static async () =>
+            (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
             && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
-            && Player.Gear.inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]) && !Store.HasUnsentChanges);
+            && Player.Gear.inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""])
+            && !Store.HasUnsentChanges);
         Assert.Equal("圣女 2, 小胖 3, 悟空 3",
-            string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal)
+            string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key,
+                StringComparer.Ordinal)
                 .Select(look => $"{look.Key} {look.Value}")));
         if (hasRestarted) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });
@@ -187,22 +198,26 @@ public sealed class AccountTests
         await device.SignIn.SignOut();
         LoginManager.Instance = null;
         await Store.SetUserCustomPermissions(hideRecord: true);
-        Assert.False(Player.hideRecord);                                // nobody is signed in, so the setting isn't stored
+        Assert.False(Player.hideRecord);                             // nobody is signed in, so the setting isn't stored
     });
 
     [Fact]
-    public void Rows_of_several_players_share_a_request_and_an_empty_id_stands_for_the_own_account() => TestDevice.Run(async device =>
+    public void Rows_of_several_players_share_a_request_and_an_empty_id_stands_for_the_own_account() =>
+        TestDevice.Run(async device =>
     {
         var others = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => device.Server.Enter()));
-        for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id, (Account account) => account.userName = $"{i}");
+        for (int i = 0; i < 2; i++) await device.Server.Give(others[i].Item2.Id,
+            (Account account) => account.userName = $"{i}");
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
         int asked = device.RequestCount;
-        var rows = await Task.WhenAll(others.Append(others[1]).Select(other => Store.GetUserData(userId: other.Item2.Id)));
+        var rows = await Task.WhenAll(others.Append(others[1])
+            .Select(other => Store.GetUserData(userId: other.Item2.Id)));
         Assert.Equal(["0", "1", null, "1"], rows.Select(static row => row?.As<Account>().userName));
         Assert.Equal(1, device.RequestCount - asked);
 
-        foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""), Store.GetUserData(objectId: "", userId: "")])
+        foreach (var read in (Task<Row?>[])[Store.GetUserData(userId: ""), Store.GetUserData(objectId: ""),
+            Store.GetUserData(objectId: "", userId: "")])
             Assert.Equal(Player.ObjectId, (await read)!.Owner);
         await device.Server.Give(Player.ObjectId, (PlayerRank rank) => rank.level = 4);
         Store.ClearMemoryData();
@@ -215,7 +230,8 @@ public sealed class AccountTests
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
         await device.Server.Stop();
-        Task[] late = [Store.SaveAvatar(), Store.Execute(new ClaimDailyCoins()), Store.UpdateSkinsIndex(new() { ["小胖"] = 1 })];
+        Task[] late = [Store.SaveAvatar(), Store.Execute(new ClaimDailyCoins()),
+            Store.UpdateSkinsIndex(new() { ["小胖"] = 1 })];
         device.SignIn.SignOutTimeout = TimeSpan.Zero;
         await device.SignIn.SignOut();
         Assert.DoesNotContain(late, write => write.IsCompleted);

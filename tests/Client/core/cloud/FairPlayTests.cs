@@ -21,12 +21,14 @@ public sealed class FairPlayTests
         var (_, stranger) = await device.Server.Enter();
         string[] players = [Player.ObjectId, user.Id, fair.Id, "4", "5", "6"];
         var heroes = players.Select((id, i) =>
-            ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero = new(i, 1) }).ToArray();
+            ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero =
+                new(i, 1) }).ToArray();
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
             [.. players[..3].Select(id => new MatchParticipant(id, true, true, false, 0, 0))]);
         await device.Server.End(match with { Match = "the first match" });
         Assert.Empty(await GetMails(mate));                      // beginners aren't penalized
-        foreach (string id in (string[])[user.Id, fair.Id]) await device.Server.Give(id, "BattleData", new() { ["totalField"] = 6 });
+        foreach (string id in (string[])[user.Id, fair.Id])
+            await device.Server.Give(id, "BattleData", new() { ["totalField"] = 6 });
         for (int i = 0; i < 2; i++) await device.Server.End(match);
 
         Task<bool> Report(string whom) => Cloud.Connection.Request(new Accuse(match.Match, whom, [3], "he sang"));
@@ -37,7 +39,8 @@ public sealed class FairPlayTests
         foreach (string id in (string[])[user.Id, fair.Id])
             Assert.Equal(CloudError.AlreadyDone, (await Assert.ThrowsAsync<CloudException>(() => Report(id))).Code);
         foreach (string id in (string[])[stranger.Id, Player.ObjectId, "4"]) Assert.False(await Report(id));
-        Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.creditScore, (await Store.GetCreditScore(fair.Id))?.creditScore ?? 100));
+        Assert.Equal((84, 100), ((await Store.GetCreditScore(user.Id))!.creditScore,
+            (await Store.GetCreditScore(fair.Id))?.creditScore ?? 100));
         Assert.Null(await Store.GetCreditScore(stranger.Id));
         Assert.Equal([("举报反馈1", 6), ("举报反馈4", 10)], await GetMails(mate));
         Assert.Empty(await GetMails(friend));
@@ -45,7 +48,8 @@ public sealed class FairPlayTests
 
         async Task<(string, int)[]> GetMails(Connection to)
         {
-            var mails = (await to.Request(new FindRows(new(PlayerMail.Class)))).Select(static mail => new Row(mail).As<PlayerMail>()).ToArray();
+            var mails = (await to.Request(new FindRows(new(PlayerMail.Class)))).Select(static mail =>
+                new Row(mail).As<PlayerMail>()).ToArray();
             Assert.All(mails, mail => Assert.Contains(mail.title, device.Screen.App.Texts.Keys));
             return [.. mails.Select(static mail => (mail.key!, mail.deductScore ?? 0)).Order()];
         }
@@ -56,24 +60,28 @@ public sealed class FairPlayTests
     {
         var (_, mate) = await device.Server.Enter();
         string[] players = [Player.ObjectId, mate.Id, "3", "4", "5", "6"];
-        var heroes = players.Select(static (id, i) => ScoreTests.Hero(i / 3, id, new()) with { Hero = new(i, 1) }).ToArray();
+        var heroes = players.Select(static (id, i) => ScoreTests.Hero(i / 3, id, new()) with { Hero = new(i, 1) })
+            .ToArray();
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
             [.. players[..2].Select(static id => new MatchParticipant(id, true, true, false, 0, 0))]);
         device.IsOffline = true;
-        new MatchEnd(match.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, match.Match).ReportPlayer(mate.Id, [3], "he sang");
+        new MatchEnd(match.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences,
+            match.Match).ReportPlayer(mate.Id, [3], "he sang");
         await device.Server.End(match);
         await device.Server.Give(Player.ObjectId, (MatchStatistics battles) => battles.totalField = 6);
         Assert.Single(Outbox.Instance.Pending);
         device.IsOffline = false;
         await device.Until(static () => Outbox.Instance.Pending.Count == 0);
-        Assert.Equal(mate.Id, (await device.Server.Sql<string>("select owner from record where class = '_Report'")).Single());
+        Assert.Equal(mate.Id,
+            (await device.Server.Sql<string>("select owner from record where class = '_Report'")).Single());
     });
 
     /// <summary>Changes expire after a day by the server's clock, whatever the device's clock shows.</summary>
     [Theory]
     [InlineData(0, 365, 1)]
     [InlineData(2, 2, 0)]
-    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int passed, int shown, int arrives) => TestDevice.Play(async device =>
+    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int passed, int shown, int arrives) =>
+        TestDevice.Play(async device =>
     {
         var (other, user) = await device.Server.Enter();
         device.IsOffline = true;
@@ -95,8 +103,10 @@ public sealed class FairPlayTests
         var (_, user) = await device.Server.Enter();
         Assert.Empty((await ladder.GetOwnerLeaderboard(Player.ObjectId))!);
         await device.Server.Give(user.Id, (PlayerProfile person) => (person.score, person.win) = (5, 1));
-        await device.Server.Give(Player.ObjectId, (PlayerProfile person) => (person.score, person.win, person.fail) = (3, 1, 1));
-        Assert.Equal([(0, user.Id, 5), (1, Player.ObjectId, 3)], (await ladder.GetLeaderboard())!.Select(row => (row.Rank, row.User.Id, (int)row.Value)));
+        await device.Server.Give(Player.ObjectId,
+            (PlayerProfile person) => (person.score, person.win, person.fail) = (3, 1, 1));
+        Assert.Equal([(0, user.Id, 5), (1, Player.ObjectId, 3)],
+            (await ladder.GetLeaderboard())!.Select(row => (row.Rank, row.User.Id, (int)row.Value)));
         var own = (await ladder.GetOwnerLeaderboard(Player.ObjectId))!.Single();
         Assert.Equal((1, 1, 1), (own.Rank, own.Statistics["win"], own.Statistics["fail"]));
         Assert.Equal(0, (await ladder.GetGroupLeaderboard([Player.ObjectId]))!.Single().Rank);

@@ -21,7 +21,8 @@ public sealed class FriendshipStoryTests
         Friends.AddFriendStatusChangedDelegate((_, _) => { });
 
         Friends.AddFriendByShortCode(await code.Task);
-        await device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
+        await device.Until(() =>
+            Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
         string id = Player.friendInfos.Single(friend => friend.Online).User.Id;
         await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
         await device.Until(() => live.Contains((false, "I come to garden")));
@@ -37,18 +38,22 @@ public sealed class FriendshipStoryTests
     });
 
     /// <summary>
-    /// The other player accepts the friend request, responds to an invitation, replies in the world chat, and leaves when the friendship has ended.
+    /// The other player accepts the friend request, responds to an invitation, replies in the world chat, and leaves
+    /// when the friendship has ended.
     /// </summary>
     static async Task PlayFriend(TestDevice device, TaskCompletionSource<string> code)
     {
-        var (player, friends, chat) = (Player, Friends, Chat);
+        var player = Player;
+        var friends = Friends;
+        var chat = Chat;
         device.Screen.Root.Attach(new MenuManager());
         bool isLeft = false;
         friends.AddFriendStatusChangedDelegate(async (friend, keys) =>
         {
-            if (!keys.TryGetValue("opType", out string? latest)) return;               // no change: the connection was broken
+            if (!keys.TryGetValue("opType", out string? latest)) return;         // no change: the connection was broken
             string value = keys[latest];
-            if (latest == "inviteable" && value.Split('/') is [var room, var accountId, _] && accountId == player.ObjectId)
+            if (latest == "inviteable" && value.Split('/') is [var room, var accountId, _]
+                && accountId == player.ObjectId)
                 chat.SendChat(friend.User.Id, "I come to " + room);
             if (latest != "delete" || value != player.ObjectId) return;
             MenuManager.Instance!.needUpdateFriendList = true;

@@ -3,10 +3,14 @@ using System.Net.Sockets;
 
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>Forwards packets between a client and the relay of its match. It can go silent while the connection to the lobby stays open.</summary>
+/// <summary>
+/// Forwards packets between a client and the relay of its match. It can go silent while the connection to the lobby
+/// stays open.
+/// </summary>
 sealed class MatchProxy : IDisposable
 {
-    readonly UdpClient near = new(new IPEndPoint(IPAddress.Loopback, 0)), far = new(new IPEndPoint(IPAddress.Loopback, 0));
+    readonly UdpClient near = new(new IPEndPoint(IPAddress.Loopback, 0)),
+        far = new(new IPEndPoint(IPAddress.Loopback, 0));
     IPEndPoint? player, relay;
 
     public bool IsSilent { get; set; }
@@ -29,7 +33,8 @@ sealed class MatchProxy : IDisposable
         if (response.Code != 0) return response;
         var ticket = CloudJson.Read<MatchTicket>(response.Result);
         relay = new(IPAddress.Loopback, ticket.Port);
-        return response with { Result = CloudJson.Write(ticket with { Port = ((IPEndPoint)near.Client.LocalEndPoint!).Port }) };
+        return response with { Result =
+            CloudJson.Write(ticket with { Port = ((IPEndPoint)near.Client.LocalEndPoint!).Port }) };
     }
 
     async Task Carry(UdpClient from, Action<IPEndPoint> note, UdpClient on, Func<IPEndPoint?> to)
@@ -44,7 +49,8 @@ sealed class MatchProxy : IDisposable
                 if (!IsSilent) await on.SendAsync(packet.Buffer, to());
             }
         }
-        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }          // the test is over
+        // The test is over.
+        catch (Exception exception) when (exception is SocketException or ObjectDisposedException) { }
     }
 
     public void Dispose()

@@ -11,13 +11,18 @@ public sealed class OfflineBannerTests
     /// <summary>Seconds.</summary>
     const double MaxSeconds = 3, MaxSilence = 2;
 
-    /// <summary>Whether the connection works, and no response is on its way that could still arrive after it has been cut.</summary>
-    static bool IsConnectedAndIdle => Cloud.Connection is { PendingRequests: 0, TimeSinceLastMessage.TotalSeconds: < 1 };
+    /// <summary>
+    /// Whether the connection works, and no response is on its way that could still arrive after it has been cut.
+    /// </summary>
+    static bool IsConnectedAndIdle => Cloud.Connection is { PendingRequests: 0,
+        TimeSinceLastMessage.TotalSeconds: < 1 };
 
     /// <summary>
-    /// Returns how many seconds it took by the client's own clock, which is slower on a slow machine. The limit applies to that clock.
+    /// Returns how many seconds it took by the client's own clock, which is slower on a slow machine. The limit applies
+    /// to that clock.
     /// </summary>
-    static async Task<double> Seconds(TestDevice device, App app, Action<float> run, Func<bool> until, double max = 3 * MaxSeconds)
+    static async Task<double> Seconds(TestDevice device, App app, Action<float> run, Func<bool> until,
+        double max = 3 * MaxSeconds)
     {
         var (start, silence) = (app.Time, TimeSpan.Zero);
         while (!until() && app.Time - start < max)
@@ -25,7 +30,8 @@ public sealed class OfflineBannerTests
             await Task.Delay(17);               // clock: one frame
             run(1 / 60f);
             device.Time.Passing.KeepRunning();
-            // On a busy machine, the match may lose its connection and ask for a new one. That response still arrives, so the time counts from there.
+            // On a busy machine, the match may lose its connection and ask for a new one. That response still arrives,
+            // so the time counts from there.
             var now = Cloud.Connection.TimeSinceLastMessage;
             if (device.IsOffline && now < silence) start = app.Time;
             silence = now;
@@ -33,7 +39,10 @@ public sealed class OfflineBannerTests
         return app.Time - start;
     }
 
-    /// <summary>The banner mustn't appear at once. That is measured in real time, because the client's clock is slower on a slow machine.</summary>
+    /// <summary>
+    /// The banner mustn't appear at once. That is measured in real time, because the client's clock is slower on a slow
+    /// machine.
+    /// </summary>
     static async Task AssertBannerInTime(Func<Task<double>> until)
     {
         var watch = Stopwatch.StartNew();               // clock: see above
@@ -47,14 +56,16 @@ public sealed class OfflineBannerTests
         using var match = new TestMatch();
         ConnectionBanner.ShowIn(match.App);
         var (band, ping) = (match.Scene.Root.Find("lineBand"), match.Scene.Root.Find<Widget>("PingText"));
-        Task<double> Until(Func<bool> until, double max = 3 * MaxSeconds) => Seconds(device, match.App, time => match.Run(time), until, max);
+        Task<double> Until(Func<bool> until, double max = 3 * MaxSeconds) =>
+            Seconds(device, match.App, time => match.Run(time), until, max);
 
         await Until(static () => false, 2);
         (int asked, device.LongestSilence) = (device.RequestCount, default);
         await Until(() => band.IsShown, 6);
         // if the whole machine stops for that long, the heartbeats stop, too
         if (device.LongestSilence.TotalSeconds < MaxSilence)
-            Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal), device.RequestCount - asked));
+            Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal),
+                device.RequestCount - asked));
         await Pass(() => !band.IsShown && IsConnectedAndIdle);
         device.IsOffline = true;
         await AssertBannerInTime(() => Until(() => band.IsShown));
@@ -73,13 +84,15 @@ public sealed class OfflineBannerTests
 
     /// <summary>If only the lobby is unreachable, the match continues.</summary>
     [Fact]
-    public void Offline_banner_appears_if_either_the_match_or_the_lobby_is_unreachable() => TestDevice.Play(async device =>
+    public void Offline_banner_appears_if_either_the_match_or_the_lobby_is_unreachable() =>
+        TestDevice.Play(async device =>
     {
         using var line = device.MatchLine = new();
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
         MenuManager.Instance!.PlayGame((int)MatchModeType.Solo);
-        await device.Until(static () => MenuManager.Room is { } room && room.Players.All(static player => player.Properties.Get(PlayerProperties.Side, 2) < 2));
+        await device.Until(static () => MenuManager.Room is { } room
+            && room.Players.All(static player => player.Properties.Get(PlayerProperties.Side, 2) < 2));
         await device.Press("start");
         await device.Until(static () => RunningMatches.Current is { Verified.Global.Status: >= GamePlayStatus.Lobby });
         var match = RunningMatches.Current!;
@@ -87,7 +100,8 @@ public sealed class OfflineBannerTests
 
         line.IsSilent = true;
         await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
-        Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));          // the state of the match is unknown
+        // The state of the match is unknown.
+        Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));
         line.IsSilent = false;
         await device.Until(() => !device.IsShown("lineBand") && IsConnectedAndIdle);
 
@@ -97,6 +111,7 @@ public sealed class OfflineBannerTests
         // On a busy machine, the match may have been unreachable first.
         await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate && device.IsShown("lineBand"));
 
-        Task<double> Until(Func<bool> until) => Seconds(device, device.Screen.App, time => device.Screen.Run(time, time), until);
+        Task<double> Until(Func<bool> until) =>
+            Seconds(device, device.Screen.App, time => device.Screen.Run(time, time), until);
     });
 }

@@ -22,12 +22,16 @@ public sealed class PurchaseTests
         await Store.PlaceOrder("tap", Products.Store[0], "250");
         await TapCloud.Instance.CollectPaid();
         Assert.Equal(0, Player.Voucher);
-        foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"]) await Cloud.Connection.Request(new BuyInTestShop(paid));
+        foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"])
+            await Cloud.Connection.Request(new BuyInTestShop(paid));
         var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
-        Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));            // the player still has to choose its contents
-        Assert.Equal((250, 1, 2), (Player.Voucher, TapCloud.Instance.CountDelivered("Product2"), TapCloud.Instance.CountDelivered("MonthlyCard")));
+        // The player still has to choose its contents.
+        Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));
+        Assert.Equal((250, 1, 2), (Player.Voucher, TapCloud.Instance.CountDelivered("Product2"),
+            TapCloud.Instance.CountDelivered("MonthlyCard")));
         Assert.Equal(60, (Player.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
-        foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"]) await Store.Execute(new CollectPurchases("悟空", skin), MonthlyCard.Class);
+        foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"])
+            await Store.Execute(new CollectPurchases("悟空", skin), MonthlyCard.Class);
         Assert.Equal((5000, true, "虎妞_1"), (Player.Coin, Player.unlockHero["悟空"], Player.unlockSkin.Keys.Single()));
     }, isUnreliable);
 
@@ -36,15 +40,19 @@ public sealed class PurchaseTests
     {
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
-        foreach (var (name, field) in ((string, string)[])[(Account.Class, "coin"), (Account.Class, "voucher"), (Account.Class, "cash"),
-            (Account.Class, "unlockHero"), (Account.Class, "userName"), (HeirloomInventory.Class, "keyCount"), (SeasonPass.Class, "level"),
+        foreach (var (name, field) in ((string, string)[])[(Account.Class, "coin"), (Account.Class, "voucher"),
+            (Account.Class, "cash"),
+            (Account.Class, "unlockHero"), (Account.Class, "userName"), (HeirloomInventory.Class, "keyCount"),
+            (SeasonPass.Class, "level"),
             (Experience.Class, "xpLevel"),
-            ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), (Credit.Class, "creditScore"), (PlayerRank.Class, "level"),
+            ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), (Credit.Class, "creditScore"),
+            (PlayerRank.Class, "level"),
             (MatchStatistics.Class, "totalField"),
             ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
         {
             await Assert.ThrowsAsync<CloudException>(
-                () => Cloud.Connection.Request(new SaveRows(new RowChange(name) { InitialFields = new Fields { [field] = 9 },
+                () => Cloud.Connection.Request(new SaveRows(new RowChange(name) { InitialFields =
+                    new Fields { [field] = 9 },
                     Set = new Fields { [field] = 9 } })));
         }
     });
@@ -56,7 +64,8 @@ public sealed class PurchaseTests
         Assert.True(await Store.LoadAll());
         using var scene = new TestScene();
         var exchange = scene.Root.Add(new Node()).Attach(new TapGiftPack());
-        foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"], ["none", "500", "0"]])
+        foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"],
+            ["none", "500", "0"]])
             await device.Server.RunCommand(["code", .. code]);
         foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"),
             ("x", "100006"), ("old", "100008"), ("none", "100025")])
@@ -70,7 +79,8 @@ public sealed class PurchaseTests
 
     /// <summary>The service accepts each code only once, even if its response is lost.</summary>
     [Fact]
-    public void Gift_code_has_one_outcome_if_the_service_is_slow_or_its_response_is_lost() => TestDevice.Run(async device =>
+    public void Gift_code_has_one_outcome_if_the_service_is_slow_or_its_response_is_lost() =>
+        TestDevice.Run(async device =>
     {
         using var scene = new TestScene();
         using var service = new HttpListener();
@@ -88,8 +98,8 @@ public sealed class PurchaseTests
             var first = Try(exchange, $"{coins}");
             await LoseResponse();
             var call = await service.GetContextAsync();
-            var again = Try(exchange, $"{coins}");                              // an impatient second attempt
-            await Task.Delay(300);                                              // clock: the request may or may not have reached the server by now
+            var again = Try(exchange, $"{coins}");   // an impatient second attempt
+            await Task.Delay(300);                   // clock: the request may or may not have reached the server by now
             call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
             Assert.Equal(["金币5", "金币5"], [await first, await again]);
             Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
@@ -97,18 +107,20 @@ public sealed class PurchaseTests
         device.DelayResponse = envelope => envelope.Name != nameof(RedeemGiftCode) || responses++ > 0
             ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
         var unheard = Try(exchange, "unheard");
-        (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(), willBlock: true);
+        (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(),
+            willBlock: true);
         Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, responses));
 
         var updated = Try(exchange, "updated");
         var open = await service.GetContextAsync();
         var restart = device.Server.Restart(edition);
-        await Task.Delay(300);                                              // clock: the request may or may not have reached the server by now
+        await Task.Delay(300);                       // clock: the request may or may not have reached the server by now
         open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
         await restart;
         Assert.Equal(("金币3", 20), (await updated, (await Store.GetUserData())!.As<Account>().coin));
 
-        // The service may have accepted the code in a response that was lost. So the player mustn't read that the code was used before.
+        // The service may have accepted the code in a response that was lost. So the player mustn't read that the code
+        // was used before.
         foreach (bool isLost in (bool[])[true, false])
         {
             var gone = Try(exchange, "gone");
@@ -131,7 +143,8 @@ public sealed class PurchaseTests
     static Task<string> Try(TapGiftPack exchange, string code)
     {
         var done = new TaskCompletionSource<string>();
-        exchange.ExchangeGiftPack(code, good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number),
+        exchange.ExchangeGiftPack(code,
+            good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number),
             bad => done.SetResult($"{bad.error}"));
         return done.Task;
     }
@@ -148,7 +161,8 @@ public sealed class PurchaseTests
         await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
         await device.SignIn.WithNewAccount();
         var exchange = scene.Root.Attach(new TapGiftPack());
-        Assert.Equal("0", await Try(exchange, "a"));                        // the player has no account yet for the coins, so the service isn't asked
+        // The player has no account yet for the coins, so the service isn't asked.
+        Assert.Equal("0", await Try(exchange, "a"));
         Assert.True(await Store.LoadAll());
         foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
         {
@@ -160,12 +174,14 @@ public sealed class PurchaseTests
                 "character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{PlatformCodeService.GetSign(time, "MIAOW", "cats")}}"}
                 """, body);
             call.Response.StatusCode = status;
-            call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""), willBlock: true);
+            call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""),
+                willBlock: true);
             Assert.Equal(answer, await result);
         }
         service.Stop();
         Assert.Equal("0", await Try(exchange, "a"));
         Assert.Equal(5, (await Store.GetUserData())!.As<Account>().coin);
-        Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99", PlatformCodeService.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
+        Assert.Equal("40a4347508be632aa31f8092f6115f2d526ebf99",
+            PlatformCodeService.GetSign(1700000000, "MIAOW", "velmoracatsandmice"));
     });
 }

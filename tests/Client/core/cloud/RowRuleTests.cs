@@ -15,16 +15,21 @@ public sealed class RowRuleTests
         for (int i = 0; i < 5; i++)
         {
             DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(15 * i):O}");
-            await device.Server.Give(Player.ObjectId, (MatchHistoryEntry line) => (line.isFinish, line.kda) = (i < 4, $"{i}/0/0"));
+            await device.Server.Give(Player.ObjectId,
+                (MatchHistoryEntry line) => (line.isFinish, line.kda) = (i < 4, $"{i}/0/0"));
         }
         Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
         Assert.Equal(["2/0/0", "1/0/0"],
-            (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(static row => row.As<MatchHistoryEntry>().kda));
+            (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(static row =>
+                row.As<MatchHistoryEntry>().kda));
 
-        var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };
-        string match = await device.Server.Give("", MatchHistoryDetails.Class, new() { ["TeamA"] = PlayerInfo.Join(team) });
+        var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f },
+            new() { userName = "c", isMvp = true } };
+        string match = await device.Server.Give("", MatchHistoryDetails.Class,
+            new() { ["TeamA"] = PlayerInfo.Join(team) });
         var read = PlayerInfo.Split((await Store.GetCompetitionInfo(match))!.As<MatchHistoryDetails>().TeamA);
-        Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)), read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
+        Assert.Equal(team.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)),
+            read.Select(p => (p.userName, p.heroGuid, p.score, p.isMvp)));
         Assert.Empty(PlayerInfo.Split(""));
     });
 
@@ -35,7 +40,8 @@ public sealed class RowRuleTests
         await Store.LoadAll();
         var (_, loud) = await device.Server.Enter();
         await Store.AddChatBanned(loud.Id);
-        Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(Player.ObjectId);  // as a modified client could do
+        // As a modified client could do.
+        Store.GetGlobalRows(ChatModerators.Class).First().As<ChatModerators>().administrators.Add(Player.ObjectId);
         await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
         Assert.Null(await Store.GetChatBanned(loud.Id));
         await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{Player.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");

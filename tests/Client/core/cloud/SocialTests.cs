@@ -22,7 +22,8 @@ public sealed class SocialTests
         await Friends.Online();
         var (other, user) = await device.Server.Enter();
         var heard = new List<string>();
-        Friends.AddFriendStatusChangedDelegate((friend, keys) => heard.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
+        Friends.AddFriendStatusChangedDelegate((friend, keys) =>
+            heard.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
 
         await other.Request(new AskFriendship(ShortId: Player.ShortId));
         await other.Request(new AskFriendship(Id: Player.ObjectId));
@@ -33,7 +34,8 @@ public sealed class SocialTests
         await device.Until(() => Player.friendInfos.Count > 0);
         Assert.Equal(user, Player.friendInfos.Single().User);
 
-        await other.Request(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"room/{Player.ObjectId}/4" }));
+        await other.Request(new SetPresence(true, new() { ["opType"] = "inviteable",
+            ["inviteable"] = $"room/{Player.ObjectId}/4" }));
         await device.Until(() => heard.Count > 0);
         Assert.Equal([$"True inviteable room/{Player.ObjectId}/4"], heard);
         await Friends.SetRichPresence("status", "房间中");
@@ -58,13 +60,15 @@ public sealed class SocialTests
         var heard = new List<string>();
         other.Subscribe<FriendNotification>(told =>
         {
-            if (told.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]);
+            if (told.Friend.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest))
+                heard.Add(latest + keys[latest]);
         });
         await other.Request(new AskFriendship(Id: Player.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
         _ = Friends.SetRichPresence("a", "1");
-        foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")])
+        foreach (var (key, value) in (ReadOnlySpan<(string,
+            string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")])
             _ = Friends.SetRichPresence(key, value);
         await Task.WhenAll(Friends.ClearRichPresence("taken back"), Friends.SetRichPresenceAwait("d", "5"));
         await device.Until(() => heard.Contains("c3"));
@@ -87,8 +91,10 @@ public sealed class SocialTests
         await friend.Request(new SetPresence(true));
         await device.Until(() => Player.friendInfos.Single().Online);
         Dictionary<string, string>? seen = null;
-        await Wait.Until(async () => (seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence) is { Count: > 0 });
-        Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));           // the old invitation isn't repeated
+        await Wait.Until(async () =>
+            (seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence) is { Count: > 0 });
+        // The old invitation isn't repeated.
+        Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));
 
         device.IsOffline = true;
         await Friends.ClearRichPresence("inviteable");
@@ -120,9 +126,12 @@ public sealed class SocialTests
         Assert.Equal(2, Player.friendInfos.Count);
     });
 
-    /// <summary>If the client had to ask for each change, friends who change their status often would use up its quota.</summary>
+    /// <summary>
+    /// If the client had to ask for each change, friends who change their status often would use up its quota.
+    /// </summary>
     [Fact]
-    public void Presence_of_friends_is_pushed_and_isnt_replaced_by_an_older_friend_list() => TestDevice.Run(async device =>
+    public void Presence_of_friends_is_pushed_and_isnt_replaced_by_an_older_friend_list() =>
+        TestDevice.Run(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
@@ -149,7 +158,8 @@ public sealed class SocialTests
         await reading;
         Assert.Equal("c", Status());
 
-        string? Status() => Friends.GetFriendInfo(user.Id) is { Online: true } seen ? seen.RichPresence!.GetValueOrDefault("status") : null;
+        string? Status() => Friends.GetFriendInfo(user.Id) is { Online: true } seen
+            ? seen.RichPresence!.GetValueOrDefault("status") : null;
 
         async Task SetStatus(string status)
         {
@@ -162,9 +172,11 @@ public sealed class SocialTests
     public void Friend_list_can_hold_more_than_a_hundred_friends() => TestDevice.Run(async device =>
     {
         await device.SignIn.WithNewAccount();
-        await device.Server.InsertRow(Enumerable.Range(0, 100).SelectMany(static i => ((string, string, object, string?)[])
+        await device.Server.InsertRow(Enumerable.Range(0, 100)
+            .SelectMany(static i => ((string, string, object, string?)[])
         [
-            (PlayerProfile.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i),
+            (PlayerProfile.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat",
+                isAnonymous = true }, "cat" + i),
             (Server.Friendship.Class, Player.ObjectId, new { other = "cat" + i }, null)
         ]));
         var (_, last) = await device.Befriend();
@@ -179,7 +191,8 @@ public sealed class SocialTests
         await Friends.BlockFriend(user.Id);
         Friends.AddFriend(user.Id);
         await Outbox.Instance.Deliver();
-        await other.Request(new AnswerFriendRequest((await other.Request(new ListFriendRequests(0, 9))).Single().Id, FriendAnswer.Accept));
+        await other.Request(new AnswerFriendRequest((await other.Request(new ListFriendRequests(0, 9))).Single().Id,
+            FriendAnswer.Accept));
         var heard = new List<string>();
         await Chat.AddListener((_, _, text, _) => heard.Add(text));
         await Player.Chat!.Open();
@@ -206,11 +219,13 @@ public sealed class SocialTests
     public void Friend_list_begins_with_friends_who_have_time()
     {
         static FriendRecord Of(string name, bool isOnline, string? status) =>
-            new(new(name, name, "", "", "", false), isOnline, status == "-" ? null : status == null ? [] : new() { ["status"] = status });
+            new(new(name, name, "", "", "", false), isOnline, status == "-" ? null
+                : status == null ? [] : new() { ["status"] = status });
         FriendRecord[] friends =
             [Of("off1", false, null), Of("room", true, "房间中"), Of("off2", false, "x"), Of("free", true, null),
                 Of("match", true, "匹配中"), Of("off3", false, null)];
-        Assert.Equal(["free", "match", "room", "off1", "off2", "off3"], FriendOrder.Sort(friends, Friends.SortLogic).Select(f => f.User.Id));
+        Assert.Equal(["free", "match", "room", "off1", "off2", "off3"],
+            FriendOrder.Sort(friends, Friends.SortLogic).Select(f => f.User.Id));
         Assert.Equal(0, Friends.SortLogic(Of("x", false, "-"), friends[1]));
     }
 
@@ -224,11 +239,13 @@ public sealed class SocialTests
     [InlineData(true, "排位&2000", "<color=#FFFF00>1分钟</color>", false)]
     [InlineData(true, "匹配&", "匹配&", false)]
     [InlineData(true, "a&b&c", "a&b&c", false)]
-    public void Friend_status_is_readable_whatever_the_presence_contains(bool isOnline, string? status, string said, bool canBeInvited)
+    public void Friend_status_is_readable_whatever_the_presence_contains(bool isOnline, string? status, string said,
+        bool canBeInvited)
     {
         using var scene = new TestScene();
         DateTimeUtil.Clock = new DateTimeTests.Fixed("1970-01-01T00:17:10Z");
-        var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline, status == null ? [] : new() { ["status"] = status });
+        var friend = new FriendRecord(new("a", "a", "", "", "", false), isOnline,
+            status == null ? [] : new() { ["status"] = status });
         Assert.Equal((said, canBeInvited), (FriendStatus.Of(friend), FriendStatus.CanBeInvited(friend)));
     }
 
@@ -241,7 +258,8 @@ public sealed class SocialTests
         await SendChat(ChatRoom.World.Key, "nobody is there");
         await device.SignIn.WithNewAccount();
         var history = new List<string>();
-        void Show(FriendRecord sender, string text, long time, bool isFirst) => history.Add(text + (isFirst ? "" : "-"));
+        void Show(FriendRecord sender, string text, long time, bool isFirst) =>
+            history.Add(text + (isFirst ? "" : "-"));
         await Chat.JoinComprehensiveChatRoom(ChatRoom.World, Show);
         Assert.Empty(history);
 
@@ -274,7 +292,8 @@ public sealed class SocialTests
         var chat = new ChatClient(other);
         var room = await chat.GetOrCreateRoom(ChatRoom.World.Name);
         var lines = new List<string>();
-        device.DelayResponse = answered => answered.Name is nameof(OpenChat) or nameof(JoinChatRoom) or nameof(ListMessages)
+        device.DelayResponse = answered =>
+            answered.Name is nameof(OpenChat) or nameof(JoinChatRoom) or nameof(ListMessages)
             ? chat.Send(room, "after " + answered.Name) : Task.CompletedTask;
         await Chat.AddListener((_, _, text, _) => lines.Add(text));
         for (int i = 0; i < 2; i++)
@@ -283,7 +302,8 @@ public sealed class SocialTests
             await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, text, _, _) => lines.Insert(0, text));
             await chat.Send(room, "last " + i);
             await device.Until(() => lines.Contains("last " + i));
-            Assert.Equal((await chat.GetMessages(room, 100, long.MaxValue)).Select(static message => message.Text), lines);
+            Assert.Equal((await chat.GetMessages(room, 100, long.MaxValue)).Select(static message => message.Text),
+                lines);
         }
     });
 
@@ -309,7 +329,8 @@ public sealed class SocialTests
         await Chat.OnRead(user.Id);
         await SendChat(user.Id, "5");
         var kept = new List<(string, string, bool)>();
-        await Chat.AddListener((_, _, text, _) => live.Add(text), (key, _, message, isUnread) => kept.Add((key, message.Text, isUnread)));
+        await Chat.AddListener((_, _, text, _) => live.Add(text),
+            (key, _, message, isUnread) => kept.Add((key, message.Text, isUnread)));
         Assert.Equal(Enumerable.Range(1, 5).Select(i => (user.Id, $"{i}", false)), kept);
 
         // Messages that were sent while the server restarted still arrive, in order.
@@ -346,7 +367,8 @@ public sealed class SocialTests
         chat.OnUnread = async unread =>
         {
             await otherChat.Send(talk, "2");
-            foreach (var (conversation, count) in unread) heard.AddRange((await chat.GetUnread(conversation, count)).Select(static message => message.Text));
+            foreach (var (conversation, count) in unread)
+                heard.AddRange((await chat.GetUnread(conversation, count)).Select(static message => message.Text));
         };
         await chat.Open();
         await device.Until(() => heard.Count == 2);
@@ -363,7 +385,8 @@ public sealed class SocialTests
         await device.Until(() => hasCome);
         await chat.MarkRead(talk);
         chat.Close();
-        chat.OnUnread = async unread => heard.AddRange((await chat.GetUnread(talk, unread.Single().Count)).Select(static message => message.Text));
+        chat.OnUnread = async unread =>
+            heard.AddRange((await chat.GetUnread(talk, unread.Single().Count)).Select(static message => message.Text));
         await chat.Open();
         Assert.Equal(["1", "2", "3"], heard);
     });

@@ -9,7 +9,8 @@ namespace Velmora.Client.Tests.Core;
 /// <summary>
 /// A client without a window, with a server of its own. Time passes while the test waits for something.
 /// <code>
-/// public void Gift_can_be_claimed_once() => TestDevice.Play(async device =>    // signs in a new player; TestDevice.Run signs in nobody
+/// public void Gift_can_be_claimed_once()
+/// => TestDevice.Play(async device =>    // signs in a new player; TestDevice.Run signs in nobody
 /// {
 ///     device.Show(new MainMenu());
 ///     device.Tap("mail");
@@ -31,7 +32,9 @@ sealed class TestDevice : IAsyncDisposable
     public Secrets Secrets => field ??= new(SecretsFile);
     string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
 
-    /// <summary>The device's screen. A new one has its own settings, and stands for another device with the same account.</summary>
+    /// <summary>
+    /// The device's screen. A new one has its own settings, and stands for another device with the same account.
+    /// </summary>
     public TestScene Screen
     {
         get => screen ??= new();
@@ -60,7 +63,8 @@ sealed class TestDevice : IAsyncDisposable
     {
         get
         {
-            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > longestSilence ? now : longestSilence; // clock: see above
+            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > longestSilence
+                ? now : longestSilence; // clock: see above
         }
         set => longestSilence = value;
     }
@@ -78,7 +82,10 @@ sealed class TestDevice : IAsyncDisposable
     /// <summary>Delays each request before it is sent.</summary>
     public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
 
-    /// <summary>Delays each response. Unlike a request it may take any time, because the client doesn't give up changes that it has sent.</summary>
+    /// <summary>
+    /// Delays each response. Unlike a request it may take any time, because the client doesn't give up changes that it
+    /// has sent.
+    /// </summary>
     public Func<Envelope, Task> DelayResponse = static _ => Task.CompletedTask;
 
     /// <summary>Called for each request that has got its response.</summary>
@@ -87,7 +94,9 @@ sealed class TestDevice : IAsyncDisposable
     /// <summary>If set, the connection to the match's relay goes through it.</summary>
     public MatchProxy? MatchLine;
 
-    /// <summary>The first request that contains this text reaches the server, but the client exits before the response arrives.</summary>
+    /// <summary>
+    /// The first request that contains this text reaches the server, but the client exits before the response arrives.
+    /// </summary>
     public string? ExitsAfter;
 
     /// <summary>Requests with this name never get a response.</summary>
@@ -120,7 +129,8 @@ sealed class TestDevice : IAsyncDisposable
         try
         {
             await play(device);
-            Assert.DoesNotContain(errors, static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
+            Assert.DoesNotContain(errors,
+                static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
         }
         catch (Exception exception) when (!errors.IsEmpty)
         {
@@ -143,13 +153,16 @@ sealed class TestDevice : IAsyncDisposable
     /// <param name="unansweredRequest">see <see cref="UnansweredRequest"/></param>
     /// <param name="clock">the device's clock after the restart</param>
     /// <param name="isOffline">see <see cref="IsOffline"/></param>
-    public async Task Restart(Func<TestDevice, Task> play, string? unansweredRequest = null, TimeProvider? clock = null, bool isOffline = false)
+    public async Task Restart(Func<TestDevice, Task> play, string? unansweredRequest = null, TimeProvider? clock = null,
+        bool isOffline = false)
     {
         await Cloud.Connection.DisposeAsync();
         GameInstance.StartNew();
         if (clock != null) DateTimeUtil.Clock = clock;
         await using var next = Start(Server, Time);
-        (next.SecretsFile, next.Screen, next.UnansweredRequest) = (SecretsFile, new(Screen.Remembered), unansweredRequest);
+        next.SecretsFile = SecretsFile;
+        next.Screen = new(Screen.Remembered);
+        next.UnansweredRequest = unansweredRequest;
         next.IsOffline = isOffline;
         Assert.Equal(!isOffline, await next.Enter());
         await play(next);
@@ -209,7 +222,8 @@ sealed class TestDevice : IAsyncDisposable
     public async Task Press(string id, int times = 1)
     {
         Node? button = null;
-        await Until(() => (button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown)) != null);
+        await Until(() =>
+            (button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown)) != null);
         for (; times > 0; times--) Screen.App.Stage.Tap(button!);
     }
 
@@ -233,15 +247,17 @@ sealed class TestDevice : IAsyncDisposable
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.FindOrNull(id) is { IsShown: true };
 
     /// <summary>Returns whether this text has been shown, if only for a moment.</summary>
-    public bool HasRead(string term) => Screen.Heard.Any(text => text.Contains(LocalizationUtil.FindTranslation(term) ?? term));
+    public bool HasRead(string term) =>
+        Screen.Heard.Any(text => text.Contains(LocalizationUtil.FindTranslation(term) ?? term));
 
     /// <summary>
-    /// The server's clock, which follows the device's, so a test changes both. No more time passes for it than for the client. A slow machine
-    /// therefore makes no player look disconnected, and ends no search.
+    /// The server's clock, which follows the device's, so a test changes both. No more time passes for it than for the
+    /// client. A slow machine therefore makes no player look disconnected, and ends no search.
     /// </summary>
     public sealed class ServerClock : TimeProvider
     {
-        readonly ExecutionContext game = ExecutionContext.Capture()!;          // the server's own threads belong to no game instance
+        // The server's own threads belong to no game instance.
+        readonly ExecutionContext game = ExecutionContext.Capture()!;
 
         public MatchClock Passing { get; } = new(speed: 1 / FrameTime);
 
@@ -271,7 +287,8 @@ sealed class TestDevice : IAsyncDisposable
                 var response = await device.Intercept(envelope, send, isUnreliable);
                 await device.DelayResponse(envelope);
                 device.Answered(envelope);
-                return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } line ? line.Lead(response) : response;
+                return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } line
+                    ? line.Lead(response) : response;
             }
         };
         return device;
@@ -284,8 +301,10 @@ sealed class TestDevice : IAsyncDisposable
         await Delay(envelope);
         bool isLost = LosesResponseTo != null && (envelope.Name + envelope.Body.GetRawText()).Contains(LosesResponseTo);
         if (isLost) LosesResponseTo = null;
-        bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);       // on a busy machine, the match may have to reconnect by itself
-        if (IsOffline && !isMatch || isLost || envelope.Name == UnansweredRequest) throw new CloudException(CloudError.NoResponse, "the connection is cut");
+        // On a busy machine, the match may have to reconnect by itself.
+        bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);
+        if (IsOffline && !isMatch || isLost || envelope.Name == UnansweredRequest)
+            throw new CloudException(CloudError.NoResponse, "the connection is cut");
         bool? end;
         lock (ending)
             if ((end = ExitsAt?.Invoke(envelope.Name)) != null) IsOffline = true;
@@ -305,14 +324,19 @@ sealed class TestDevice : IAsyncDisposable
 
     /// <summary>Returns the visible texts, the topmost last.</summary>
     static IEnumerable<string> Texts(Node node) =>
-        !node.IsShown ? [] : node.Children.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
+        !node.IsShown ? [] : node.Children.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "")
+            .Where(static text => text != "");
 
-    /// <summary>Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the test fails.</summary>
+    /// <summary>
+    /// Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the
+    /// test fails.
+    /// </summary>
     public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
         Until(() => Task.FromResult(condition()), what);
 
     /// <summary>The same for a condition that needs the server.</summary>
-    public Task Until(Func<Task<bool>> condition, [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.Until(() =>
+    public Task Until(Func<Task<bool>> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+        Wait.Until(() =>
     {
         screen?.Run(FrameTime, FrameTime);
         Time.Passing.KeepRunning();

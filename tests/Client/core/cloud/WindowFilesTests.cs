@@ -13,9 +13,10 @@ public sealed class WindowFilesTests
             foreach (var (window, player) in new[] { (first, "mia"), (second, "ben") })
             {
                 var (secrets, settings) = (window.Secrets(), window.Preferences());
-                if (run > 0) Assert.Equal((player, player, "es"), (secrets["account"], settings.GetText("gear"), settings.GetText("language")));
+                if (run > 0) Assert.Equal((player, player, "es"),
+                    (secrets["account"], settings.GetText("gear"), settings.GetText("language")));
                 secrets["account"] = player;
-                if (window == first) settings.SetText("language", "es");               // the second window starts with it
+                if (window == first) settings.SetText("language", "es");             // the second window starts with it
                 settings.SetText("gear", player);
                 settings.Save();
             }

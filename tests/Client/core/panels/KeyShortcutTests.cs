@@ -26,7 +26,7 @@ public sealed class KeyShortcutTests
         Assert.Equal((false, true), (PopUpUI.GetOrCreate(match.Scene).IsShown, root.Find("settingContent").IsShown));
         Escape();
         Assert.False(root.Find("settingContent").IsShown);
-        Escape();                                       // nothing is left to close, so the settings open: they contain the button to leave the match
+        Escape();          // nothing is left to close, so the settings open: they contain the button to leave the match
         Assert.True(root.Find("disconnectBtn").Parent!.IsShown);
 
         void Escape() => Press(match);
@@ -74,7 +74,8 @@ public sealed class KeyShortcutTests
     }
 
     [Fact]
-    public void Esc_at_home_closes_windows_without_a_close_button_and_keeps_the_page_below() => TestDevice.Play(async device =>
+    public void Esc_at_home_closes_windows_without_a_close_button_and_keeps_the_page_below() =>
+        TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("moreBtn"));
@@ -95,7 +96,8 @@ public sealed class KeyShortcutTests
         void ClosesByEsc(string widget)
         {
             Assert.True(device.IsShown(widget), widget);
-            for (int i = 0; i < 5 && device.IsShown(widget); i++) device.Press(Key.Escape);  // home opens some windows by itself, which close first
+            // Home opens some windows by itself, which close first.
+            for (int i = 0; i < 5 && device.IsShown(widget); i++) device.Press(Key.Escape);
             Assert.False(device.IsShown(widget), widget);
         }
     });

@@ -30,16 +30,19 @@ public sealed class LoadingOverlayTests
     public void Panel_can_be_closed_while_it_waits_for_an_answer() => TestDevice.Play(async device =>
     {
         var answer = new TaskCompletionSource();
-        device.DelayResponse = request => request.Name is nameof(ClaimSignInReward) or nameof(FeedCat) ? answer.Task : Task.CompletedTask;
+        device.DelayResponse = request => request.Name is nameof(ClaimSignInReward) or nameof(FeedCat)
+            ? answer.Task : Task.CompletedTask;
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
-        foreach (var (table, buttons) in ((string, string[])[])[("signin", ["receiveBtn"]), ("pethome", ["catBtn", "foodBtn", "buyBtn"])])
+        foreach (var (table, buttons) in ((string, string[])[])[("signin", ["receiveBtn"]),
+            ("pethome", ["catBtn", "foodBtn", "buyBtn"])])
         {
             var panel = Panel.GetOrCreate(device.Screen.App.Scenes.All[^1], table)!;
             panel.Open();
             foreach (string button in buttons) await device.Press(button);
             await device.Until(() => panel.Widgets.FindOrNull("waiting") is { IsShown: true });
-            if (table == "signin") device.Screen.App.Stage.Tap(panel.Widgets.Find("firstWeekRewardsView").Find("close"));
+            if (table == "signin")
+                device.Screen.App.Stage.Tap(panel.Widgets.Find("firstWeekRewardsView").Find("close"));
             else for (int window = 0; window < 3; window++) device.Press(Key.Escape);
             Assert.False(panel.IsOpen, table);
         }

@@ -10,7 +10,8 @@ public sealed class WidgetBehaviourTests : IDisposable
     public void Dispose() => test.Dispose();
 
     Widget Button(string id) =>
-        test.Root.Add(new Widget { Ids = [id], Size = new(100, 100), TakesTouches = true, Position = new(test.Root.Children.Count * 120, 0) });
+        test.Root.Add(new Widget { Ids = [id], Size = new(100, 100), TakesTouches = true,
+            Position = new(test.Root.Children.Count * 120, 0) });
 
     [Theory]
     [InlineData(true, true)]
@@ -19,7 +20,8 @@ public sealed class WidgetBehaviourTests : IDisposable
     {
         UserManager.Instance.isCompletedNoviceGuidance = lessonDone;
         var popup = test.Root.Add(new Node { Visible = false });
-        NoticeView Open() { var view = test.Root.Attach(new NoticeView { Popup = popup }); test.Run(.02f); return view; }
+        NoticeView Open() { var view =
+            test.Root.Attach(new NoticeView { Popup = popup }); test.Run(.02f); return view; }
         var first = Open();
         Assert.Equal((shown, !shown), (popup.Visible, first.readNotice_1_3_0));
         first.ClosePopup();
@@ -68,7 +70,8 @@ public sealed class WidgetBehaviourTests : IDisposable
     public void Mode_selection_stops_at_the_first_and_the_last_mode()
     {
         Widget left = Button("left"), right = Button("right"), text = Button("text");
-        var modes = test.Root.Attach(new ModeSelection { ArrowLeft = left, ArrowRight = right, Text = text, Names = ["a", "b", "c", "d"] });
+        var modes = test.Root.Attach(new ModeSelection { ArrowLeft = left, ArrowRight = right, Text = text,
+            Names = ["a", "b", "c", "d"] });
         test.Run(.02f);
         Assert.Equal(("a", false, true), (text.Text, left.Enabled, right.Enabled));
         for (int i = 0; i < 5; i++) test.App.Stage.Tap("right");
@@ -170,7 +173,8 @@ public sealed class WidgetBehaviourTests : IDisposable
         test.Root.Attach(new Client.Core.Timer { time = (Fp)1.0, target = target });
         var shine = new List<double>();
         var button = Button("play");
-        var anim = button.Attach(new Animator().Add("PlayButtonShine", 1, t => { if (t == 0) shine.Add(Math.Round(test.App.Time)); }));
+        var anim = button.Attach(new Animator().Add("PlayButtonShine", 1, t => { if (t == 0)
+            shine.Add(Math.Round(test.App.Time)); }));
         button.Attach(new PlayButtonShineAnim { anim = anim });
         test.Run(.9f);
         Assert.False(target.Visible);

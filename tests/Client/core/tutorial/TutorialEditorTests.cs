@@ -23,7 +23,8 @@ public sealed class TutorialEditorTests : IDisposable
 
     void Tap(string id, int row = 0)
     {
-        test.App.Stage.Tap(test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Bounds.Y).ElementAt(row));
+        test.App.Stage.Tap(test.Root.FindAll<Node>(id).Where(node => node.IsShown).OrderBy(node => node.Bounds.Y)
+            .ElementAt(row));
         test.Run(.3f);
     }
 
@@ -56,7 +57,8 @@ public sealed class TutorialEditorTests : IDisposable
         Tap("TutorialStepDelBtn", row: 2);
         Tap("saveBtn");
         Assert.Equal("", Load(saved));
-        Assert.Equal([new("", "last", false, false), new("shop/buyBtn", "买 \"鱼\" \\ <b>", true, true)], Tutorial.Read(file)!.tutorial_steps);
+        Assert.Equal([new("", "last", false, false), new("shop/buyBtn", "买 \"鱼\" \\ <b>", true, true)],
+            Tutorial.Read(file)!.tutorial_steps);
         string before = saved;
         Tap("saveBtn");
         Assert.Equal(before, saved);
@@ -75,7 +77,7 @@ public sealed class TutorialEditorTests : IDisposable
         string message = Load(script);
         Assert.Contains(file, message);
         Assert.Contains(reason, message);
-        Assert.Throws<InvalidOperationException>(() => Tap("saveBtn"));            // the error message covers the button
+        Assert.Throws<InvalidOperationException>(() => Tap("saveBtn"));           // the error message covers the button
         Tap("faultBtn");
         Tap("saveBtn");
         Assert.Equal("mine", Assert.Single(Tutorial.Parse(saved).tutorial_steps).text);

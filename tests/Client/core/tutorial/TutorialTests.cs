@@ -22,7 +22,8 @@ public sealed class TutorialTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    Widget AddButton(string id) => test.Root.Insert(0, new Widget { Ids = [id], Position = new(500, 300), Size = new(200, 80), TakesTouches = true });
+    Widget AddButton(string id) => test.Root.Insert(0,
+        new Widget { Ids = [id], Position = new(500, 300), Size = new(200, 80), TakesTouches = true });
 
     bool IsSeen(string id) => test.Root.Find(id).IsShown;
 
@@ -39,14 +40,16 @@ public sealed class TutorialTests : IDisposable
         Assert.Equal((0, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
         test.App.Stage.Tap("nextBtn");
         test.Run(1);
-        Assert.Equal((1, TutorialController.State.Inactive, false), (answered, TutorialController.tutorialState, IsSeen("bg")));
+        Assert.Equal((1, TutorialController.State.Inactive, false),
+            (answered, TutorialController.tutorialState, IsSeen("bg")));
 
         teacher.ShowStep(0);
         test.Run(.8f);
         Assert.Equal((1, false, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
         test.Run(.7f);
         var popup = test.Root.Find("TutorialPopup").Bounds;
-        Assert.True(popup.Intersect(play.Bounds).IsEmpty && popup.Intersect(test.Root.Bounds) == popup, $"{popup} lies over {play.Bounds}");
+        Assert.True(popup.Intersect(play.Bounds).IsEmpty && popup.Intersect(test.Root.Bounds) == popup,
+            $"{popup} lies over {play.Bounds}");
         test.App.Stage.Tap("hiddenBtn");
         Assert.Equal((1, 2, TutorialController.State.FadingOut), (pressed, answered, TutorialController.tutorialState));
         Assert.False(IsSeen("hiddenBtn"));

@@ -10,8 +10,10 @@ public sealed class FinalStatisticsTests
     {
         using var match = new TestMatch();
         string[] cells = [.. from side in (string[])["A",
-            "B"] from place in (int[])[0, 1, 2] from what in (string[])["name", "kills", "assists", "hero"] select what + side + place];
-        string[] parts = ["BG", "TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat", "StarsA", "StarsA", "StarsA", "StarsB", "StarsB", "StarsB"];
+            "B"] from place in (int[])[0, 1, 2] from what in (string[])["name", "kills", "assists",
+                "hero"] select what + side + place];
+        string[] parts = ["BG", "TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat", "StarsA", "StarsA",
+            "StarsA", "StarsB", "StarsB", "StarsB"];
         var panel = match.Scene.Root.Add(new Node());
         foreach (string part in parts) panel.Add(new Widget { Ids = [part] });
         var teams = panel.Add(new Node { Ids = ["Teams"] });
@@ -23,7 +25,8 @@ public sealed class FinalStatisticsTests
         match.Frame.Get<Score>(foes[1]) = new() { HeroKills = 3, HeroAssists = 4 };
         match.RaiseEvent(new EventGameEnded { VictoriousTeam = 1 });
         match.Run(.1f);
-        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Children.Where(part => part.Visible).Select(part => part.Name));
+        Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Children.Where(part => part.Visible)
+            .Select(part => part.Name));
         Assert.True(panel.FindAll<Node>("StarsB")[1].Visible);
         Assert.Equal(("3", "4"), (teams.Find<Widget>("killsB1").Text, teams.Find<Widget>("assistsB1").Text));
         panel.Visible = true;                                    // the usual end screen has hidden everything

@@ -14,7 +14,8 @@ public sealed class MatchEndTests
     /// <summary>Returns a match of ten minutes that the player's team has won, with the player as its best.</summary>
     static MatchResult Won(MatchModeType mode, bool sawEnd = true)
     {
-        var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3, i == 0 ? Player.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i }))
+        var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3,
+            i == 0 ? Player.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i }))
             .ToArray();
         return new("the match", mode, 600, 0, [15, 6], heroes, [new(Player.ObjectId, true, sawEnd, false, 0, 0)]);
     }
@@ -23,10 +24,12 @@ public sealed class MatchEndTests
     [InlineData(MatchModeType.AIMatching)]
     [InlineData(MatchModeType.Qualifying)]
     [InlineData(MatchModeType.LadderMatching)]
-    public void Match_rewards_are_granted_once_and_as_they_were_shown(MatchModeType mode) => TestDevice.Play(async device =>
+    public void Match_rewards_are_granted_once_and_as_they_were_shown(MatchModeType mode) =>
+        TestDevice.Play(async device =>
     {
         var result = Won(mode);
-        MatchEnd End(bool isWatching) => new(result.GetScoresFor(Player.ObjectId), isWatching, device.Screen.App.Preferences, result.Match);
+        MatchEnd End(bool isWatching) => new(result.GetScoresFor(Player.ObjectId), isWatching,
+            device.Screen.App.Preferences, result.Match);
         await device.Server.InsertSeat(result.Match, Player.ObjectId);
         End(isWatching: true).Settle();
         var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
@@ -39,24 +42,29 @@ public sealed class MatchEndTests
         ends[1].Settle();
         Assert.Equal(gains, await ends[1].ServerRewards);
         Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1),
-            (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount, Player.totalField));
+            (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount,
+                Player.totalField));
         Assert.Equal(400 + (gains.LadderScore ?? 0), Player.LadderScore);
         var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!).As<MatchHistoryEntry>();
         Assert.Equal((true, "6/0/0", 600, "15/6"),
-            (line.isWin, line.kda, line.gameDuration, (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<MatchHistoryDetails>().totalScore));
+            (line.isWin, line.kda, line.gameDuration,
+                (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<MatchHistoryDetails>().totalScore));
     });
 
     [Fact]
     public void Ranked_match_costs_one_star_when_the_player_has_left_it() => TestDevice.Play(async device =>
     {
-        await device.Server.Give(Player.ObjectId, (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        await device.Server.Give(Player.ObjectId,
+            (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         await device.SignIn.SignOut();
         string accountId = Player.ObjectId;
         Assert.True(await device.Enter());
-        for (int i = 0; i < 2; i++) await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
+        for (int i = 0; i < 2; i++)
+            await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());
-        Assert.Equal((5, 1, 30), (Store.GetOwn<PlayerRank>().level, Store.GetOwn<PlayerRank>().stars, Store.GetOwn<PlayerRank>().integral));
+        Assert.Equal((5, 1, 30), (Store.GetOwn<PlayerRank>().level, Store.GetOwn<PlayerRank>().stars,
+            Store.GetOwn<PlayerRank>().integral));
     });
 
     [Fact]
@@ -65,12 +73,14 @@ public sealed class MatchEndTests
         await device.GivePlayer((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
         await device.Server.End(lost);
-        var end = new MatchEnd(lost.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, lost.Match);
+        var end = new MatchEnd(lost.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences,
+            lost.Match);
         end.Settle();
         await end.ServerRewards;
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-        Assert.Equal((1, true, false), (Store.GetOwn<PlayerRank>().stars, page.Find("away").IsShown, page.Find("lost").IsShown));
+        Assert.Equal((1, true, false), (Store.GetOwn<PlayerRank>().stars, page.Find("away").IsShown,
+            page.Find("lost").IsShown));
     });
 
     [Fact]
@@ -84,17 +94,20 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void Tutorial_reward_is_granted_once_even_if_the_connection_breaks_at_the_end() => TestDevice.Play(async device =>
+    public void Tutorial_reward_is_granted_once_even_if_the_connection_breaks_at_the_end() =>
+        TestDevice.Play(async device =>
     {
         device.LosesResponseTo = nameof(CompleteTutorial);
         for (int i = 0; i < 2; i++)
         {
-            new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences).Settle();
+            new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false,
+                device.Screen.App.Preferences).Settle();
             await device.SignIn.SignOut();
             Assert.True(await device.Enter());
             await device.Until(static () => Player.Account.isCompletedNoviceGuidance);
         }
-        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences);
+        var again = new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false,
+            device.Screen.App.Preferences);
         again.Settle();
         Assert.Equal(new MatchOutcome(), again.Rewards);
         await Store.GetUserData();
@@ -106,15 +119,19 @@ public sealed class MatchEndTests
     {
         MatchResult won = Won(MatchModeType.AIMatching), quick = Won(MatchModeType.Matching);
         static HeroResult Idle(int seconds) => ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = seconds });
-        foreach (var (result, reason) in ((MatchResult, string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
-            (quick with { Heroes = [Idle(300), .. quick.Heroes[1..]] }, "away keyObj"), (Won(MatchModeType.Practice), ""),
+        foreach (var (result, reason) in ((MatchResult,
+            string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
+            (quick with { Heroes = [Idle(300), .. quick.Heroes[1..]] }, "away keyObj"),
+            (Won(MatchModeType.Practice), ""),
             (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")])
         {
-            var end = new MatchEnd(result.GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, result.Match);
+            var end = new MatchEnd(result.GetScoresFor(Player.ObjectId), isWatching: false,
+                device.Screen.App.Preferences, result.Match);
             end.Settle();
             var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
             new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-            Assert.Equal(reason, string.Join(' ', ((string[])["coin", "away", "short", "keyObj"]).Where(line => page.Find(line).IsShown)));
+            Assert.Equal(reason, string.Join(' ',
+                ((string[])["coin", "away", "short", "keyObj"]).Where(line => page.Find(line).IsShown)));
         }
         return Task.CompletedTask;
     });
@@ -125,8 +142,10 @@ public sealed class MatchEndTests
     {
         await device.Server.InsertSeat("the match", Player.ObjectId, paid: 200);
         await device.Server.InsertRow("the match",
-            new("here", "", 0, [], new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray(), [], IsLost: true));
-        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, "the match");
+            new("here", "", 0, [], new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray(), [],
+                IsLost: true));
+        var end = new MatchEnd(Won(MatchModeType.LadderMatching).GetScoresFor(Player.ObjectId), isWatching: false,
+            device.Screen.App.Preferences, "the match");
         end.Settle();
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
@@ -139,6 +158,7 @@ public sealed class MatchEndTests
         history.Show(Player.ObjectId);
         var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 1);
-        Assert.Equal(("未计入", "天梯赛"), (rows.Children[0].Find<Widget>("win").Text, rows.Children[0].Find<Widget>("gameModeTxt").Text));
+        Assert.Equal(("未计入", "天梯赛"), (rows.Children[0].Find<Widget>("win").Text,
+            rows.Children[0].Find<Widget>("gameModeTxt").Text));
     });
 }

@@ -14,21 +14,24 @@ public sealed class ResultPagesTests
         using var match = End(MatchModeType.LadderMatching);
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.Equal(["cashview", "continueBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
+        Assert.Equal(["cashview", "continueBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn",
+            "overviewBtn"));
         match.App.Keys.Down(Key.Escape);
         match.Run(.5f);
         // bots can't be added as friends
         Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"],
-            Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn", "addFriendSwitch"));
+            Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn",
+                "addFriendSwitch"));
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
         match.App.Stage.Tap("accusationBtnBtn");
-        Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));                 // players can't report themselves
-        match.App.Stage.Tap(Numbers().Find("overview").FindAll<Widget>("accusationBtn").First(static button => button.IsShown));
+        Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));             // players can't report themselves
+        match.App.Stage.Tap(Numbers().Find("overview").FindAll<Widget>("accusationBtn")
+            .First(static button => button.IsShown));
         var dialog = Panel.GetOrCreate<AccusationView>(match.Scene);
         Assert.Contains("：", dialog.Widgets.Find("accusationView").Find<Widget>("titleTxt").Text);
         match.App.Stage.Tap(dialog.Widgets.Find<Widget>("accusationBtn"));
         match.Run(.1f);
-        Assert.Equal((false, 4), (dialog.IsOpen, Count("accusationBtn")));                // each player can only be reported once
+        Assert.Equal((false, 4), (dialog.IsOpen, Count("accusationBtn")));      // each player can only be reported once
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
 
@@ -47,7 +50,8 @@ public sealed class ResultPagesTests
         });
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
-        Assert.Contains("(0)", Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("cashview").Children[0].Find<Widget>("ladderPointsTxt").Text);
+        Assert.Contains("(0)", Panel.GetOrCreate<FinishView>(match.Scene).Widgets.Find("cashview")
+            .Children[0].Find<Widget>("ladderPointsTxt").Text);
     }
 
     /// <summary>Without a response, there is no badge to show, and the player can go on.</summary>

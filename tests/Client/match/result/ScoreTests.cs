@@ -10,24 +10,31 @@ public sealed class ScoreTests
     internal static HeroResult Hero(int team, string user, Score did = default, int raise = 0) =>
         new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, did, 100, raise, [], IsRemote: true);
 
-    /// <summary>Returns a match that team 0 has won, with the given scores, in the order a, b, c against d, e, f.</summary>
-    static MatchScores Match(float[] scores, int own = 0, int[]? raises = null, int[]? kills = null, Score did = default)
+    /// <summary>
+    /// Returns a match that team 0 has won, with the given scores, in the order a, b, c against d, e, f.
+    /// </summary>
+    static MatchScores Match(float[] scores, int own = 0, int[]? raises = null, int[]? kills = null,
+        Score did = default)
     {
-        var heroes = scores.Select((_, i) => Hero(i / 3, ((char)('a' + i)).ToString(), i == own ? did : default, raises?[i] ?? 0)).ToArray();
-        var match = new MatchScores(heroes, 0, heroes[own].Hero) { GameTime = 600, Kills = kills ?? [10, 10], Mode = MatchModeType.LadderMatching };
+        var heroes = scores.Select((_, i) => Hero(i / 3, ((char)('a' + i)).ToString(), i == own ? did : default,
+            raises?[i] ?? 0)).ToArray();
+        var match = new MatchScores(heroes, 0, heroes[own].Hero) { GameTime = 600, Kills = kills ?? [10, 10],
+            Mode = MatchModeType.LadderMatching };
         for (int i = 0; i < scores.Length; i++) heroes[i].Score = scores[i];
         return match;
     }
 
     [Theory]
-    [InlineData(0, 0, 0, 3, 0f)]                     // never below 0
-    [InlineData(20_000, 0, 0, 0, 1.8187f)]           // from two thirds of the team's damage on, a larger share counts no more
+    [InlineData(0, 0, 0, 3, 0f)]               // never below 0
+    [InlineData(20_000, 0, 0, 0, 1.8187f)]     // from two thirds of the team's damage on, a larger share counts no more
     [InlineData(25_000, 0, 0, 0, 1.9009f)]
     [InlineData(10_000, 0, 0, 0, .7801f)]
     [InlineData(0, 5, 4, 2, 3.7916f)]
-    public void Score_depends_on_kills_deaths_assists_and_the_share_of_the_teams_damage(int damage, int kills, int assists, int deaths, float score)
+    public void Score_depends_on_kills_deaths_assists_and_the_share_of_the_teams_damage(int damage, int kills,
+        int assists, int deaths, float score)
     {
-        var hero = Hero(1, "a", new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists, Deaths = deaths });
+        var hero = Hero(1, "a", new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists,
+            Deaths = deaths });
         var mate = Hero(1, "b", new() { TotalDamage = 30_000 - damage });
         Assert.Equal(score, new MatchScores([hero, mate], 0, hero.Hero).GetLocalScore(), .0002f);
         float won = new MatchScores([hero, mate], 1, hero.Hero).GetLocalScore();
@@ -47,12 +54,14 @@ public sealed class ScoreTests
     [InlineData(9, 5, 6, true)]
     [InlineData(9, 6, 7, false)]
     [InlineData(5, 6, 7, false)]
-    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float mate, float other, bool isSpared) =>
+    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float mate, float other,
+        bool isSpared) =>
         Assert.Equal(isSpared, Match([8, 8, 8, own, mate, other], own: 3).IsScoreImpunity());
 
     [Theory]
     [InlineData("0 0 0 0 0 0", "100 90 90 -80 -100 -100")]
-    [InlineData("0 0 0 0 500 0", "100 100 100 -20 -240 -40")]           // winners at most double their stake, and the rest is paid back
+    // Winners at most double their stake, and the rest is paid back.
+    [InlineData("0 0 0 0 500 0", "100 100 100 -20 -240 -40")]
     [InlineData("200 0 0 0 0 0", "180 50 50 -80 -100 -100")]
     public void Ladder_pot_is_split_by_the_stakes(string raises, string incomes)
     {
@@ -69,7 +78,8 @@ public sealed class ScoreTests
     [InlineData(1200, true, 91, 9f, 0, null)]
     [InlineData(120, true, 60, 1f, 15, 50)]
     [InlineData(121, true, 60, 1f, 0, null)]
-    public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idle, float score, int coin, int? xp) =>
+    public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idle, float score,
+        int coin, int? xp) =>
         Assert.Equal((coin, xp), RewardCalculator.GetCoinsAndXp(seconds, isWin, idle, score));
 
     [Theory]
@@ -78,7 +88,8 @@ public sealed class ScoreTests
     [InlineData(false, 7f, 1, 3.75f, 3f, false, 15)]
     [InlineData(false, 5.9f, 1, 0f, 0f, false, 5)]
     [InlineData(false, 9f, 1, float.NaN, 10f, false, 7)]
-    public void Match_keys_depend_on_the_players_performance(bool isWin, float score, int rank, float mean, float lowest, bool isFirst, int keys) =>
+    public void Match_keys_depend_on_the_players_performance(bool isWin, float score, int rank, float mean,
+        float lowest, bool isFirst, int keys) =>
         Assert.Equal(keys, RewardCalculator.GetChestKeys(isWin, score, rank, mean, lowest, isFirst));
 
     [Theory]
@@ -94,7 +105,8 @@ public sealed class ScoreTests
     [InlineData(8, 14, -5, -3, true)]
     [InlineData(9, 18, 0, 0, false)]
     [InlineData(6, 8, -8, -5, false)]
-    public void Fair_play_penalty_depends_on_the_players_share_of_the_opponents_kills(int deaths, int kills, int single, int several, bool isSeen)
+    public void Fair_play_penalty_depends_on_the_players_share_of_the_opponents_kills(int deaths, int kills, int single,
+        int several, bool isSeen)
     {
         var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
         Assert.Equal((single, several), (FairPlay.GetMultipleDeathsScore(match, match.LocalHero!, true),
@@ -111,7 +123,8 @@ public sealed class ScoreTests
         Assert.Equal((true, false), (seen[0].InsultedOthers, seen[1].InsultedOthers));
         Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.GetProvenPenalties(match, seen[2], isSingle: true));
         Assert.Equal([(FairPlay.Reasons[0], 4), (FairPlay.Reasons[1], 6), (FairPlay.Reasons[2], 2)],
-            FairPlay.GetProvenPenalties(match, seen[2] with { WasIdle = true, InsultedOthers = true }, isSingle: false));
+            FairPlay.GetProvenPenalties(match, seen[2] with { WasIdle = true, InsultedOthers = true },
+                isSingle: false));
     }
 
     [Fact]
@@ -119,12 +132,15 @@ public sealed class ScoreTests
     {
         Score did = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
         HeroResult[] heroes = [Hero(0, "a", did), Hero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
-        var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes, [new("b", true, false, true, 2, 40)]);
+        var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes,
+            [new("b", true, false, true, 2, 40)]);
         var read = CloudJson.Read<MatchResult>(CloudJson.Write(result));
-        Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]), (read.GameTime, read.IsFull, read.FindSeat("b")));
+        Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]),
+            (read.GameTime, read.IsFull, read.FindSeat("b")));
         var (before, after) = (result.GetScoresFor("a"), read.GetScoresFor("a"));
         Assert.Equal((before.GetLocalScore(), before.LocalHero!.Did, before.GetCashIncome(heroes[1]), "a"),
-            (after.GetLocalScore(), after.LocalHero!.Did, after.GetCashIncome(after.Heroes[1]), after.LocalHero.UserId));
+            (after.GetLocalScore(), after.LocalHero!.Did, after.GetCashIncome(after.Heroes[1]),
+                after.LocalHero.UserId));
     }
 
     [Theory]

@@ -25,7 +25,12 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_teaches_all_lessons_and_is_won_by_following_them(string kind)
     {
         var newcomer = new TutorialPlayer(match.Scene) { UsesKeys = kind == "keys" };
-        if (kind == "hasty") (newcomer.SwipeTime, newcomer.Pause, newcomer.Skips) = (.3f, .1f, true);
+        if (kind == "hasty")
+        {
+            newcomer.SwipeTime = .3f;
+            newcomer.Pause = .1f;
+            newcomer.Skips = true;
+        }
         var nextBtn = match.Scene.Root.Find("nextBtn");
         while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest)
         {
@@ -48,7 +53,8 @@ public sealed class TutorialMatchTests : IDisposable
         int known = newcomer.Heard.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
             for (double since = match.App.Time; !newcomer.Heard.Contains(lesson); match.App.Update(1 / 20f))
-                Assert.True(match.App.Time - since < maxDelay, $"waits for \"{lesson}\" but reads \"{newcomer.Heard[^1]}\"");
+                Assert.True(match.App.Time - since < maxDelay,
+                    $"waits for \"{lesson}\" but reads \"{newcomer.Heard[^1]}\"");
         Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.Heard[known..]);
     }
 
@@ -116,13 +122,15 @@ public sealed class TutorialMatchTests : IDisposable
         bool FindSleeper()
         {
             foreach (var unit in match.Frame.With<Transform2D, CharacterData>())
-                if (match.Frame.Get<CharacterData>(unit).Type == UnitType.NPC && (sleeper.IsNone || X(unit) < X(sleeper))) sleeper = unit;
+                if (match.Frame.Get<CharacterData>(unit).Type == UnitType.NPC
+                    && (sleeper.IsNone || X(unit) < X(sleeper))) sleeper = unit;
             return !sleeper.IsNone;
         }
 
         Fp X(EntityRef unit) => match.Frame.Get<Transform2D>(unit).Position.X;
 
-        bool IsHurt(EntityRef unit) => match.Frame.Get<CharacterData>(unit).BaseStats.Health is var health && health.Value < health.MaxValue;
+        bool IsHurt(EntityRef unit) => match.Frame.Get<CharacterData>(unit).BaseStats.Health is var health
+            && health.Value < health.MaxValue;
     }
 
     [Fact]
@@ -152,7 +160,8 @@ public sealed class TutorialMatchTests : IDisposable
         match.RunUntil(() => match.Scene.Root.Find("lesson13").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
         Press(Key.Escape);
         match.Run(1);
-        Assert.Equal((false, false), (match.Scene.Root.GetComponentInChildren<StatisticsView>()!.IsShown, match.Scene.Root.Find("TutorialPopup").IsShown));
+        Assert.Equal((false, false), (match.Scene.Root.GetComponentInChildren<StatisticsView>()!.IsShown,
+            match.Scene.Root.Find("TutorialPopup").IsShown));
     }
 
     [Theory]
@@ -164,7 +173,8 @@ public sealed class TutorialMatchTests : IDisposable
         while (!newcomer.Heard.Contains("攻击敌方单位"))
         {
             match.App.Update(1 / 60f);
-            Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower, "the hero was led to a tower before the lesson about attacking");
+            Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower,
+                "the hero was led to a tower before the lesson about attacking");
             Assert.True(match.Frame.Global.GameTime < 60);
         }
     }
@@ -188,14 +198,17 @@ public sealed class TutorialMatchTests : IDisposable
     {
         var popup = match.Scene.Root.Find("TutorialPopup");
         match.Run(3);
-        foreach (var (lesson, target) in ((int, string)[])[(0, "lessonSpot"), (1, "LevelUpSkill0"), (2, "dpadInner"), (3, "Atk0"), (8, "statisticsBtn")])
+        foreach (var (lesson, target) in ((int, string)[])[(0, "lessonSpot"), (1, "LevelUpSkill0"), (2, "dpadInner"),
+            (3, "Atk0"), (8, "statisticsBtn")])
         {
             TutorialController.instance!.ShowStep(lesson);
             match.Run(1.5f);
             var hero = match.View(match.Me);
-            var figure = new Box(hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground) - new Vector2(60, hero.Top), new(120, hero.Top));
+            var figure = new Box(hero.World.Bounds.Position + hero.World.ToCanvas(hero.Ground) - new Vector2(60,
+                hero.Top), new(120, hero.Top));
             Assert.True(popup.IsShown);
-            Assert.True(popup.Bounds.Intersect(figure).IsEmpty, $"the hero is hidden by \"{popup.Find<Widget>("contentText").Text}\"");
+            Assert.True(popup.Bounds.Intersect(figure).IsEmpty,
+                $"the hero is hidden by \"{popup.Find<Widget>("contentText").Text}\"");
             Assert.True(popup.Bounds.Intersect(match.Scene.Root.Find(target).Bounds).IsEmpty, $"{target} is hidden");
         }
     }
@@ -206,7 +219,8 @@ public sealed class TutorialMatchTests : IDisposable
         Learn(8);
         match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = 10 });
         match.Run(3);
-        Node[] hints = [.. ((string[])["lesson8", "TutorialPopup", "skipTutorialObj", "statisticsBtn"]).Select(match.Scene.Root.Find)];
+        Node[] hints = [.. ((string[])["lesson8", "TutorialPopup", "skipTutorialObj",
+            "statisticsBtn"]).Select(match.Scene.Root.Find)];
         Assert.All(hints, hint => Assert.True(hint.IsShown, hint.Name));
         foreach (var one in hints)
             foreach (var other in hints) Assert.True(one == other || one.Bounds.Intersect(other.Bounds).IsEmpty,
@@ -217,7 +231,9 @@ public sealed class TutorialMatchTests : IDisposable
     public void Tutorial_lesson_steps_aside_during_fights_and_announcements()
     {
         Learn(8);
-        var (teacher, paw, line) = (match.Scene.Root.Find("TutorialPopup"), match.Scene.Root.Find("lesson8"), match.Scene.Root.Find<Widget>("tipsTxt"));
+        var teacher = match.Scene.Root.Find("TutorialPopup");
+        var paw = match.Scene.Root.Find("lesson8");
+        var line = match.Scene.Root.Find<Widget>("tipsTxt");
         foreach (bool isFight in (bool[])[false, true])
         {
             match.RunUntil(() => teacher.IsShown);
@@ -233,7 +249,8 @@ public sealed class TutorialMatchTests : IDisposable
         match.Run(.5f);
         ref var known = ref match.Frame.Global.NoviceGuidance;
         (known.Attack, known.ReleaseSkill) = (lessons > 3, lessons > 4);
-        for (int step = 1; step <= lessons; step++) match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
+        for (int step = 1; step <= lessons; step++)
+            match.RaiseEvent(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
         match.Run(.1f);
     }
 
@@ -269,12 +286,14 @@ public sealed class TutorialMatchTests : IDisposable
     {
         Learn(7);
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
-        Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));           // out of range, but only just
+        // Out of range, but only just.
+        Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));
         var (warning, paw) = (match.Scene.Root.Find("handMoveLeft"), match.Scene.Root.Find("lesson7"));
         match.RunUntil(() => warning.IsShown);
         match.RunUntil(() => !warning.IsShown);
         match.Run(2);
-        Assert.Equal((false, true), (paw.IsShown, match.Scene.Root.Find("tipsObj").IsShown));          // the player still gets a hint
+        // The player still gets a hint.
+        Assert.Equal((false, true), (paw.IsShown, match.Scene.Root.Find("tipsObj").IsShown));
         Place(match.Me, new(-70, 5));
         match.RunUntil(() => paw.IsShown);
     }

@@ -10,7 +10,8 @@ sealed class TutorialPlayer
     static readonly Key[] all = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
 
     /// <summary>The buttons to tap when a paw points at them without a mask.</summary>
-    static readonly (string Paw, string Button)[] pointed = [("lesson4", "Skill0"), ("lesson6", "lessonSpot"), ("lesson8", "statisticsBtn")];
+    static readonly (string Paw, string Button)[] pointed = [("lesson4", "Skill0"), ("lesson6", "lessonSpot"),
+        ("lesson8", "statisticsBtn")];
 
     readonly App app;
     double until, next;
@@ -47,8 +48,10 @@ sealed class TutorialPlayer
         else if (UsesKeys && Press()) next = app.Time + Pause;
         else if (Seen("hiddenBtn") is { } hole) Press(hole);
         else if (Seen("nextBtn") is { } button) Press(button);
-        else if (Seen("lesson7") != null && Seen("step7Mask") == null) Begin(Seen("cameraCornerMove")!.Bounds.Middle, -200);
-        else if (Seen("paw") is { } paw) Begin(paw.Parent!.Find("way").Bounds.Position, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
+        else if (Seen("lesson7") != null && Seen("step7Mask") == null)
+            Begin(Seen("cameraCornerMove")!.Bounds.Middle, -200);
+        else if (Seen("paw") is { } paw)
+            Begin(paw.Parent!.Find("way").Bounds.Position, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
         else if (Array.Find(pointed, pair => Seen(pair.Paw) != null).Button is { } shown) Press(Seen(shown)!);
         else if (Seen("arrow") != null) Begin(Seen("DPadInner")?.Bounds.Middle ?? from, 150);
         else if (Seen("lesson3") != null || Seen("tipsObj") != null) Press(Seen("Atk0")!);
@@ -58,14 +61,17 @@ sealed class TutorialPlayer
 
     void Listen()
     {
-        string? line = Seen("tipsTxt") is Widget tip ? tip.Text : Seen("contentText") is Widget lesson ? lesson.Text : null;
+        string? line = Seen("tipsTxt") is Widget tip ? tip.Text
+            : Seen("contentText") is Widget lesson ? lesson.Text : null;
         if (line != null && Heard.LastOrDefault() != line) Heard.Add(line);
     }
 
     bool Press()
     {
-        Key? key = Seen("lesson1") != null ? Key.D1 : Seen("lesson4") != null ? Key.Q : Seen("handMoveLeft") != null ? Key.Left
-            : Seen("lesson2") != null || Seen("arrow") != null ? Key.Right : Seen("lesson3") != null || Seen("tipsObj") != null ? Key.Space : null;
+        Key? key = Seen("lesson1") != null ? Key.D1 : Seen("lesson4") != null
+            ? Key.Q : Seen("handMoveLeft") != null ? Key.Left
+            : Seen("lesson2") != null || Seen("arrow") != null ? Key.Right
+                : Seen("lesson3") != null || Seen("tipsObj") != null ? Key.Space : null;
         if (key is { } found) app.Keys.Down(found);
         return key is not (null or Key.Left or Key.Right);
     }
@@ -91,7 +97,8 @@ sealed class TutorialPlayer
     {
         if (!isSwiping) return;
         float share = 1 - (float)(until - app.Time) / SwipeTime;
-        app.Stage.Pointer(Stick, share < 1 ? TouchPhase.Move : TouchPhase.Up, Vector2.Lerp(from, to, Math.Min(1, share * 4)) * app.Stage.PixelsPerUnit);
+        app.Stage.Pointer(Stick, share < 1 ? TouchPhase.Move : TouchPhase.Up,
+            Vector2.Lerp(from, to, Math.Min(1, share * 4)) * app.Stage.PixelsPerUnit);
         isSwiping = share < 1;
     }
 }
