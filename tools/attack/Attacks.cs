@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Net;
 using System.Net.Sockets;
 using System.Net.WebSockets;
@@ -24,8 +25,12 @@ sealed class Attacks : IAsyncDisposable
 
     Attacks(Uri server, int relay, string victim) => (this.server, this.relay, this.victim) = (server, relay, victim);
 
-    /// <summary>Malformed requests that the server answered with an internal error.</summary>
-    public IEnumerable<string> Faults => mutations.Faults;
+    readonly ConcurrentQueue<string> pointless = [];
+
+    /// <summary>
+    /// Malformed requests that the server answered with an internal error, and attacks that have tested nothing.
+    /// </summary>
+    public IEnumerable<string> Faults => mutations.Faults.Concat(pointless);
 
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
@@ -87,11 +92,16 @@ sealed class Attacks : IAsyncDisposable
     Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what) =>
         Repeat(crowd, end, act, what);
 
-    /// <summary>Repeats an action for each account, as fast as the server allows, until the end.</summary>
-    static async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end,
+    /// <summary>
+    /// Repeats an action for each account, as fast as the server allows, until the end. Limits may reject requests. If
+    /// all of them are rejected for another reason, the attack itself is wrong.
+    /// </summary>
+    async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end,
         Func<Connection, int, Task> act, string what)
     {
         int done = 0, refused = 0;
+        bool isLimited = false;
+        string reason = "";
         await Task.WhenAll(crowd.Select(async one =>
         {
             for (int i = 0; !end.IsCancellationRequested; i++)
@@ -100,13 +110,16 @@ sealed class Attacks : IAsyncDisposable
                     await act(one, i).WaitAsync(end);
                     Interlocked.Increment(ref done);
                 }
-                catch (CloudException)
+                catch (CloudException refusal)
                 {
                     Interlocked.Increment(ref refused);
+                    isLimited |= refusal.IsTransient;
+                    reason = refusal.Message;
                     await Task.Delay(10, CancellationToken.None);
                 }
                 catch (OperationCanceledException) { }
         }));
+        if (done == 0 && !isLimited) pointless.Enqueue($"the attack with {what} tests nothing: {reason}");
         return $"{done} {what}, {refused} rejected";
     }
 
@@ -370,12 +383,16 @@ sealed class Attacks : IAsyncDisposable
 
     static Task OpenRoom(Connection one, int i) =>
         one.Request(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, JoinMethod.Create, null, null,
-        new(6) { Properties = new() { { "text", new string('r', 3000) } },
+        new(6) { Properties = new() { { "text", new string('r', Properties.MaxCharacters / 2) } },
             PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
 
-    static Task Return(Connection one, int i) =>
-        one.Request(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i,
-            JoinMethod.Rejoin, "room"));
+    /// <summary>The server has to look for the room, because a match continues with its own rules.</summary>
+    static async Task Return(Connection one, int i)
+    {
+        var client = new RoomClientIdentity("eu", Guid.NewGuid().ToString(), one.Id, 1);
+        try { await one.Request(new SeekRoom(client, Environment.TickCount64 + i, JoinMethod.Rejoin, "room")); }
+        catch (CloudException none) when (none.Code == (int)JoinFailure.GameDoesNotExist) { }
+    }
 
     /// <summary>Each friend has several devices, and each device receives the updates of all others.</summary>
     async Task<string> TellFriends(CancellationToken end)
