@@ -4,16 +4,17 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Tests;
 
 /// <summary>
-/// The only way to wait in a test: for a condition, however slow the machine is. The clock only ends a wait after
-/// minutes, with a message that says what didn't happen. All other time in tests is the game's own.
+/// The only way to wait in a test: for a condition, however busy the machine is. A test that can't succeed any more
+/// fails after seconds, and says what didn't happen. All other time in tests is the game's own.
 /// </summary>
 static class Wait
 {
     /// <summary>
-    /// Time after which a test gives up. Requests wait for their responses equally long, because the machine may be
-    /// busy.
+    /// Time after which a test gives up, if <see cref="least"/> has passed on the <see cref="FairClock"/>, too.
     /// </summary>
-    public static readonly TimeSpan Timeout = TimeSpan.FromMinutes(5);
+    public static readonly TimeSpan Timeout = TimeSpan.FromSeconds(20);
+
+    static readonly TimeSpan least = TimeSpan.FromSeconds(6);
 
     /// <param name="condition">is checked repeatedly, and may advance the game a little each time</param>
     /// <param name="describeState">returns the current state for the error message</param>
@@ -22,8 +23,7 @@ static class Wait
         [CallerArgumentExpression(nameof(condition))] string what = "",
         int pause = 4)
     {
-        for (long start = Stopwatch.GetTimestamp(); !condition(); await Task.Delay(pause))
-            GiveUpLate(start, what, describeState);
+        for (var start = Now; !condition(); await Task.Delay(pause)) GiveUpLate(start, what, describeState);
     }
 
     /// <summary>
@@ -33,7 +33,7 @@ static class Wait
     public static async Task Until(Func<Task<bool>> condition, Func<string>? describeState = null,
         [CallerArgumentExpression(nameof(condition))] string what = "")
     {
-        for (long start = Stopwatch.GetTimestamp(); !await condition(); await Task.Delay(10))
+        for (var start = Now; !await condition(); await Task.Delay(10))
             GiveUpLate(start, what, describeState);
     }
 
@@ -41,8 +41,7 @@ static class Wait
     public static void BlockUntil(Func<bool> condition, Func<string>? describeState = null,
         [CallerArgumentExpression(nameof(condition))] string what = "")
     {
-        for (long start = Stopwatch.GetTimestamp(); !condition(); Thread.Sleep(1))
-            GiveUpLate(start, what, describeState);
+        for (var start = Now; !condition(); Thread.Sleep(1)) GiveUpLate(start, what, describeState);
     }
 
     /// <summary>Waits for a task to end.</summary>
@@ -54,15 +53,15 @@ static class Wait
 
     public static async Task For(Task end, [CallerArgumentExpression(nameof(end))] string what = "")
     {
-        if (await Task.WhenAny(end, Task.Delay(Timeout)) != end) throw Late(what, null);
+        await Until(() => end.IsCompleted, what: what);
         await end;
     }
 
-    static void GiveUpLate(long start, string what, Func<string>? describeState)
-    {
-        if (Stopwatch.GetElapsedTime(start) > Timeout) throw Late(what, describeState);
-    }
+    static (long Time, TimeSpan FairTime) Now => (Stopwatch.GetTimestamp(), FairClock.Read());
 
-    static TimeoutException Late(string what, Func<string>? describeState) =>
-        new($"After {Timeout.TotalMinutes} minutes, this still hasn't happened: {what}\n{describeState?.Invoke()}");
+    static void GiveUpLate((long Time, TimeSpan FairTime) start, string what, Func<string>? describeState)
+    {
+        if (Stopwatch.GetElapsedTime(start.Time) > Timeout && FairClock.Read() - start.FairTime > least)
+            throw new TimeoutException($"This still hasn't happened: {what}\n{describeState?.Invoke()}");
+    }
 }

@@ -7,7 +7,8 @@ namespace Velmora.Tests;
 /// <summary>Runs the tests of all projects. If one hangs, only that one fails, and the others go on.</summary>
 public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
-    static readonly TimeSpan longest = TimeSpan.FromMinutes(30);
+    /// <summary>Time on the <see cref="FairClock"/>. No test takes half as long.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromMinutes(5);
 
     /// <summary>
     /// Runs a test; subclasses can wrap it. Each has a thread of its own, so that an endless loop doesn't block the
@@ -34,7 +35,9 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
             ExceptionAggregator faults, CancellationTokenSource end)
         {
             var run = all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
-            if (await Task.WhenAny(run, Task.Delay(longest)) == run) return await run;         // clock: it gives up
+            for (var start = FairClock.Read(); !run.IsCompleted && FairClock.Read() - start < longest;)
+                await Task.WhenAny(run, Task.Delay(100));                                      // clock: it gives up
+            if (run.IsCompleted) return await run;
             var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)longest.TotalSeconds);
             bus.QueueMessage(new TestStarting(hung));
             bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("the test hangs")));
@@ -63,7 +66,8 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     sealed class Alone(IXunitTestCase test) : TestCollection(test.TestMethod.TestClass.TestCollection.TestAssembly,
         null, test.DisplayName)
     {
-        public bool IsLong { get; } = test.Traits.ContainsKey("Long");
+        /// <summary>0 for usual tests, 1 for the trait "Long", more if it has a value such as "very".</summary>
+        public int Length { get; } = test.Traits.TryGetValue("Long", out var values) ? 1 + values[0].Length : 0;
     }
 
     /// <summary>
@@ -73,7 +77,7 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     public sealed class LongFirst : ITestCollectionOrderer
     {
         public IEnumerable<ITestCollection> OrderTestCollections(IEnumerable<ITestCollection> tests) =>
-            tests.OrderByDescending(static test => test is Alone { IsLong: true })
+            tests.OrderByDescending(static test => (test as Alone)?.Length)
                 .ThenBy(static _ => Random.Shared.Next());
     }
 }

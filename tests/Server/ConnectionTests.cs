@@ -16,7 +16,8 @@ public sealed class ConnectionTests
 
         await using var mimi = new Connection(both)
         {
-            FailoverTimeout = TimeSpan.FromMilliseconds(50), ProbeTimeout = Wait.Timeout, RequestTimeout = Wait.Timeout,
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            FailoverTimeout = TimeSpan.FromMilliseconds(50), ProbeTimeout = Timeout.InfiniteTimeSpan,
             Interceptor = async (envelope, send) =>
             {
                 if (envelope.Name == nameof(FindPlayers))
@@ -38,7 +39,7 @@ public sealed class ConnectionTests
         int sent = 0;
         await using var mimi = new Connection(server.Address)
         {
-            RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(50),
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(50),
             Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
@@ -60,14 +61,19 @@ public sealed class ConnectionTests
         proxy.Start();
         var cuts = new ConcurrentQueue<TaskCompletionSource>();
         _ = Answer();
-        await using var player = new Connection(new Uri($"http://{proxy.LocalEndpoint}")) { RequestTimeout =
-            Wait.Timeout };
+        await using var player = new Connection(new Uri($"http://{proxy.LocalEndpoint}"))
+        {
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout
+        };
         await player.SignIn(DeviceKey.Create(), isNew: true);
         // The server sends a heartbeat every second over a good connection, which measures time: on a slow machine
         // these seconds are longer as well.
         int seconds = 0;
-        await using var neighbour = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
-            ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0 };
+        await using var neighbour = new Connection(server.Address)
+        {
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            ReceivesHeartbeats = () => Interlocked.Increment(ref seconds) > 0
+        };
         await neighbour.SignIn(DeviceKey.Create(), isNew: true);
         int before = cuts.Count;
         seconds = 0;
@@ -105,7 +111,7 @@ public sealed class ConnectionTests
         var isBought = new TaskCompletionSource();
         await using var mimi = new Connection(server.Address)
         {
-            RequestTimeout = Wait.Timeout,
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             Interceptor = async (envelope, send) =>
             {
                 if (envelope.Name == nameof(FindRows)) await isBought.Task;
@@ -186,7 +192,7 @@ public sealed class ConnectionTests
         int tries = 0;
         Connection Enter() => new(server.Address)
         {
-            RequestTimeout = Wait.Timeout,
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             Interceptor = (_, send) =>
             {
                 Interlocked.Increment(ref tries);

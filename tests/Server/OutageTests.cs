@@ -27,7 +27,7 @@ public sealed class OutageTests
 
         public static async Task<Connection> SignIn(params Uri[] servers)
         {
-            var connection = new Connection(servers) { RequestTimeout = Wait.Timeout,
+            var connection = new Connection(servers) { Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
                 FailoverTimeout = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Create(), isNew: true);
             await connection.Request(new ComeIn());

@@ -55,7 +55,7 @@ sealed class ServerProcess(string database, int port) : IDisposable
         await Wait.For(process!.WaitForExitAsync());
     }
 
-    public Connection Connect() => new(Address) { RequestTimeout = Wait.Timeout };
+    public Connection Connect() => new(Address) { Clock = FairClock.Read, RequestTimeout = Wait.Timeout };
 
     /// <summary>Lets the server hang or continue. Its connections stay open meanwhile.</summary>
     public void Hang(bool hangs) => Signal(hangs ? "STOP" : "CONT");

@@ -33,8 +33,13 @@ public sealed class SettingsTests
         };
         start.Environment.Remove("VELMORA_DATABASE");
         using var server = Process.Start(start)!;
-        string said = await server.StandardError.ReadToEndAsync();
-        await server.WaitForExitAsync();
+        string said;
+        try
+        {
+            said = await Wait.For(server.StandardError.ReadToEndAsync(), "the server refuses to start");
+            await Wait.For(server.WaitForExitAsync());
+        }
+        finally { server.Kill(); }
         Directory.Delete(home, true);
         Assert.Equal(2, server.ExitCode);
         Assert.Contains(told, Assert.Single(said.TrimEnd().Split('\n')));

@@ -9,12 +9,11 @@ namespace Velmora.Server.Tests;
 public sealed class StartTests
 {
     /// <summary>After a power cut the database may take longer to start than its servers.</summary>
-    [Fact]
+    [PostgresFact]
     public async Task Server_waits_for_its_database_logs_that_once_and_can_be_stopped()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
-        if (!storage.Database.Contains('=')) return;
         const string Door = ".s.PGSQL.5432";
         string place = Directory.CreateTempSubdirectory("velmora").FullName;
         string real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
@@ -66,11 +65,10 @@ public sealed class StartTests
         Assert.True(said.IsEmpty, string.Join("\n", said));
     }
 
-    [Fact]
+    [PostgresFact]
     public async Task Server_stops_while_its_database_hangs()
     {
         await using var server = await TestServer.Start();
-        if (!server.Database.Contains('=')) return;
         await using var source = NpgsqlDataSource.Create(server.Database);
         await using var hold = await source.OpenConnectionAsync();
         await using var transaction = await hold.BeginTransactionAsync();
@@ -79,16 +77,18 @@ public sealed class StartTests
     }
 
     /// <summary>The request waits for a lock, while the database still responds to others.</summary>
-    [Fact]
+    [PostgresFact]
     public async Task Request_that_times_out_in_the_database_is_logged()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
-        if (!storage.Database.Contains('=')) return;
         var said = new ConcurrentQueue<string>();
         string hasty = new NpgsqlConnectionStringBuilder(storage.Database) { CommandTimeout = 1 }.ToString();
         await using var server = await VelmoraServer.Start(new() { Database = hasty, Log = said.Enqueue });
-        await using var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout };
+        await using var player = new Connection(server.Address)
+        {
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout
+        };
         await player.SignIn(DeviceKey.Create(), isNew: true);
         await using var source = NpgsqlDataSource.Create(storage.Database);
         await using var hold = await source.OpenConnectionAsync();
@@ -100,12 +100,11 @@ public sealed class StartTests
         }
     }
 
-    [Fact]
+    [PostgresFact]
     public async Task Server_logs_how_wrong_its_clock_is()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
-        if (!storage.Database.Contains('=')) return;
         var said = new ConcurrentQueue<string>();
         await using var server = await VelmoraServer.Start(new()
         {
@@ -117,12 +116,11 @@ public sealed class StartTests
     }
 
     /// <summary>An operator tries out a backup. It lists servers that still run, and must not join them.</summary>
-    [Fact]
+    [PostgresFact]
     public async Task Copied_database_gets_a_cluster_of_its_own()
     {
         await using var real = await TestServer.Start();
         await using var copy = await TestServer.Start();
-        if (!real.Database.Contains('=')) return;
         await copy.Stop();
         await copy.Sql<int>("delete from record where class = '_Silos' returning 1");
         foreach (var (id, slot, revision, data) in await real.Sql<(string, string, long, string)>(

@@ -23,6 +23,9 @@ sealed class TestServer : IAsyncDisposable
     double matchSpeed, limitSpeed;
     Database? directDatabase;
 
+    /// <summary>The connection string of a PostgreSQL server for tests; null without one.</summary>
+    public static string? SharedDatabase => Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
+
     /// <summary>The database, without going through the server.</summary>
     Database DirectDatabase => directDatabase ??= Server.Database.Create(Database);
 
@@ -74,7 +77,7 @@ sealed class TestServer : IAsyncDisposable
         var test = new TestServer { clock = clock ?? TimeProvider.System, matchSpeed = speed, limitSpeed = limitSpeed,
             MatchTime = new(speed) };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
-        if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
+        if (SharedDatabase is { } shared)
         {
             string name = "test" + Guid.NewGuid().ToString("N");
             await using var all = Server.Database.Create(shared + ";Database=postgres");
@@ -120,7 +123,7 @@ sealed class TestServer : IAsyncDisposable
 
     public Connection Connect()
     {
-        var connection = new Connection(Address) { RequestTimeout = Wait.Timeout };
+        var connection = new Connection(Address) { Clock = FairClock.Read, RequestTimeout = Wait.Timeout };
         connections.Add(connection);
         return connection;
     }

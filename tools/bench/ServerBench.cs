@@ -63,7 +63,7 @@ static class ServerBench
             () => VelmoraServer.Start(new()
                 { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading,
                     OnListening = address => opened.SetResult([address]) }));
-        var player = new Connection(opened.Task) { RequestTimeout = Wait.Timeout };
+        var player = new Connection(opened.Task) { RequestTimeout = TimeSpan.FromMinutes(5) };
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
         await player.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));

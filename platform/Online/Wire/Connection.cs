@@ -56,11 +56,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     /// <summary>How long requests have been waiting without any response; zero if none is waiting.</summary>
     public TimeSpan TimeWithoutResponse =>
-        Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : AwakeClock.Now - silentSince;
+        Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : Clock() - silentSince;
 
     /// <summary>Time since the last message from the server, heartbeats included.</summary>
     public TimeSpan TimeSinceLastMessage =>
-        AwakeClock.Now - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
+        Clock() - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
+
+    /// <summary>The clock for all timeouts. Tests have one that waits for a busy machine.</summary>
+    internal Func<TimeSpan> Clock { get; init; } = static () => AwakeClock.Now;
 
     /// <summary>Whether heartbeats arrive, for tests.</summary>
     public Func<bool> ReceivesHeartbeats { get; init; } = static () => true;
@@ -112,7 +115,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// </summary>
     async Task<T> Request<T>(PendingRequest request)
     {
-        if (Interlocked.Increment(ref waiting) == 1) silentSince = AwakeClock.Now;
+        if (Interlocked.Increment(ref waiting) == 1) silentSince = Clock();
         // Also if the answer is there already: callers go on after their call, and never inside it.
         try
         {
@@ -140,15 +143,15 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task<Response> SendInTurn(PendingRequest request)
     {
         var turn = turns.GetOrAdd(request.Envelope.Name, _ => new(MaxOfOneKind));
-        var start = AwakeClock.Now;
+        var start = Clock();
         TimeSpan GetDeadline() => (lastResponse > start ? lastResponse : start) + RequestTimeout;
         while (!await turn.WaitAsync(silence, end.Token).ConfigureAwait(false))
-            if (AwakeClock.Now >= GetDeadline())
+            if (Clock() >= GetDeadline())
                 throw new CloudException(CloudError.NoResponse, $"no response to any {request.Envelope.Name} request");
         try
         {
             var response = await Repeat(request, GetDeadline()).ConfigureAwait(false);
-            lastResponse = silentSince = AwakeClock.Now;
+            lastResponse = silentSince = Clock();
             return response;
         }
         finally { turn.Release(); }
@@ -169,12 +172,12 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                     await SwitchServer().ConfigureAwait(false);
                 }
                 if (request.IsCompletedBy(response.Code)) return response;
-                if (AwakeClock.Now >= deadline && request.TryGiveUp()) return response;
+                if (Clock() >= deadline && request.TryGiveUp()) return response;
             }
             catch (Exception exception) when (!end.IsCancellationRequested && exception is not CloudException)
             {
                 if (exception is TimeoutException) await LeaveUnresponsive().ConfigureAwait(false);
-                if (AwakeClock.Now >= deadline && request.TryGiveUp())
+                if (Clock() >= deadline && request.TryGiveUp())
                     throw new CloudException(CloudError.NoResponse,
                         $"no response to {request.Envelope.Name}: {exception.Message}");
             }
@@ -225,8 +228,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     {
         var all = await servers.ConfigureAwait(false);
         if (all.Length == 1 || line is not { IsOpen: true } busy) return;
-        if (AwakeClock.Now - lastSwitch < FailoverTimeout) return;
-        lastSwitch = AwakeClock.Now;
+        if (Clock() - lastSwitch < FailoverTimeout) return;
+        lastSwitch = Clock();
         current++;
         _ = busy.Close();
     }
@@ -269,7 +272,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
         void RecordHeartbeat()
         {
-            if (ReceivesHeartbeats()) lastHeartbeat = AwakeClock.Now;
+            if (ReceivesHeartbeats()) lastHeartbeat = Clock();
         }
     }
 

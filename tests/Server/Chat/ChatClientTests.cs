@@ -70,8 +70,11 @@ public sealed class ChatClientTests
         int said = 0;
         await Task.WhenAll(Enumerable.Range(0, AddressCount * PlayersPerAddress).Select(async i =>
         {
-            await using var one = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
-                ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)]) };
+            await using var one = new Connection(server.Address)
+            {
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+                ForwardedFor = new([10, 1, 1, (byte)(i % AddressCount)])
+            };
             await one.SignIn(DeviceKey.Create(), isNew: true);
             try
             {

@@ -109,7 +109,7 @@ public sealed class SiloTests
         Connection player = null!;
         player = new(one.Address, other.Address)
         {
-            RequestTimeout = Wait.Timeout,
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
             Interceptor = async (_, send) =>
             {
                 last = await player.GetAddress();
@@ -123,11 +123,10 @@ public sealed class SiloTests
         await player.DisposeAsync();
     }
 
-    [Fact]
+    [PostgresFact]
     public async Task Restarted_server_replaces_a_predecessor_whose_clock_was_ahead()
     {
         await using var machines = await ServerProcesses.Start();
-        if (machines.All.Length == 1) return;
         var late = machines.All[1];
         late.Dispose();
         await using var database = Database.Create(machines.Database);
@@ -141,11 +140,10 @@ public sealed class SiloTests
     /// This happens when a standby database takes over without their latest entries, or when a server starts while the
     /// database is down.
     /// </summary>
-    [Fact]
+    [PostgresFact]
     public async Task Servers_missing_from_the_membership_table_form_a_cluster_again()
     {
         await using var machines = await ServerProcesses.Start();
-        if (machines.All.Length == 1) return;
         await using var database = Database.Create(machines.Database);
         Task<int> Count() => database.Read(static c => c.ExecuteScalarAsync<int>("""
             select count(*) from record, jsonb_each(data->'All') as one where class = '_Silos' and one.value->>'Status' in ('Active', '3')

@@ -154,12 +154,11 @@ public sealed class DatabaseTests
             await server.Sql<int>("select number from note order by number"));
     }
 
-    [Fact]
+    [SqliteFact]                                            // PostgreSQL runs changes in parallel
     public async Task Single_change_doesnt_wait_for_all_changes_of_another_caller()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        if (database.IsShared) return;                  // PostgreSQL runs changes in parallel
         var hers = new Watched();
         var order = new ConcurrentQueue<string>();
         var end = new TaskCompletionSource();
@@ -200,12 +199,11 @@ public sealed class DatabaseTests
     /// <summary>
     /// A busy machine may stand still for seconds, and PostgreSQL ends transactions that hold up others.
     /// </summary>
-    [Fact]
+    [PostgresFact]
     public async Task Change_that_was_ended_for_idling_counts_as_a_temporary_failure()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        if (!database.IsShared) return;
         var exception = await Assert.ThrowsAnyAsync<DbException>(() => database.RunTransaction<bool>(async work =>
         {
             await work.Execute("set local idle_in_transaction_session_timeout = 1");
@@ -231,7 +229,7 @@ public sealed class DatabaseTests
         var begun = new TaskCompletionSource();
         var change = There(() => database.RunTransaction(async work =>
         {
-            _ = There(() => end.Wait(2 * Wait.Timeout));
+            _ = There(() => end.Wait(-1));
             begun.SetResult();
             await Task.Yield();
             return await work.Execute("delete from answer");

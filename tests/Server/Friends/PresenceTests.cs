@@ -24,12 +24,11 @@ public sealed class PresenceTests
     }
 
     /// <summary>Callers over their quota wait in the database for the others, who must never wait for them.</summary>
-    [Fact]
+    [PostgresFact]                                          // SQLite stores all changes one after the other
     public async Task Presence_updates_dont_wait_for_callers_over_their_quota()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        if (!database.IsShared) return;                    // SQLite stores all changes one after the other
         var players = new ConnectedPlayers(new());
         var quotas = new QuotaTracker(TimeProvider.System);
         var end = new TaskCompletionSource();
@@ -66,11 +65,10 @@ public sealed class PresenceTests
     /// <summary>
     /// The other server publishes the change only once, and this one may miss it. The test needs two servers.
     /// </summary>
-    [Fact]
+    [PostgresFact]
     public async Task Player_who_leaves_during_a_database_outage_goes_offline_on_all_servers()
     {
         await using var machines = await ServerProcesses.Start();
-        if (machines.All.Length == 1) return;
         await using var mimi = machines.All[0].Connect();
         var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
         for (int i = 0; i < 3; i++)

@@ -414,10 +414,18 @@ public sealed class MatchTests
         Assert.Equal(100, Heard(port: 5, 100));
     }
 
-    [Fact]
+    /// <summary>A server has one port for each core.</summary>
+    sealed class SecondPortFactAttribute : FactAttribute
+    {
+        public SecondPortFactAttribute()
+        {
+            if (Environment.ProcessorCount == 1) Skip = "needs a machine with two cores";
+        }
+    }
+
+    [SecondPortFact]
     public async Task Match_on_a_second_port_can_move_away_and_spectators_watch_only_one()
     {
-        if (Environment.ProcessorCount == 1) return;            // there is one port for each core
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();

@@ -449,12 +449,11 @@ public sealed class RoomTests
         Assert.True((await tom.Request(open)).IsNew);
     }
 
-    [Fact]
+    [PostgresFact]                                          // SQLite never blocks readers
     public async Task Room_of_a_running_match_responds_while_the_database_hangs()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
-        if (!database.IsShared) return;                    // SQLite never blocks readers
         var (mimi, _) = await server.Enter();
         var seat = (await Tools.TestMatchRoom.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
         var end = new TaskCompletionSource();
@@ -482,7 +481,7 @@ public sealed class RoomTests
         var mimi = await clients.Enter("Mimi", server.Address);
         var tom = await clients.Enter("Tom", DeviceKey.Create(), new Connection(server.Address)
         {
-            RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(200),
             Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
         });
         mimi.Connect();

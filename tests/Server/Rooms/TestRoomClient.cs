@@ -39,7 +39,10 @@ sealed class TestRoomClients : IAsyncDisposable
         Enter(client.Name, client.Key, Connect(servers));
 
     static Connection Connect(Uri[] servers) =>
-        new(servers) { RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMinutes(1) };
+        new(servers)
+        {
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMinutes(1)
+        };
 
     public async Task<TestRoomClient> Enter(string name, DeviceKey key, Connection connection)
     {

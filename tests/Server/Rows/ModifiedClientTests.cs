@@ -78,6 +78,8 @@ public sealed class ModifiedClientTests
         return answer is Task<GiftCodeResult> { Result.Error: var why } ? why : 0;
     }
 
+    static int Price => Sim.Tests.GameContent.Content.Heroes.First(static hero => hero.HeroName == "电猫").Price!.Coins;
+
     /// <summary>
     /// A valid request for every action that gives, takes or sells something. New actions must be added here.
     /// </summary>
@@ -87,7 +89,7 @@ public sealed class ModifiedClientTests
         Always(new ClaimWeeklyExperience(Now)),
         Always(new ClaimTaskRewards(Beijing.FormatDay(Beijing.FromUtc(Noon)), "start_match")),
         Always(new OpenChests(0, 0)),
-        Always(new BuyItem(RewardKind.Hero, "电猫", false, 2888)), Always(new BuyElite(Now, SeasonPass.ElitePrice)),
+        Always(new BuyItem(RewardKind.Hero, "电猫", false, Price)), Always(new BuyElite(Now, SeasonPass.ElitePrice)),
         Always(new BuyLevels(Now, 41, 43, 40)),
         Always(new ClaimSeasonRewards(Now, [1, 2], [1])), Always(new ClaimHeroChest(Now, "悟空")),
         Always(new UpgradeHeirlooms([new(101, 1, 2)], false, 40)), Always(new BuyHeirloomSet(3)),

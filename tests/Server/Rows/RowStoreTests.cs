@@ -132,7 +132,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         await server.Sql<int>("""update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1""");
         await server.Restart();
         var prices = new Row((await mimi.Request(new FindRows(new(Prices.Class)))).Single()).As<Prices>();
-        Assert.Equal(2888, prices.heroPrice["电猫"]);
+        Assert.Equal(Sim.Tests.GameContent.Content.Heroes.First(static hero => hero.HeroName == "电猫").Price!.Coins,
+            prices.heroPrice["电猫"]);
         Assert.Equal(Enumerable.Range(1, 25),
             (await mimi.Request(new FindRows(new RowQuery(RankLevel.Class).OrderBy("level")))).Select(static row =>
                 new Row(row).As<RankLevel>().level));

@@ -219,7 +219,7 @@ public sealed class MatchSearchTests
 
         async Task<Connection> Come(byte network)
         {
-            var player = new Connection(server.Address) { RequestTimeout = Wait.Timeout,
+            var player = new Connection(server.Address) { Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
                 ForwardedFor = isInContainer ? own : new([10, 1, 1, network]) };
             string id = (await player.SignIn(DeviceKey.Create(), isNew: true)).Id;
             await player.Request(new ComeIn());
@@ -288,7 +288,7 @@ public sealed class MatchSearchTests
         var others = await GatherForLadder(server, clients, 5);
         var sixth = await clients.Enter("sixth", DeviceKey.Create(), new(server.Address)
         {
-            RequestTimeout = reconnects ? TimeSpan.FromSeconds(3) : Wait.Timeout,
+            RequestTimeout = TimeSpan.FromSeconds(reconnects ? 3 : 300),
             Interceptor = async (asked, send) =>
             {
                 var response = await send();

@@ -1,0 +1,42 @@
+using System.Diagnostics;
+using System.Globalization;
+
+namespace Velmora.Tests;
+
+/// <summary>
+/// Time as it passes for one thread among all that share the cores. The busier the machine is, the more slowly it
+/// passes, so a timeout means the same amount of work everywhere.
+/// </summary>
+static class FairClock
+{
+    /// <summary>Exists on Linux. Its fourth value is the number of threads that run or want to run.</summary>
+    const string Load = "/proc/loadavg";
+
+    static readonly TimeSpan interval = TimeSpan.FromMilliseconds(10);
+
+    static long ticks;
+
+    static FairClock() => _ = Task.Run(Run);
+
+    public static TimeSpan Read() => new(Interlocked.Read(ref ticks));
+
+    /// <summary>Advances the clock on the threads that all tests share. If these are busy, less time passes.</summary>
+    static async Task Run()
+    {
+        for (long last = Stopwatch.GetTimestamp(); ;)
+        {
+            await Task.Delay(interval);
+            var passed = Stopwatch.GetElapsedTime(last);
+            last = Stopwatch.GetTimestamp();
+            double share = Math.Min(1, Environment.ProcessorCount / CountRunningThreads());
+            Interlocked.Add(ref ticks, (long)(Math.Min(passed.Ticks, 2 * interval.Ticks) * share));
+        }
+    }
+
+    static double CountRunningThreads()
+    {
+        if (!OperatingSystem.IsLinux()) return 1;
+        string running = File.ReadAllText(Load).Split(' ')[3].Split('/')[0];
+        return Math.Max(1, double.Parse(running, CultureInfo.InvariantCulture));
+    }
+}
