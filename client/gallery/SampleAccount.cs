@@ -183,9 +183,18 @@ public sealed class SampleAccount : IAsyncDisposable
         await server.OverwriteRow(user.Id,
             (PlayerProfile person) => (person.nickname, person.avatar, person.win, person.score) =
                 (other.Name, face, 1, 3 + other.Rank % 5));
-        await connection.Request(new SetPresence(other.IsThere,
-            new() { ["status"] = (other.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(),
-                _ => null } }));
+        // Searches for matches begin in an hour, so the number of minutes that pages show doesn't change.
+        var presence = new SetPresence(other.IsThere, new()
+        {
+            ["status"] = (other.Rank % 4) switch
+            {
+                1 => "房间中",
+                2 => $"匹配&{DateTimeUtil.GetSecondsTimestamp() + 3600}",
+                _ => null
+            }
+        });
+        await connection.Request(presence);
+        connection.Reconnected += () => _ = Cloud.RunAndLogErrors(() => connection.Request(presence));
         await connection.Request(new AskFriendship(Id: Player.ObjectId));
     }
 

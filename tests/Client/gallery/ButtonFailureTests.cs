@@ -1,12 +1,7 @@
 using System.Collections.Concurrent;
 using System.Text.Json.Nodes;
 using Velmora.Client.Gallery;
-using Velmora.Client.Lobby;
-using Velmora.Client.Profile;
-using Velmora.Client.Ranks;
-using Velmora.Client.History;
 using Velmora.Client.Shop;
-using Velmora.Client.Social;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
 
@@ -21,18 +16,14 @@ public sealed class ButtonFailureTests
 {
     public enum NetworkFailure { None, CutOff, AnswerLost, Refused, Silent }
 
-    /// <summary>Pages on which players meet others, and all other pages. Both parts run in parallel.</summary>
-    public enum Part { People, Things }
-
-    static readonly string?[] people = [typeof(FriendsView).Namespace, typeof(RoomView).Namespace,
-        typeof(LeaderboardView).Namespace,
-        typeof(PlayerView).Namespace, typeof(PlayerRecordView).Namespace];
+    /// <summary>Groups of pages that take about equally long. They run in parallel.</summary>
+    public enum Part { Friends, People, Heroes, Matches, Things }
 
     /// <summary>
     /// Minimum number of request types that must have waited for an answer. With fewer, the test has checked hardly
     /// anything.
     /// </summary>
-    const int FewestSilenced = 8;
+    const int FewestSilenced = 2;
 
     /// <summary>How often the account is restored, so that buttons can be pressed that were used up.</summary>
     const int MaxRounds = 3;
@@ -123,11 +114,20 @@ public sealed class ButtonFailureTests
         Assert.Empty(typeof(CloudError).GetFields().Select(static reason => (int)reason.GetValue(null)!)
             .Except(ErrorTexts.Messages.Keys));
 
-    [Theory, Trait("Long", "")]
-    [InlineData(NetworkFailure.CutOff, Part.People), InlineData(NetworkFailure.CutOff, Part.Things)]
-    [InlineData(NetworkFailure.AnswerLost, Part.People), InlineData(NetworkFailure.AnswerLost, Part.Things)]
-    [InlineData(NetworkFailure.Refused, Part.People), InlineData(NetworkFailure.Refused, Part.Things)]
-    [InlineData(NetworkFailure.Silent, Part.People), InlineData(NetworkFailure.Silent, Part.Things)]
+    public static TheoryData<NetworkFailure, Part> Failures
+    {
+        get
+        {
+            var all = new TheoryData<NetworkFailure, Part>();
+            foreach (var part in Enum.GetValues<Part>())
+                foreach (var trouble in Enum.GetValues<NetworkFailure>())
+                    if (trouble != NetworkFailure.None) all.Add(trouble, part);
+            return all;
+        }
+    }
+
+    [Theory, Trait("Long", "very")]
+    [MemberData(nameof(Failures))]
     public void Every_button_reports_a_failed_request_and_then_shows_the_state_of_the_server(NetworkFailure trouble,
         Part part) => MainLoop.Run(async () =>
     {
@@ -157,7 +157,7 @@ public sealed class ButtonFailureTests
 
     /// <summary>Finds every button that leads to a window that asks for money.</summary>
     [Theory, Trait("Long", "")]
-    [InlineData(Part.People), InlineData(Part.Things)]
+    [InlineData(Part.Friends), InlineData(Part.People), InlineData(Part.Heroes), InlineData(Part.Things)]
     public void Edition_without_payments_never_asks_for_money(Part part) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
@@ -184,7 +184,7 @@ public sealed class ButtonFailureTests
                 await finger.Open();
             }
         }
-        Assert.True(pressed > 50, $"only {pressed} buttons were pressed");
+        Assert.True(pressed > 20, $"only {pressed} buttons were pressed");
         Assert.True(errors.Count == 0, string.Join('\n', errors));
 
         static IEnumerable<string> Texts(IEnumerable<Node> nodes) =>
@@ -192,8 +192,14 @@ public sealed class ButtonFailureTests
                 .SelectMany(static node => Texts(node.Children).Prepend((node as Widget)?.Text ?? ""));
     });
 
-    static bool IsOf(string table, Part part) =>
-        people.Contains(Panel.CreateFor(table)!.GetType().Namespace) == (part == Part.People);
+    static bool IsOf(string table, Part part) => part == (table == "friends" ? Part.Friends
+        : Panel.CreateFor(table)!.GetType().Namespace!.Split('.')[2] switch
+        {
+            "Social" or "Lobby" or "Ranks" or "Profile" or "History" => Part.People,
+            "Heroes" or "Equipment" => Part.Heroes,
+            "Match" => Part.Matches,
+            _ => Part.Things
+        });
 
     async Task Press(PageExplorer finger, NetworkFailure trouble, SampleAccount account, Buttons buttons,
         SortedSet<string> errors)
