@@ -1,3 +1,4 @@
+using System.Runtime.CompilerServices;
 using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Tests;
@@ -44,6 +45,33 @@ sealed class TestScene : IDisposable
             .SelectMany(static child => child.GetComponent<MessagesUI>()?.Toasts ?? [])];
         messages.AddRange(now.Except(toasts).Select(static row => ((Widget)row).Text.Trim()));
         toasts = now;
+    }
+
+    /// <summary>Runs until a condition is met, in steps of a tenth of a second.</summary>
+    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
+        RunUntil(App, condition, () => Run(.1f, .1f), what);
+
+    /// <summary>
+    /// Repeats a step of the game until a condition is met. Files are loaded in the background meanwhile, and time runs
+    /// faster here than they are read.
+    /// </summary>
+    public static void RunUntil(App app, Func<bool> condition, Action step,
+        [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.BlockUntil(() =>
+    {
+        if (condition()) return true;
+        step();
+        return false;
+    }, () => Describe(app), what);
+
+    /// <summary>Returns what the player reads now, for the message of a failed test.</summary>
+    public static string Describe(App app)
+    {
+        return "The screen shows: " + string.Join(" | ", Texts(app.Scenes.All[^1].Root).TakeLast(20));
+
+        // the topmost last
+        static IEnumerable<string> Texts(Node node) =>
+            !node.IsShown ? [] : node.Children.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "")
+                .Where(static text => text != "");
     }
 
     public void Run(float seconds, float step = .01f)

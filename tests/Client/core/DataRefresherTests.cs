@@ -57,20 +57,22 @@ public sealed class DataRefresherTests
     public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string when) =>
         TestDevice.Run(async device =>
     {
-        TaskCompletionSource answered = new(), isBack = new();
-        device.DelayResponse = envelope => envelope.Name == nameof(ComeIn) && answered.TrySetResult()
-            && when == "coming in" ? isBack.Task : Task.CompletedTask;
+        var isBack = new TaskCompletionSource();
+        var slow = when == "coming in" ? Disruption.DelayResponse(nameof(ComeIn), times: 1) : null;
+        device.Disruption = slow;
         var entering = device.Enter();
-        await (when == "coming in" ? answered.Task : entering);
+        await (slow?.Begin() ?? entering);
         if (when == "at home") device.Show(new MainMenu());
         using var data = new DataCopy(DataFolder.Find());
-        data.Replace("heroes/dianmao/hero.json", "2888", "1888");
+        int price = GameData.Heroes.First(static hero => hero.HeroName == "电猫").Price!.Coins;
+        data.Replace("heroes/dianmao/hero.json", $"{price}", $"{price + 1}");
         Cloud.Connection.Reconnected += () => isBack.TrySetResult();
         await device.Server.Restart(data: data.Root);
-        await isBack.Task;
+        await Wait.For(isBack.Task);
+        if (slow != null) await slow.End();
         Assert.True(await entering);
         if (when != "at home") device.Show(new MainMenu());
-        await device.Until(static () => Player.herosPrice["电猫"] == 1888);
+        await device.Until(() => Player.herosPrice["电猫"] == price + 1);
     });
 
     [Fact]

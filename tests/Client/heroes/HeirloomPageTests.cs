@@ -145,18 +145,12 @@ public sealed class HeirloomPageTests
         var page = await Open(device, 150);
         Tap(device, "page");
         var list = (ScrollList)page.Widgets.Find("itemParent2");
-        var (isPaid, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
-        device.DelayResponse = request =>
-        {
-            if (request.Name != nameof(BuyHeirloomSet)) return Task.CompletedTask;
-            isPaid.TrySetResult();
-            return answer.Task;
-        };
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(BuyHeirloomSet));
         Ask(3);
         device.Tap("confirmLabel");
-        await isPaid.Task;
+        await slow.Begin();
         _ = Store.UpdateInheritPage(0);                     // the player renames another set
-        answer.SetResult();
+        await slow.End();
         await device.Until(() => Player.Gear.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await Stored());
         Ask(4);

@@ -65,7 +65,7 @@ public sealed class HeroTests
         await TapDataStorage.Instance.WaitForWrites();
         await device.SignIn.SignOut();
         await SignIn(device, test);
-        Assert.Equal((2000 - 1888, vouchers - 388, 1, true),
+        Assert.Equal((2000 - Hero("小胖").Price!.Coins, vouchers - Hero("圣女").Skins[0].Vouchers, 1, true),
             (Player.Coin, Player.Voucher, HeroCollection.GetSelectedSkin(Hero("圣女")), HeroCollection.Owns(Hero("小胖"))));
     }, isUnreliable);
 

@@ -112,21 +112,14 @@ public sealed class HistoryTests
         await Play(device.Server, "12/7", "", "");
         device.Show(new MainMenu());
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        var (late, isAsked) = (new TaskCompletionSource(), false);
-        device.Delay = request =>
-        {
-            if (!request.Body.GetRawText().Contains(Own.ObjectId)
-                || !request.Body.GetRawText().Contains(MatchHistoryEntry.Class)) return Task.CompletedTask;
-            isAsked = true;
-            return late.Task;
-        };
+        var slow = device.Disruption = Disruption.Delay(Own.ObjectId);
         history.Show(Own.ObjectId);
-        await device.Until(() => isAsked);
+        await slow.Begin();
         history.Show("somebody");
         var rows = history.Widgets.Find<ScrollList>("parent");
         var nothing = history.Widgets.Find("emptyContent");             // other panels have one, too
         await device.Until(() => nothing.IsShown);
-        late.SetResult();
+        await slow.End();
         // By now the late answer has arrived.
         for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);
         Assert.Equal(0, rows.Count);

@@ -95,7 +95,8 @@ public sealed class ReplayTests : IDisposable
         var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
         Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
         Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "the selection of heroes is skipped");
-        while (replay.Verified.Global.Status < GamePlayStatus.Game) test.Run(Frame, Frame);
+        TestScene.RunUntil(test.App, () => replay.Verified.Global.Status >= GamePlayStatus.Game,
+            () => test.Run(Frame, Frame));
         test.Run(.1f, Frame);
         Assert.Equal("own", replay.Verified.Get<PlayerData>(GameManager.GetLocalPlayer()).UserId.ToString());
 

@@ -29,9 +29,11 @@ public sealed class HomeTests
         device.Show(new MainMenu());
         var (mimi, user) = await device.Server.Enter();
         int asked = 0;
-        device.Delay = question => question.Name == nameof(AskFriendship) && asked++ < 3
-            ? throw new CloudException(asked < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no")
-            : Task.CompletedTask;
+        device.Disruption = new(nameof(AskFriendship), times: 3)
+        {
+            BeforeRequest = _ =>
+                throw new CloudException(++asked < 3 ? CloudError.RateLimited : CloudError.TooLarge, "no")
+        };
         TapFriendsAPI.Instance.AddFriend(user.Id);
         await device.Until(() => device.HasRead(ErrorTexts.TooMuch));
         await device.Until(() => device.HasRead(ErrorTexts.IsFull));
@@ -57,14 +59,13 @@ public sealed class HomeTests
     [Fact]
     public void Shop_opens_after_a_double_tap_while_the_account_is_being_loaded() => TestDevice.Run(async device =>
     {
-        var comes = new TaskCompletionSource();
-        device.Delay = _ => comes.Task;
+        var slow = device.Disruption = Disruption.Delay("");
         var record = device.Enter();
         var home = new MainMenu();
         device.Show(home);
         device.Tap("shopBtn");
         device.Tap("shopBtn");
-        comes.SetResult();
+        await slow.End();
         Assert.True(await record);
         await device.Until(() => Panel.FindOrNull(home, "shop") is { IsOpen: true });
     });
@@ -275,7 +276,7 @@ public sealed class HomeTests
         Panel.CloseAll(home);
 
         // The client exits as soon as the player has paid. They get the name anyway.
-        device.ExitsAt = static request => request == nameof(Rules.Rename) ? true : null;
+        device.CrashAt(nameof(Rules.Rename));
         await Rename("Pinky");
         device.Tap("confirmLabel");
         await device.Until(() => device.IsOffline);

@@ -82,8 +82,7 @@ public sealed class MatchEntryTests
     public void Search_with_outdated_rules_asks_the_player_to_update() => TestDevice.Play(async device =>
     {
         await Open(device);
-        device.Delay = asked => asked.Name == nameof(SeekRoom)
-            ? throw new CloudException(CloudError.Outdated, "the server has other rules") : Task.CompletedTask;
+        device.Disruption = Disruption.Refuse(nameof(SeekRoom), CloudError.Outdated);
         Menu.AIMatchPlay();
         await device.Until(() => Menu.IsAtHome && device.HasRead(ErrorTexts.Outdated));
     });
@@ -124,9 +123,7 @@ public sealed class MatchEntryTests
     [Fact]
     public void Entering_a_match_is_repeated_after_a_rate_limit() => TestDevice.Play(async device =>
     {
-        int asked = 0;
-        device.Delay = question => question.Name == nameof(EnterMatch) && asked++ < 2
-            ? throw new CloudException(CloudError.RateLimited, "a moment") : Task.CompletedTask;
+        device.Disruption = Disruption.Refuse(nameof(EnterMatch), CloudError.RateLimited, times: 2);
         await Gather(device, played: 0);
         Menu.Team.OnStartMatching();
         await device.Until(static () => RunningMatches.Current != null);
@@ -187,13 +184,12 @@ public sealed class MatchEntryTests
         var scene = device.Screen.App.Scenes.All[0];
         var modes = Panel.GetOrCreate(scene, "modes")!;
         modes.Open();
-        var answer = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(GetCurrentMatch) ? answer.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
         await device.Press("aiMatchingBtn");
         device.Screen.Run(.2f, .05f);
         modes.Close();
         Panel.GetOrCreate(scene, "shop")!.Open();
-        answer.SetResult();
+        await slow.End();
         await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(.5f, .05f);
         Assert.True(Menu.IsAtHome);
@@ -216,14 +212,17 @@ public sealed class MatchEntryTests
     public void Suspension_is_shown_even_if_it_loads_after_the_player_has_chosen_a_mode() =>
         TestDevice.Play(async device =>
     {
+        await device.Server.Give(Own.ObjectId, (Account account) => account.isCompletedNoviceGuidance = true);
         await device.Server.Give(Own.ObjectId, Suspension.Class,
             new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}",
                 ["suspensionCount"] = 31 });
-        var late = new TaskCompletionSource();
-        device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
-        await Open(device);
+        await device.SignIn.SignOut();
+        var slow = device.Disruption = Disruption.Delay(nameof(ComeIn));
+        var entering = device.Enter();
+        device.Show(new MainMenu());
         Menu.PlayGame((int)MatchModeType.Matching);
-        late.SetResult();
+        await slow.End();
+        Assert.True(await entering);
         await device.Until(() => device.IsShown("suspension"));
         Assert.True(Menu.IsAtHome);
     });

@@ -175,12 +175,11 @@ public sealed class OfflineLobbyTests
     public void Offline_banner_appears_at_home_when_a_request_gets_no_response() => TestDevice.Play(async device =>
     {
         await Open(device);
-        var line = new TaskCompletionSource();
-        device.Delay = _ => line.Task;
+        var slow = device.Disruption = Disruption.Delay("");
         var mail = TapDataStorage.Instance.GetMail(isNewMail: true);
         await device.Until(() => device.IsShown("lineBand"));
         Assert.True(Menu.IsAtHome);
-        line.SetResult();
+        await slow.End();
         Assert.NotNull(await mail);
     });
 
@@ -193,7 +192,7 @@ public sealed class OfflineLobbyTests
         TestDevice.Play(async device =>
     {
         await Open(device);
-        device.LosesResponseTo = "room/";                                              // the client repeats the request
+        device.Disruption = Disruption.Lose(nameof(EnterMatch));                       // the client repeats the request
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
         string room = Here!;

@@ -83,12 +83,11 @@ public sealed class TeamRoomTests
         string home = await Gather(device);
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-        var gone = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(SeekRoom) ? gone.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.Delay(nameof(SeekRoom));
         Menu.Team.OnStartMatching();
         await device.Until(static () => Menu.isMatching);
         await friend.Leave(home, goesHome: true);
-        gone.SetResult();
+        await slow.End();
         await device.Until(() => device.HasRead("有好友离开了，匹配已取消"));
         await device.Until(() => Here == home && Menu.Team.CanStart);
     });
@@ -99,12 +98,12 @@ public sealed class TeamRoomTests
     {
         var (_, room, friend) = await Search(device);
         string me = Own.ObjectId;
-        device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500)
-            : Task.CompletedTask;         // clock: the connection is slow
-        bool hasLeft = false;
-        device.Answered = asked => hasLeft |= asked.Name == nameof(LeaveRoom);
-        await LoginManager.Instance!.SignOut();
-        Assert.True(hasLeft, "the player was signed out before the friends were told");
+        var slow = device.Disruption = Disruption.Delay(nameof(LeaveRoom));
+        var signingOut = LoginManager.Instance!.SignOut();
+        await slow.Begin();
+        Assert.False(signingOut.IsCompleted, "the player was signed out before the friends were told");
+        await slow.End();
+        await signingOut;
         await device.Until(() => friend.HasReceived(room, has => has.Get(RoomProperties.SearchLeavers).Contains(me)));
     });
 

@@ -40,15 +40,14 @@ public sealed class TutorialStartTests
         TestDevice.Run(async device =>
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = TutorialStarter.IsOffered = true;
-        var comes = new TaskCompletionSource();
-        device.Delay = _ => comes.Task;
+        var slow = device.Disruption = Disruption.Delay("");
         var record = device.Enter();
         var home = new MainMenu();
         device.Show(home);
         device.Tap("play");
         device.Screen.Run(.5f, .05f);
         Assert.Contains(home.Root.FindAll<Node>("waiting"), static cat => cat.IsShown);
-        comes.SetResult();
+        await slow.End();
         Assert.True(await record);
         device.Screen.Run(2, 1 / 30f);
         Assert.Equal(MatchModeType.NoviceGuidance, MatchSimulation.ModeType);
@@ -68,12 +67,11 @@ public sealed class TutorialStartTests
         device.Screen.Run(1, 1 / 30f);
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => TutorialController.instance!.currentStep == 2 && device.IsShown("hiddenBtn"));
-        var search = new TaskCompletionSource();
-        device.Delay = _ => search.Task;                               // the match would cover the teacher's last words
+        var slow = device.Disruption = Disruption.Delay("");           // the match would cover the teacher's last words
         device.Tap("hiddenBtn");
         device.Screen.Run(2, 1 / 30f);
         Assert.True(TutorialController.IsTutorialComplete);
-        search.SetResult();
+        await slow.End();
         await device.Until(static () => MenuManager.Instance!.isMatching);
     });
 

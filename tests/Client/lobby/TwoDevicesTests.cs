@@ -27,10 +27,10 @@ public sealed class TwoDevicesTests
             foreach (string answer in (string[])["cancelLabel", "confirmLabel"])
             {
                 Assert.Equal(match, await Cloud.Connection.Request(new GetCurrentMatch()));
-                other.UnansweredRequest = unansweredRequest;
+                other.Disruption = unansweredRequest == "" ? null : Disruption.Lose(unansweredRequest);
                 Menu.AIMatchPlay();
                 await other.Press(answer);
-                other.UnansweredRequest = null;
+                other.Disruption = null;
                 await other.Until(static () => Menu.IsAtHome && Game.Navigator.Here == null
                     || RunningMatches.Current != null);
             }
@@ -54,11 +54,10 @@ public sealed class TwoDevicesTests
     public void Starting_a_match_shows_that_the_client_waits_for_the_server() => TestDevice.Play(async device =>
     {
         await Open(device);
-        var silence = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(GetCurrentMatch) ? silence.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("waiting"));
-        silence.SetResult();
+        await slow.End();
         await device.Until(static () => !Menu.IsAtHome);
     });
 }

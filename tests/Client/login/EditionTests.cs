@@ -146,7 +146,7 @@ public sealed class EditionTests
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("tapLogin"));
-        device.Delay = static _ => throw new CloudException(CloudError.Outdated, "no");
+        device.Disruption = Disruption.Refuse("", CloudError.Outdated);
         device.Tap("tapLogin");
         var said = PopUpUI.GetOrCreate(device.Screen.App.Scenes.All[^1]);
         await device.Until(() => said.IsShown && said.Node.Find<Widget>("message").Text == ErrorTexts.Outdated);
@@ -188,7 +188,7 @@ public sealed class EditionTests
         await device.Until(() => device.IsShown("tapLogin") && Own.FixedRegion != "");
         Own.FixedRegion = "";
         device.Screen.App.Preferences.Delete("last-fixedRegion");
-        device.UnansweredRequest = "AskRegions";
+        device.Disruption = Disruption.Lose(nameof(AskRegions), times: int.MaxValue);
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("tapLogin"));
         device.Tap("tapLogin");
@@ -213,12 +213,13 @@ public sealed class EditionTests
         string reason) =>
         In(least == null ? global : global with { LeastVersion = least, UpdatePage = page }, async device =>
     {
-        if (least == null) device.UnansweredRequest = nameof(VerifyVersion);
+        if (least == null) device.Disruption = Disruption.Lose(nameof(VerifyVersion));
         string opened = "";
         device.Screen.App.OpenWebPage = address => opened = address;
         device.Show(new LoginScene());
         await device.Until(() => device.IsShown("message"));
         Assert.Equal(reason, device.Screen.App.Stage.Root.Find<Widget>("message").Text);
+        Assert.Subset(FormatTests.FirstRequests, device.RequestNames.ToHashSet());
         Assert.False(device.IsShown("tapLogin"));
         device.Tap("confirmLabel");
         Assert.Equal((true, page), (device.Screen.App.IsClosing, opened));

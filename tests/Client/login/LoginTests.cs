@@ -74,9 +74,8 @@ public sealed class LoginTests
         await device.GivePlayer((Account account) => account.unlockHero = new() { ["圣女"] = true });
         await device.Server.Give(Player.ObjectId, (Experience level) => (level.xpLevel, level.xpValue) = (3, 50));
         await device.SignIn.SignOut();
-        device.LosesResponseTo = nameof(ComeIn);
+        device.Disruption = Disruption.Lose(nameof(ComeIn));
         Assert.True(await device.Enter());
-        Assert.Null(device.LosesResponseTo);
         Assert.Equal((3, "圣女", 3, 50), (Player.Gear.infos.Single().level, Player.unlockHero.Keys.Single(),
             Player.PlayerLevel, Player.PlayerXP));
         Assert.NotEmpty(Player.herosPrice);
@@ -114,25 +113,18 @@ public sealed class LoginTests
     public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string slow) =>
         TestDevice.Run(async device =>
     {
-        var (isAsked, late) = (false, new TaskCompletionSource());
-        device.DelayResponse = answered =>
-        {
-            if (isAsked || answered.Name != slow && !answered.Body.GetRawText().Contains(slow))
-                return Task.CompletedTask;
-            isAsked = true;
-            return late.Task;
-        };
+        var late = device.Disruption = Disruption.DelayResponse(slow, times: 1);
         var first = device.Enter();
-        await device.Until(() => isAsked);
+        await late.Begin();
         var login = LoginManager.Instance!;
         await login.SignOut();
-        if (slow != nameof(ComeIn)) late.SetResult();
+        if (slow != nameof(ComeIn)) await late.End();
         else
         {
             await device.SignIn.WithNewAccount();
             Assert.True(await login.LoadPlayer());
             TapDataStorage.Instance.GetOwn<PlayerProfile>().score = 37;
-            late.SetResult();
+            await late.End();
         }
         await first;
         Assert.Equal(slow != nameof(ComeIn) ? ("", 400, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false),
@@ -143,16 +135,14 @@ public sealed class LoginTests
     [Fact]
     public void Sign_in_is_repeated_if_the_first_request_is_lost() => TestDevice.Run(async device =>
     {
-        device.LosesResponseTo = "";
+        device.Disruption = Disruption.Lose("");
         Assert.True(await device.Enter());
-        Assert.Null(device.LosesResponseTo);
     });
 
     [Fact]
     public void Sign_in_with_a_wrong_host_name_shows_the_reason() => TestDevice.Run(async device =>
     {
-        device.Delay = static asked => asked.Name == nameof(SignInWithKey)
-            ? throw new CloudException(CloudError.WrongHostName, "no") : Task.CompletedTask;
+        device.Disruption = Disruption.Refuse(nameof(SignInWithKey), CloudError.WrongHostName);
         Assert.False(await device.Enter());
         var home = new MainMenu();
         device.Show(home);
@@ -164,17 +154,14 @@ public sealed class LoginTests
     [Fact]
     public void Sign_in_at_a_busy_server_shows_that_the_player_has_to_wait() => TestDevice.Run(async device =>
     {
-        bool isFull = true;
-        device.Delay = asked => isFull && asked.Name == nameof(SignInWithKey)
-            ? throw new CloudException(CloudError.RateLimited, "others come first")
-            : Task.CompletedTask;
+        device.Disruption = Disruption.Refuse(nameof(SignInWithKey), CloudError.RateLimited);
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
         var entering = device.Enter();
         await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindOrNull("lineBand") is Widget { IsShown: true,
             Text: "现在人很多，马上轮到你" });
         Assert.False(entering.IsCompleted);
-        isFull = false;
+        device.Disruption = null;
         await device.Until(() => entering.IsCompleted && !device.IsShown("lineBand"));
         Assert.True(await entering);
     });

@@ -164,10 +164,13 @@ public sealed class ConnectionLostTests
     {
         await Open(device);
         var silence = new TaskCompletionSource();
-        device.Delay = asked =>
+        device.Disruption = new("")
         {
-            device.IsOffline |= asked.Name == nameof(EnterMatch);
-            return device.IsOffline ? silence.Task : Task.CompletedTask;
+            BeforeRequest = asked =>
+            {
+                device.IsOffline |= asked.Name == nameof(EnterMatch);
+                return device.IsOffline ? silence.Task : Task.CompletedTask;
+            }
         };
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("goHomeBtn"));

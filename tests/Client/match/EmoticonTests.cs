@@ -33,9 +33,10 @@ public sealed class EmoticonTests : IDisposable
     public void Emoticon_continues_where_it_would_be_when_its_hero_leaves_the_fog()
     {
         EmoticonCat.Show(match.Opponent, 2);
-        while (match.App.Tweens.IsRunning(Cat!.GetComponent<EmoticonCat>()!)) match.Run(1 / 60f);
+        TestScene.RunUntil(match.App, () => !match.App.Tweens.IsRunning(Cat!.GetComponent<EmoticonCat>()!),
+            () => match.Run(1 / 60f));
         for (int i = 0; i < 39; i++) match.Run(1 / 60f);
-        Assert.Equal((0f, "cheers"), (Cat.LookAlpha, Cat.Player!.Sequence));
+        Assert.Equal((0f, "cheers"), (Cat!.LookAlpha, Cat.Player!.Sequence));
         match.Frame.Get<Transform2D>(match.Opponent).Position = match.Frame.Get<Transform2D>(match.Me).Position
             + new FpVec2(3, 0);
         match.Frame.Get<CharacterData>(match.Opponent).ForceTeleport();

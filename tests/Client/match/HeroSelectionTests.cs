@@ -25,13 +25,13 @@ public sealed class HeroSelectionTests : IDisposable
         UserManager.Instance.Gear.infos.Add(new() { id = 7, level = 1 });
         var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
-        while (Status != GamePlayStatus.Lobby) test.Run(.1f, .1f);
+        test.RunUntil(static () => Status == GamePlayStatus.Lobby);
         match.Root.GetComponentInChildren<CharacterSelectionManager>()!.ChoseHero(0, isLock: true);
         test.Run(.5f, .1f);
         Tap("inheritPageObj");
         Tap("changeNameBtn");
         Assert.True(test.App.Keys.IsTyping);
-        while (Status != GamePlayStatus.Game) test.Run(.1f, .1f);
+        test.RunUntil(static () => Status == GamePlayStatus.Game);
         test.Run(.5f, .1f);
         Assert.Equal((false, false), (test.App.Keys.IsTyping, Panel.IsAnyOpen(match)));
     }
@@ -43,7 +43,7 @@ public sealed class HeroSelectionTests : IDisposable
         foreach (var hero in GameData.Heroes) UserManager.Instance.unlockHero[hero.HeroName] = true;
         var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
-        while (!IsOneSure()) test.Run(.1f, .1f);
+        test.RunUntil(IsOneSure);
         test.Run(.2f, .1f);
         Assert.All(match.Root.Find("HeroesContainer").Children, static row => Assert.False(row.Find("mask").Visible));
 
@@ -74,14 +74,14 @@ public sealed class HeroSelectionTests : IDisposable
         mate.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3 });
         var match = new GameScene(Client(0));
         test.App.Scenes.Load(match);
-        while (Player(1) is not { HeroIndex: 3 } || Player(0) == null) Run();
+        TestScene.RunUntil(test.App, static () => Player(1) is { HeroIndex: 3 } && Player(0) != null, Run);
         var choice = match.Root.GetComponentInChildren<CharacterSelectionManager>()!;
         choice.ChoseHero(3, isLock: true);
         Assert.Equal(3, choice.CurrentHeroIndex);
-        while (choice.CurrentHeroIndex == 3) Run();
+        TestScene.RunUntil(test.App, () => choice.CurrentHeroIndex != 3, Run);
         Assert.True(match.Root.Find("HeroesContainer").IsShown);
         choice.ChoseHero(4, isLock: true);
-        while (Player(0) is not { HeroIndex: 4, Lock: true }) Run();
+        TestScene.RunUntil(test.App, static () => Player(0) is { HeroIndex: 4, Lock: true }, Run);
 
         static RuntimePlayer? Player(int slot) => MatchSimulation.Verified!.GetPlayerData(slot);
 
@@ -111,7 +111,7 @@ public sealed class HeroSelectionTests : IDisposable
         var match = new GameScene(Client());
         test.App.Scenes.Load(match);
         var read = new List<int>();
-        while (read.Count < 3)
+        TestScene.RunUntil(test.App, () => read.Count == 3, () =>
         {
             relay.Close();
             player.Update(1 / 60.0);
@@ -119,7 +119,7 @@ public sealed class HeroSelectionTests : IDisposable
             if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text }
                 && int.TryParse(text, out int left) && !read.Contains(left))
                 read.Add(left);
-        }
+        });
         Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);
         Assert.False(match.Root.Find("follow").Visible);                        // there is no hero to follow yet
         Tap("choiceLeave");

@@ -30,7 +30,7 @@ public sealed class LeftMatchTests
     {
         var match = LocalMatch.CreateScene(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7);
         test.App.Scenes.Load(match);
-        while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) test.Run(.1f, .1f);
+        test.RunUntil(static () => MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game);
         Panel[] panels = [.. Panel.Tables.Select(table => Panel.FindOrNull(match, table)).OfType<Panel>()];
         foreach (var panel in panels)
         {

@@ -219,8 +219,8 @@ public sealed class OverlayTests : IDisposable
         match = new("shidun");
         // The hero grows with it, so that minions reach up to its chin.
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;
+        match.RunUntil(() => !FindMinion().IsNone);
         var minion = FindMinion();
-        for (; minion.IsNone; minion = FindMinion()) match.Run(1);
         var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Part<CharacterUIMain>(minion).Bar!);
         foreach (Fp away in (Fp[])[0, 6, 0])
         {

@@ -11,7 +11,12 @@ public sealed class SelectionTests
         using var test = new TestScene();
         var match = (GameScene)LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
-        for (; !HasBegun(); test.Run(.1f, .05f)) Assert.False(IsSeen());
+        test.RunUntil(() =>
+        {
+            if (HasBegun()) return true;
+            Assert.False(IsSeen());
+            return false;
+        }, "the battle begins");
         test.Run(1, .05f);
         Assert.True(IsSeen());
 

@@ -25,7 +25,7 @@ sealed class TestMatch : IDisposable
         App.Update(0);
         App.Scenes.Load(Scene = LocalMatch.CreateScene(GameData.Heroes.First(h => h.Folder == hero), mode, team,
             seed: 7));
-        while (Frame.Global.Status != GamePlayStatus.Game) Run(.1f);
+        RunUntil(() => Frame.Global.Status == GamePlayStatus.Game);
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         if (mode == MatchModeType.NoviceGuidance) return;
         foreach (var e in Heroes) Frame.Get<PlayerData>(e).IsAiDisable = true;
@@ -55,17 +55,9 @@ sealed class TestMatch : IDisposable
     /// <summary>Loads a sound, so that it can be heard at once.</summary>
     public void Read(string sound) => App.Sound.Read(sound).Wait();
 
-    /// <summary>
-    /// Runs the match until a condition is met. Sounds are loaded in the background, and time runs faster here than
-    /// files are read.
-    /// </summary>
+    /// <summary>Runs the match until a condition is met.</summary>
     public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
-        Wait.BlockUntil(() =>
-    {
-        if (condition()) return true;
-        Run(.1f);
-        return false;
-    }, what: what);
+        TestScene.RunUntil(App, condition, () => Run(.1f), what);
 
     /// <summary>Raises an event, as if it had happened in the last tick.</summary>
     public void RaiseEvent<T>(in T happened) where T : unmanaged, IFrameEvent

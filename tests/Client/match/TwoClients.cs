@@ -38,7 +38,7 @@ sealed class TwoClients : IDisposable
         App.Scenes.Load(Scene = new GameScene(own));
         Join(own, 0, team: 0);
         Join(other, 1, otherTeam);
-        while (own.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
+        TestScene.RunUntil(App, () => own.Verified.Global.Status == GamePlayStatus.Game, () => Run(.1f));
         Run(1);
         Trace.Out = trace;
         other.Events.Subscribe<EventMessageBroadcast>(this, e => Heard.Add(e.InputMessage));

@@ -39,8 +39,8 @@ public sealed class WorldTests : IDisposable
     [Fact]
     public void Minion_has_the_colour_of_its_team_after_a_misprediction()
     {
-        var minion = First(static unit => unit.Type == UnitType.Minion);
-        for (; minion.IsNone; minion = First(static unit => unit.Type == UnitType.Minion)) match.Run(1);
+        EntityRef minion = default;
+        match.RunUntil(() => !(minion = First(static unit => unit.Type == UnitType.Minion)).IsNone);
         for (int i = 0; i < 2; i++)
         {
             match.Run(.1f);

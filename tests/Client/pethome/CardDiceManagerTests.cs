@@ -121,11 +121,11 @@ public sealed class CardDiceManagerTests
         var board = await Board.Open(device, new() { ["draw"] = 2 });
         Assert.True(board["stopHint"].IsShown);
         var before = (Info.goldfish, Info.silverfish, Info.diamond);
-        device.UnansweredRequest = nameof(DrawCard);
+        device.Disruption = Disruption.Lose(nameof(DrawCard), times: int.MaxValue);
         device.Tap("sliderCardView");
         await device.Until(() => board["stopHint"].IsShown);        // the request was lost, so the player can tap again
         Assert.Equal((before, 2), ((Info.goldfish, Info.silverfish, Info.diamond), Info.draw));
-        device.UnansweredRequest = null;
+        device.Disruption = null;
         await board.Until(static () => Info.draw == 0);
         var after = (Info.goldfish, Info.silverfish, Info.diamond);
         Assert.NotEqual(before, after);

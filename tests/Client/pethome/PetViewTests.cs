@@ -61,14 +61,13 @@ public sealed class PetViewTests
     [Fact]
     public void Pet_home_keeps_windows_open_when_a_slow_answer_arrives() => TestDevice.Play(async device =>
     {
-        var answer = new TaskCompletionSource();
-        device.DelayResponse = asked => asked.Name == nameof(UpdatePetHome) ? answer.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(UpdatePetHome));
         device.Show(new MainMenu());
         device.Tap("petHome");
         device.Screen.Run(.5f, .05f);
         device.Tap("catBtn");
         device.Tap("foodBtn");
-        answer.SetResult();
+        await slow.End();
         await device.Until(static () => Cat.emotionUpdateTime > 0);
         device.Screen.Run(.5f, .05f);
         Assert.True(device.IsShown("growthBar") && device.IsShown("foods"));

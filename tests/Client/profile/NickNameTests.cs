@@ -9,15 +9,14 @@ public sealed class NickNameTests
     [Fact]
     public void Renaming_ignores_a_cancelled_name_whose_check_arrives_late() => TestDevice.Play(async device =>
     {
-        var late = new TaskCompletionSource();
-        device.DelayResponse = asked => asked.Name == nameof(IsNameTaken) ? late.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(IsNameTaken));
         var home = new MainMenu();
         device.Show(home);
         Write("Tim");
         device.Tap("nameConfirm");
         device.Tap("nameCancel");
         Write("Tom");
-        late.SetResult();
+        await slow.End();
         await Wait.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(1, .05f);
         Assert.False(device.IsShown("confirmLabel"));

@@ -32,24 +32,15 @@ public sealed class PlayerViewTests
     {
         string first = await Meet(device, heroes: 3, credit: 91, rank: 5);
         string second = await Meet(device, heroes: 12, credit: 72, rank: 9);
-        var late = new TaskCompletionSource();
-        int open = 0;
-        Task Ask(Envelope request)
-        {
-            if (!request.Body.GetRawText().Contains(first)) return Task.CompletedTask;
-            Interlocked.Increment(ref open);
-            return late.Task;
-        }
-        device.Delay = Ask;
-        device.Answered = request => Interlocked.Add(ref open, request.Body.GetRawText().Contains(first) ? -1 : 0);
+        var slow = device.Disruption = Disruption.Delay(first);
         var page = Panel.GetOrCreate<PlayerView>(device.Screen.Scene);
         page.Show(first, "", "A");
-        await device.Until(() => open == 5);        // later requests would be combined with those for the second player
+        await device.Until(() => slow.Count == 5);   // later requests would be combined with those for the second player
         page.Show(second, "", "B");
         const string expected = "0 0 72 12 1 1 白银II";
         await device.Until(() => Shown(page) == expected);
-        late.SetResult();
-        await device.Until(() => open == 0);
+        await slow.End();
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
         device.Screen.Run(.5f, .05f);
         Assert.Equal(expected, Shown(page));
     });

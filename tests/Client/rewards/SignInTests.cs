@@ -51,7 +51,7 @@ public sealed class SignInTests
         device.IsOffline = true;
         Assert.Equal(Outcome.Failed, (await Store.Execute(new ClaimSignInReward(0))).Outcome);
         device.IsOffline = false;
-        device.LosesResponseTo = "Day";
+        device.Disruption = Disruption.Lose(nameof(ClaimSignInReward));
         Assert.Equal((Outcome.Failed, 0), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
         Assert.Equal((Outcome.Done, 500), ((await Store.Execute(new ClaimSignInReward(0))).Outcome, Player.Coin));
         Assert.Equal(Outcome.AlreadyDone, Store.Preview(new ClaimSignInReward(0)).Outcome);
@@ -123,9 +123,10 @@ public sealed class SignInTests
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("receiveBtn"));
-        device.ExitsAfter = nameof(ClaimSignInReward.Day);
+        device.CrashAt(nameof(ClaimSignInReward));
         device.Tap("receiveBtn");
-        await device.Until(() => device.ExitsAfter == null);
+        await device.Until(() => device.IsOffline);
+        device.RestoreConnection();
 
         await device.SignIn.SignOut();
         Assert.True(await device.Enter());

@@ -1,5 +1,6 @@
 using System.Text.Json;
 using Velmora.Client.Shop;
+using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Shop;
 
@@ -45,7 +46,7 @@ public sealed class PaymentTests
         PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        int payments = 0, months = 0, packs = 0;
+        int payments = 0, months = 0, packs = 0, crashes = 0;
         for (int moment = 0; moment < 10; moment++)
         {
             string product = moment == 4 && mode != IapMode.kestrane ? Products.NoviceGiftPack
@@ -55,19 +56,25 @@ public sealed class PaymentTests
             else packs++;
             int left = -1, last = moment / 2;
             tester.Paid = () => left = last;
-            tester.Device.ExitsAt = request =>
+            bool isSent = moment % 2 == 1;
+            Task CountDown(Envelope request)
             {
-                if (request is not (nameof(BuyInTestShop) or nameof(PayOrderInTestShop)))
-                    return left < 0 || left-- > 0 ? null : moment % 2 == 1;
-                left = last;
-                return null;
+                if (request.Name is nameof(BuyInTestShop) or nameof(PayOrderInTestShop)) left = last;
+                else if (left >= 0 && left-- == 0) return tester.Device.Crash();
+                return Task.CompletedTask;
+            }
+            tester.Device.Disruption = new("")
+            {
+                BeforeRequest = isSent ? null : CountDown, BeforeResponse = isSent ? CountDown : null
             };
             await tester.Buy(product);
+            if (tester.Device.IsOffline) crashes++;
             tester.Device.RestoreConnection();
             await tester.Restart();
             Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs),
                 (moment, await TapDataStorage.Instance.GetVoucher(), await DaysOfCard(), UserManager.Instance.Coin));
         }
+        Assert.True(crashes > 3, $"the client has ended only {crashes} times");
     });
 
     [Theory]
@@ -106,7 +113,7 @@ public sealed class PaymentTests
         int asked = 0;
         Publisher.Bridge = (_, _) => asked++;
         tester.Device.Screen.App.OpenWebPage = _ => asked++;
-        tester.Device.LosesResponseTo = nameof(PlaceOrder);
+        tester.Device.Disruption = Disruption.Lose(nameof(PlaceOrder));
         Assert.Equal(Failed, await tester.Buy("Product1"));
         Assert.Equal(0, asked);
 
@@ -128,8 +135,7 @@ public sealed class PaymentTests
     public void Purchase_that_the_server_refuses_fails_at_once_with_a_message(IapMode mode) =>
         PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
-        tester.Device.Delay = request => request.Name is nameof(BuyInTestShop) or nameof(PayOrderInTestShop)
-            ? Task.FromException(new CloudException(CloudError.NotAvailable, "closed")) : Task.CompletedTask;
+        tester.Device.Disruption = Disruption.Refuse("InTestShop", CloudError.NotAvailable);
         PaymentChannel.Wait = _ => new TaskCompletionSource().Task;
         Assert.Equal(Failed, await tester.Buy("Product1"));
     });
@@ -138,12 +144,12 @@ public sealed class PaymentTests
     public void Purchase_is_dropped_if_the_player_signs_out_before_paying() =>
         PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
-        var (isWritten, asked) = (new TaskCompletionSource(), 0);
+        int asked = 0;
         PaymentSimulator.Ask = _ => Task.FromResult(++asked < 0);
-        tester.Device.Delay = request => request.Name == nameof(PlaceOrder) ? isWritten.Task : Task.CompletedTask;
+        var slow = tester.Device.Disruption = Disruption.Delay(nameof(PlaceOrder));
         var purchase = tester.Buy("Product1");
         await tester.Restart();
-        isWritten.SetResult();
+        await slow.End();
         Assert.Equal((Failed, 0), (await purchase, asked));
     });
 

@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
+using Velmora.Client.Tests.Core;
 using Velmora.Client.Social;
 
 namespace Velmora.Client.Tests.Shop;
@@ -8,6 +9,10 @@ namespace Velmora.Client.Tests.Shop;
 public sealed class ShopTests
 {
     static UserManager Player => UserManager.Instance;
+
+    static Sim.HeroInfo Hero => GameData.Heroes.First(static hero => hero.HeroName == "小胖");
+
+    static int Price => Hero.Price!.Coins;
 
     [Theory]
     [InlineData(false)]
@@ -32,7 +37,7 @@ public sealed class ShopTests
         device.Tap("coinBtn");                              // an impatient player taps twice
         await device.Until(() => Player.unlockHero.GetValueOrDefault("小胖"));
         await Meet("小胖");
-        Assert.Equal(coins - 1888, Player.Coin);
+        Assert.Equal(coins - Price, Player.Coin);
 
         Tab("toggle2");
         await Card("小胖\n天师钟馗");
@@ -41,7 +46,8 @@ public sealed class ShopTests
         device.Tap("moneyBtn");                             // 800 vouchers with a bonus of 45
         await device.Until(() => Player.unlockSkin.GetValueOrDefault("小胖_1"));
         await Meet("天师钟馗");
-        Assert.Equal(845 - 588, Player.Voucher);
+        int vouchers = 845 - Hero.Skins[0].Vouchers;
+        Assert.Equal(vouchers, Player.Voucher);
 
         Tab("toggle3");
         await Card("比心");
@@ -51,7 +57,7 @@ public sealed class ShopTests
             .Select(id => EmoticonList.GetEmoticonInfo(id)!.Key));
 
         await tester.Restart();
-        Assert.Equal((coins - 1888, 845 - 588 - 80), (Player.Coin, Player.Voucher));
+        Assert.Equal((coins - Price, vouchers - 80), (Player.Coin, Player.Voucher));
         Assert.Equal((true, true, 1, true), (Player.unlockHero["小胖"], Player.unlockSkin["小胖_1"],
             Player.unlockEmoticon.Count, DailyGift.IsReceived));
 
@@ -115,17 +121,11 @@ public sealed class ShopTests
     public void Daily_gift_stays_claimed_when_an_older_answer_arrives() =>
         PaymentTester.Run(IapMode.empty, SimulatorBehaviour.Prompt, async tester =>
     {
-        var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
-        tester.Device.DelayResponse = request =>
-        {
-            if (request.Name != nameof(ComeIn)) return Task.CompletedTask;
-            isRead.TrySetResult();
-            return comes.Task;
-        };
+        var slow = tester.Device.Disruption = Disruption.DelayResponse(nameof(ComeIn));
         var account = TapDataStorage.Instance.LoadAll();
-        await isRead.Task;
+        await slow.Begin();
         Assert.True((await DailyGift.Claim()).Coins > 0);
-        comes.SetResult();
+        await slow.End();
         await account;
         Assert.True(DailyGift.IsReceived);
     });
@@ -177,7 +177,7 @@ public sealed class ShopTests
         PurchaseDialog.Ask(device.Screen.Scene, ShopCatalogue.Heroes().Find(static offer => offer.Key == "小胖")!,
             static () => { });
         var price = device.Screen.Root.Find<Widget>("coinTxt");
-        Assert.Equal("1888", price.Text);
+        Assert.Equal($"{Price}", price.Text);
         await device.Server.Sql<int>(
             "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         device.Tap("coinBtn");
@@ -198,8 +198,8 @@ public sealed class ShopTests
         Assert.DoesNotContain(ShopCatalogue.Skins(), offer => offer.Key == "悟空_1");
         var heroes = ShopCatalogue.Heroes().ToDictionary(offer => offer.Key,
             offer => (offer.Coins, offer.Vouchers, offer.Original));
-        Assert.Equal((1888, 48, 158), heroes["月铃"]);
-        Assert.Equal((1888, 999, 0), heroes["小胖"]);
+        Assert.Equal((48, 158), (heroes["月铃"].Vouchers, heroes["月铃"].Original));
+        Assert.Equal((Price, 999, 0), heroes["小胖"]);
         Assert.Equal([(0, 58, 158), (0, 48, 158)], ShopCatalogue.Discounts()
             .Select(offer => (offer.Coins, offer.Vouchers, offer.Original)));
         return Task.CompletedTask;

@@ -23,7 +23,7 @@ public sealed class StarterPackTests
         PendingPurchase.Pack = ("悟空", "小胖_1");
         await TapCloud.Instance.CollectPaid();                 // nothing has been paid yet
         Assert.Equal((0, false, false, false), Account);
-        tester.Device.LosesResponseTo = nameof(CollectPurchases);
+        tester.Device.Disruption = Disruption.Lose(nameof(CollectPurchases));
         Assert.Null(await tester.Buy(Products.NoviceGiftPack));
         Assert.Equal((5000, true, true, true), Account);
         await tester.Restart();

@@ -62,13 +62,12 @@ public sealed class UnlockingTests
             && !UserManager.Instance.unlockHero.GetValueOrDefault(hero.HeroName)));
         int Lights() => CountRays(page.Widgets);
         int before = Lights();
-        var answer = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(BuyItem) ? answer.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.Delay(nameof(BuyItem));
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
         device.Press(Key.Escape);
         device.Press(Key.C);                              // the player looks at the next hero before the answer arrives
-        answer.SetResult();
+        await slow.End();
         await device.Until(() => device.HasRead("解锁成功"));
         Assert.Equal(before, Lights());
 

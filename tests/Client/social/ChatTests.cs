@@ -90,15 +90,14 @@ public sealed class ChatTests
         };
         await sender.Open();
         var world = await sender.GetOrCreateRoom(ChatRoom.World.Name);
-        var reading = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.Delay(nameof(ListMessages));
         var log = new ChatLog();
         var opening = log.Open();
         log.Send(ChatRoom.World.Key, "purr");
         await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await sender.Send(world, "meow");
         await device.Until(() => log.GetLines(ChatRoom.World.Key).Count == 2);
-        reading.SetResult();
+        await slow.End();
         await opening;
         Assert.Equal(["purr", "meow"], log.GetLines(ChatRoom.World.Key).Select(static line => line.Text));
         Assert.Equal("purr", await received.Task);
@@ -113,11 +112,10 @@ public sealed class ChatTests
         foreach (string lost in (string[])[nameof(OpenChat), nameof(FindChatRooms), nameof(JoinChatRoom),
             nameof(ListMessages)])
         {
-            device.LosesResponseTo = lost;
+            device.Disruption = Disruption.Lose(lost);
             var log = new ChatLog();
             await log.Open();
             await device.Until(() => log.GetLines(ChatRoom.World.Key).Count == 1);
-            Assert.Null(device.LosesResponseTo);
             log.Close();
         }
     });
@@ -131,7 +129,7 @@ public sealed class ChatTests
         var (other, user) = await device.Befriend();
         var receiver = new ChatClient(other);
         var chat = Open(device);
-        device.ExitsAt = static request => request == nameof(WriteTo) ? true : null;
+        device.CrashAt(nameof(WriteTo));
         foreach (string text in (string[])["first", "second"])
         {
             device.Type("inputField", text);
@@ -149,7 +147,7 @@ public sealed class ChatTests
             await device.Until(() => Times(chat).Length == 2);
             Assert.Equal([sending, sending], Times(chat));
             DateTimeUtil.Clock = new Later();
-            device.UnansweredRequest = null;
+            device.Disruption = null;
             await device.Until(static () => Outbox.Instance.Pending.Count == 0);
             Assert.DoesNotContain(sending, Times(chat));
             Assert.Equal(["first", "second"],
@@ -158,7 +156,7 @@ public sealed class ChatTests
             // by now the message to the room is out of date
             Assert.Empty(await receiver.GetMessages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9,
                 long.MaxValue));
-        }, unansweredRequest: nameof(WriteTo));
+        }, disruption: Disruption.Lose(nameof(WriteTo), times: int.MaxValue));
 
         ChatView Open(TestDevice device)
         {

@@ -127,8 +127,7 @@ public sealed class FriendsTests
         await device.Until(() => list.Count == 2);
         Assert.Contains(first, list.Children[0].Find<Widget>("nameTxt").Text);
 
-        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1)
-            : Task.CompletedTask;  // clock: the connection is slow
+        device.Disruption = Disruption.Delay(nameof(AnswerFriendRequest));
         device.Screen.App.Stage.Tap(list.Children[0].Find("declineBtn"));
         device.Screen.Run(.5f, .05f);
         page.Close();

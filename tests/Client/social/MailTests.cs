@@ -41,7 +41,7 @@ public sealed class MailTests
 
         var messages = new List<string>();
         var (box, other) = (await Box(messages), await Box(messages));
-        device.LosesResponseTo = nameof(ClaimMailReward);  // the first request is lost, so its reward stays in the mail
+        device.Disruption = Disruption.Lose(nameof(ClaimMailReward));              // so its reward stays in the mail
         await box.Claim(box.Mails);
         Assert.Single(box.Mails, mail => mail is { HasUnclaimedReward: true, IsKnown: true });
 
@@ -94,13 +94,12 @@ public sealed class MailTests
         mail.Open();
         var mails = mail.Widgets.Find<ScrollList>("itemParent");
         await device.Until(() => mails.Count == 1);
-        var answer = new TaskCompletionSource();
-        device.DelayResponse = request => request.Name == nameof(ClaimMailReward) ? answer.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(ClaimMailReward));
         Open();
         device.Tap("confirmLabel");
         Open();
         int had = Player.Coin;
-        answer.SetResult();
+        await slow.End();
         await device.Until(() => Player.Coin == had + 200);
         device.Screen.Run(.1f, .05f);
         device.Tap("confirmLabel");
@@ -180,11 +179,10 @@ public sealed class MailTests
         var mail = Panel.GetOrCreate<MailView>(device.Screen.Scene);
         mail.Open();
         await device.Until(() => mail.Widgets.Find("receiveBtn").Visible);
-        var answer = new TaskCompletionSource();
-        device.DelayResponse = request => request.Name == nameof(ClaimMailReward) ? answer.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(ClaimMailReward));
         device.Tap("receiveBtn");
         mail.Close();
-        answer.SetResult();
+        await slow.End();
         await device.Until(() => device.HasRead("领取成功"));
     });
 

@@ -168,7 +168,7 @@ public sealed class AccountTests
             Store.ClearMemoryData();
             DeviceStorage.Device = null;
             // the home screen reads the settings while the player is being signed in
-            device.Delay = static _ => Task.FromResult(Player.skinSelectedIndex);
+            device.Disruption = new("") { BeforeRequest = static _ => Task.FromResult(Player.skinSelectedIndex) };
         }
         device.IsOffline = false;
         if (hasRestarted) Assert.True(await device.Enter());
@@ -247,12 +247,11 @@ public sealed class AccountTests
         await device.SignIn.WithNewAccount();
         await Store.UpdateShareForm(joinDiscord: true);
         Store.ClearMemoryData();
-        var answers = new TaskCompletionSource();
-        device.DelayResponse = request => request.Name == nameof(FindRows) ? answers.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(FindRows));
         var late = Store.GetShareForm();
         await device.SignIn.SignOut();
         Assert.True(await device.SignIn.Resume());
-        answers.SetResult();
+        await slow.End();
         await late;
         int before = device.RequestCount;
         await Store.GetShareForm();

@@ -25,6 +25,9 @@ public sealed class FormatTests
         ["VerifyVersion.Response"] = typeof(CloudResult)
     };
 
+    /// <summary>What clients of any age send before they ask the player to update.</summary>
+    public static readonly HashSet<string> FirstRequests = [nameof(VerifyVersion), nameof(AskRegions)];
+
     static readonly Type[] types = [.. ((Type[])[typeof(Envelope), typeof(Account), typeof(VelmoraServer)])
         .SelectMany(static one => one.Assembly.GetTypes())];
 
@@ -59,8 +62,7 @@ public sealed class FormatTests
     {
         if (GetReply(type, typeof(IRequest<>)) is { } reply)
         {
-            bool isPermanent = type == typeof(VerifyVersion) || type == typeof(AskRegions)
-                || GetReply(type, typeof(IPosted<>)) != null;
+            bool isPermanent = FirstRequests.Contains(type.Name) || GetReply(type, typeof(IPosted<>)) != null;
             formats[(isPermanent ? Permanent : "") + type.Name] = $"{DescribeFields(type)} -> {GetFormat(reply)}";
         }
         else if (type.IsClass

@@ -92,7 +92,6 @@ public sealed class PurchaseTests
         await device.SignIn.WithNewAccount();
         Assert.True(await Store.LoadAll());
         var exchange = scene.Root.Attach(new TapGiftPack());
-        int responses = 0;
         foreach (int coins in (int[])[5, 10])
         {
             var first = Try(exchange, $"{coins}");
@@ -104,12 +103,11 @@ public sealed class PurchaseTests
             Assert.Equal(["金币5", "金币5"], [await first, await again]);
             Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
         }
-        device.DelayResponse = envelope => envelope.Name != nameof(RedeemGiftCode) || responses++ > 0
-            ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
+        device.Disruption = Disruption.LoseResponse(nameof(RedeemGiftCode));
         var unheard = Try(exchange, "unheard");
         (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(),
             willBlock: true);
-        Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, responses));
+        Assert.Equal(("金币7", 17), (await unheard, (await Store.GetUserData())!.As<Account>().coin));
 
         var updated = Try(exchange, "updated");
         var open = await service.GetContextAsync();

@@ -109,19 +109,12 @@ public sealed class SocialTests
     {
         await device.SignIn.WithNewAccount();
         await device.Befriend();
-        var (isAnswered, late) = (false, new TaskCompletionSource());
-        device.DelayResponse = answered =>
-        {
-            if (answered.Name != nameof(ListFriends)) return Task.CompletedTask;
-            isAnswered = true;
-            return late.Task;
-        };
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(ListFriends), times: 1);
         var first = Friends.InitFriendInfos();
-        await device.Until(() => isAnswered);
-        device.DelayResponse = static _ => Task.CompletedTask;
+        await slow.Begin();
         await device.Befriend();
         Assert.Equal(2, Player.friendInfos.Count);
-        late.SetResult();
+        await slow.End();
         await first;
         Assert.Equal(2, Player.friendInfos.Count);
     });
@@ -144,17 +137,11 @@ public sealed class SocialTests
         foreach (string status in (string[])["a", "b"]) await SetStatus(status);
         Assert.Equal(0, lists);
 
-        var late = new TaskCompletionSource();
-        bool isAnswered = false;
-        device.DelayResponse = answered =>
-        {
-            isAnswered |= answered.Name == nameof(ListFriends);
-            return answered.Name == nameof(ListFriends) ? late.Task : Task.CompletedTask;
-        };
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(ListFriends));
         var reading = Friends.InitFriendInfos();
-        await device.Until(() => isAnswered);
+        await slow.Begin();
         await SetStatus("c");
-        late.SetResult();
+        await slow.End();
         await reading;
         Assert.Equal("c", Status());
 
@@ -292,9 +279,10 @@ public sealed class SocialTests
         var chat = new ChatClient(other);
         var room = await chat.GetOrCreateRoom(ChatRoom.World.Name);
         var lines = new List<string>();
-        device.DelayResponse = answered =>
-            answered.Name is nameof(OpenChat) or nameof(JoinChatRoom) or nameof(ListMessages)
-            ? chat.Send(room, "after " + answered.Name) : Task.CompletedTask;
+        device.Disruption = new($"{nameof(OpenChat)}|{nameof(JoinChatRoom)}|{nameof(ListMessages)}")
+        {
+            BeforeResponse = request => chat.Send(room, "after " + request.Name)
+        };
         await Chat.AddListener((_, _, text, _) => lines.Add(text));
         for (int i = 0; i < 2; i++)
         {

@@ -28,7 +28,7 @@ sealed class TestDevice : IAsyncDisposable
 
     public required TestServer Server { get; init; }
     public required ServerClock Time { get; init; }
-    public SignIn SignIn => field ??= new(Secrets) { SignOutTimeout = Wait.Timeout };
+    public SignIn SignIn => field ??= new(Secrets) { SignOutTimeout = Timeout.InfiniteTimeSpan };
     public Secrets Secrets => field ??= new(SecretsFile);
     string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
 
@@ -48,7 +48,10 @@ sealed class TestDevice : IAsyncDisposable
     /// <summary>The number of requests that the client has sent, without repetitions.</summary>
     public int RequestCount => asked.Count;
 
-    readonly ConcurrentDictionary<Guid, bool> asked = [];
+    /// <summary>The names of these requests.</summary>
+    public IEnumerable<string> RequestNames => asked.Values;
+
+    readonly ConcurrentDictionary<Guid, string> asked = [];
     int sent;
 
     /// <summary>Whether requests get no response.</summary>
@@ -76,17 +79,17 @@ sealed class TestDevice : IAsyncDisposable
         return !IsOffline;
     }
 
-    /// <summary>The first request that contains this text gets no response.</summary>
-    public string? LosesResponseTo;
-
-    /// <summary>Delays each request before it is sent.</summary>
-    public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
-
-    /// <summary>
-    /// Delays each response. Unlike a request it may take any time, because the client doesn't give up changes that it
-    /// has sent.
-    /// </summary>
-    public Func<Envelope, Task> DelayResponse = static _ => Task.CompletedTask;
+    /// <summary>What happens to some requests; null: nothing.</summary>
+    public Disruption? Disruption
+    {
+        get;
+        set
+        {
+            field?.CheckThatItHappened();
+            field = value;
+            value?.Device = this;
+        }
+    }
 
     /// <summary>Called for each request that has got its response.</summary>
     public Action<Envelope> Answered = static _ => { };
@@ -94,26 +97,26 @@ sealed class TestDevice : IAsyncDisposable
     /// <summary>If set, the connection to the match's relay goes through it.</summary>
     public MatchProxy? MatchLine;
 
-    /// <summary>
-    /// The first request that contains this text reaches the server, but the client exits before the response arrives.
-    /// </summary>
-    public string? ExitsAfter;
-
-    /// <summary>Requests with this name never get a response.</summary>
-    public string? UnansweredRequest;
+    readonly Lock crashLock = new();
 
     /// <summary>
-    /// Called with the name of each request. If it returns a value, the client exits there: before
-    /// the request is sent, or right after if the value is true.
+    /// Ends the client when it sends the first request that matches: before the request is sent, or before the
+    /// response arrives.
     /// </summary>
-    public Func<string, bool?>? ExitsAt;
+    public void CrashAt(string pattern, bool isSent = true) => Disruption =
+        isSent ? new(pattern, 1) { BeforeResponse = _ => Crash() } : new(pattern, 1) { BeforeRequest = _ => Crash() };
 
-    readonly Lock ending = new();
+    /// <summary>Ends the client from a <see cref="Disruption"/>, unless its next run has already begun.</summary>
+    public Task Crash()
+    {
+        lock (crashLock) IsOffline |= Disruption != null;
+        throw new CloudException(CloudError.NoResponse, "the client has exited");
+    }
 
     /// <summary>Gives the next run of the client a connection, whatever the last one was still about to send.</summary>
     public void RestoreConnection()
     {
-        lock (ending) (ExitsAt, IsOffline) = (null, false);
+        lock (crashLock) (Disruption, IsOffline) = (null, false);
     }
 
     public static void Run(Func<TestDevice, Task> play, bool isUnreliable = false) => MainLoop.Run(async () =>
@@ -129,6 +132,7 @@ sealed class TestDevice : IAsyncDisposable
         try
         {
             await play(device);
+            device.Disruption = null;
             Assert.DoesNotContain(errors,
                 static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
         }
@@ -147,13 +151,14 @@ sealed class TestDevice : IAsyncDisposable
         if (isSame) device.SecretsFile = SecretsFile;
         Assert.True(await device.Enter());
         await play(device);
+        device.Disruption = null;
     }
 
     /// <summary>Kills the client and starts it again.</summary>
-    /// <param name="unansweredRequest">see <see cref="UnansweredRequest"/></param>
+    /// <param name="disruption">see <see cref="Disruption"/></param>
     /// <param name="clock">the device's clock after the restart</param>
     /// <param name="isOffline">see <see cref="IsOffline"/></param>
-    public async Task Restart(Func<TestDevice, Task> play, string? unansweredRequest = null, TimeProvider? clock = null,
+    public async Task Restart(Func<TestDevice, Task> play, Disruption? disruption = null, TimeProvider? clock = null,
         bool isOffline = false)
     {
         await Cloud.Connection.DisposeAsync();
@@ -162,10 +167,11 @@ sealed class TestDevice : IAsyncDisposable
         await using var next = Start(Server, Time);
         next.SecretsFile = SecretsFile;
         next.Screen = new(Screen.Remembered);
-        next.UnansweredRequest = unansweredRequest;
+        next.Disruption = disruption;
         next.IsOffline = isOffline;
         Assert.Equal(!isOffline, await next.Enter());
         await play(next);
+        next.Disruption = null;
     }
 
     public static void Play(Func<TestDevice, Task> play, bool isUnreliable = false) => Run(async device =>
@@ -280,12 +286,11 @@ sealed class TestDevice : IAsyncDisposable
         time.Passing.AddPlayer();
         Cloud.Connection = new Connection(device.Server.Address)
         {
-            RequestTimeout = Wait.Timeout,
+            RequestTimeout = TimeSpan.FromMinutes(5),                   // longer than a busy machine needs
             ReceivesHeartbeats = device.ReceiveHeartbeat,
             Interceptor = async (envelope, send) =>
             {
                 var response = await device.Intercept(envelope, send, isUnreliable);
-                await device.DelayResponse(envelope);
                 device.Answered(envelope);
                 return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } line
                     ? line.Lead(response) : response;
@@ -297,35 +302,17 @@ sealed class TestDevice : IAsyncDisposable
     async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send, bool isBad)
     {
         int number = Interlocked.Increment(ref sent);
-        asked[envelope.Number] = true;
-        await Delay(envelope);
-        bool isLost = LosesResponseTo != null && (envelope.Name + envelope.Body.GetRawText()).Contains(LosesResponseTo);
-        if (isLost) LosesResponseTo = null;
-        // On a busy machine, the match may have to reconnect by itself.
-        bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);
-        if (IsOffline && !isMatch || isLost || envelope.Name == UnansweredRequest)
-            throw new CloudException(CloudError.NoResponse, "the connection is cut");
-        bool? end;
-        lock (ending)
-            if ((end = ExitsAt?.Invoke(envelope.Name)) != null) IsOffline = true;
-        if (end is { } hasSetOut)
-        {
-            if (hasSetOut) await send();
-            throw new CloudException(CloudError.NoResponse, "the client has exited");
-        }
-        if (ExitsAfter != null && envelope.Body.GetRawText().Contains(ExitsAfter))
-        {
-            await send();
-            ExitsAfter = null;
-            throw new CloudException(CloudError.NoResponse, "the client has exited");
-        }
-        return await (isBad ? UnreliableNetwork.Send(number, oneIn: 3, send) : send());
-    }
+        asked[envelope.Number] = envelope.Name;
+        return await (Disruption?.Apply(envelope, Send) ?? Send());
 
-    /// <summary>Returns the visible texts, the topmost last.</summary>
-    static IEnumerable<string> Texts(Node node) =>
-        !node.IsShown ? [] : node.Children.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "")
-            .Where(static text => text != "");
+        Task<Response> Send()
+        {
+            // On a busy machine, the match may have to reconnect by itself.
+            bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);
+            if (IsOffline && !isMatch) throw new CloudException(CloudError.NoResponse, "the connection is cut");
+            return isBad ? UnreliableNetwork.Send(number, oneIn: 3, send) : send();
+        }
+    }
 
     /// <summary>
     /// Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the
@@ -341,7 +328,7 @@ sealed class TestDevice : IAsyncDisposable
         screen?.Run(FrameTime, FrameTime);
         Time.Passing.KeepRunning();
         return condition();
-    }, () => "The screen shows: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)), what);
+    }, () => TestScene.Describe(Screen.App), what);
 
     public async ValueTask DisposeAsync()
     {

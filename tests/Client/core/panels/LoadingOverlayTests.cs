@@ -29,9 +29,7 @@ public sealed class LoadingOverlayTests
     [Fact]
     public void Panel_can_be_closed_while_it_waits_for_an_answer() => TestDevice.Play(async device =>
     {
-        var answer = new TaskCompletionSource();
-        device.DelayResponse = request => request.Name is nameof(ClaimSignInReward) or nameof(FeedCat)
-            ? answer.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.DelayResponse($"{nameof(ClaimSignInReward)}|{nameof(FeedCat)}");
         UserManager.Instance.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         foreach (var (table, buttons) in ((string, string[])[])[("signin", ["receiveBtn"]),
@@ -46,14 +44,13 @@ public sealed class LoadingOverlayTests
             else for (int window = 0; window < 3; window++) device.Press(Key.Escape);
             Assert.False(panel.IsOpen, table);
         }
-        answer.SetResult();
+        await slow.End();
     });
 
     [Fact]
     public void Panel_that_is_opened_too_early_appears_when_the_account_has_loaded() => TestDevice.Run(async device =>
     {
-        var release = new TaskCompletionSource();
-        device.Delay = envelope => envelope.Name == nameof(ComeIn) ? release.Task : Task.CompletedTask;
+        var slow = device.Disruption = Disruption.Delay(nameof(ComeIn));
         var entering = device.Enter();
         device.Show(new MainMenu());
         device.Tap("heroBtn");
@@ -67,7 +64,7 @@ public sealed class LoadingOverlayTests
         device.Press(Key.Escape);
         Assert.False(Panel.IsAnyOpen(scene));
 
-        release.SetResult();
+        await slow.End();
         await device.Until(() => Panel.FindOrNull(device.Screen.App.Scenes.All[^1], "heroes") is { IsOpen: true });
         Assert.NotEmpty(UserManager.Instance.herosPrice);
         Assert.True(await entering);

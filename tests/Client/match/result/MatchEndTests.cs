@@ -97,7 +97,7 @@ public sealed class MatchEndTests
     public void Tutorial_reward_is_granted_once_even_if_the_connection_breaks_at_the_end() =>
         TestDevice.Play(async device =>
     {
-        device.LosesResponseTo = nameof(CompleteTutorial);
+        device.Disruption = Disruption.Lose(nameof(CompleteTutorial));
         for (int i = 0; i < 2; i++)
         {
             new MatchEnd(Won(MatchModeType.NoviceGuidance).GetScoresFor(Player.ObjectId), isWatching: false,

@@ -49,7 +49,7 @@ public sealed class TutorialMatchTests : IDisposable
     {
         const int maxDelay = 10;
         var newcomer = new TutorialPlayer(match.Scene) { KeepsStriking = true };
-        while (match.Frame.Global.NoviceGuidance.KillMinionCount < 4) match.App.Update(1 / 20f);
+        RunUntil(() => match.Frame.Global.NoviceGuidance.KillMinionCount >= 4);
         int known = newcomer.Heard.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
             for (double since = match.App.Time; !newcomer.Heard.Contains(lesson); match.App.Update(1 / 20f))
@@ -93,10 +93,13 @@ public sealed class TutorialMatchTests : IDisposable
             match.Run(.1f);
         }
         stage.Pointer(5, TouchPhase.Up, eye);
-        while (!newcomer.Heard.Contains("摧毁敌方防御塔")) match.App.Update(1 / 20f);
+        RunUntil(() => newcomer.Heard.Contains("摧毁敌方防御塔"));
         Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.Heard);
         Assert.Equal([], newcomer.Heard.Intersect(lessons[7..9].Select(MenuManager.Localization)));
     }
+
+    /// <summary>Runs with the frame rate of a slow device.</summary>
+    void RunUntil(Func<bool> condition) => TestScene.RunUntil(match.App, condition, () => match.App.Update(1 / 20f));
 
     void Press(Key key)
     {
