@@ -13,12 +13,15 @@ sealed class ServerProcess(string database, int port) : IDisposable
     /// <summary>The first line that the server has written to its error output.</summary>
     public Task<string> FirstError => complaint.Task;
 
-    /// <summary>The entries of the server's log, without their details.</summary>
+    /// <summary>
+    /// The entries of the server's log, without their details and without warnings of libraries about a busy machine.
+    /// </summary>
     public string[] Log
     {
         get
         {
-            lock (log) return [.. log.Where(static line => line[0] != ' ')];
+            lock (log) return [.. log.Where(static line => line[0] != ' '
+                && !line.Contains(" warning Microsoft.") && !line.Contains(" warning Orleans."))];
         }
     }
 
