@@ -626,9 +626,9 @@ public sealed class LimitTests
                 var saved = mimi.Request(new SaveRows(
                     new RowChange(PlayerSettings.Class) { InitialFields = [],
                         Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
-                // clock: if the server was busy once, the client repeats the change until the limit allows it
-                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)
-                    clock.Passed += TimeSpan.FromMinutes(1);          // clock: see above
+                // If the server was busy once, the client repeats the change until the limit allows it.
+                while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)                // clock: see above
+                    clock.Passed += TimeSpan.FromMinutes(1);
                 await saved;
             }
         });

@@ -285,6 +285,7 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start();
         await using var clients = new TestRoomClients();
         bool isLosing = true;
+        int losses = 0;
         var others = await GatherForLadder(server, clients, 5);
         var sixth = await clients.Enter("sixth", DeviceKey.Create(), new(server.Address)
         {
@@ -294,6 +295,7 @@ public sealed class MatchSearchTests
                 var response = await send();
                 if (!isLosing || asked.Name != lost) return response;
                 isLosing = reconnects;
+                losses++;
                 throw new IOException("the response is lost");
             }
         });
@@ -309,6 +311,7 @@ public sealed class MatchSearchTests
         await clients.Until(() => sixth.Client.InRoom || !sixth.Client.IsConnected);
         Assert.Equal(others[0].Room.Name, sixth.Client.CurrentRoom?.Name);
         await Leave(clients, sixth);
+        Assert.True(losses > 0, $"no {lost} request has lost its response");
         Assert.True(sixth.Client.IsAwaitedInMatch);
 
         async Task Search()

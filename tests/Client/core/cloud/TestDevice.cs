@@ -66,8 +66,11 @@ sealed class TestDevice : IAsyncDisposable
     {
         get
         {
-            lock (heartbeatLock) return Stopwatch.GetElapsedTime(lastHeartbeat) is var now && now > longestSilence
-                ? now : longestSilence; // clock: see above
+            lock (heartbeatLock)
+            {
+                var silence = Stopwatch.GetElapsedTime(lastHeartbeat);                         // clock: see above
+                return silence > longestSilence ? silence : longestSilence;
+            }
         }
         set => longestSilence = value;
     }
