@@ -134,8 +134,7 @@ sealed class TestDevice : IAsyncDisposable
         };
         try
         {
-            await play(device);
-            device.Disruption = null;
+            await device.Finish(play);
             Assert.DoesNotContain(errors,
                 static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
         }
@@ -145,6 +144,13 @@ sealed class TestDevice : IAsyncDisposable
         }
     });
 
+    /// <summary>Plays, and waits until a request has met the last disruption.</summary>
+    async Task Finish(Func<TestDevice, Task> play)
+    {
+        await play(this);
+        if (Disruption is { } last) await last.Begin();
+    }
+
     /// <summary>Runs another client at the same time, with another player on the same server.</summary>
     /// <param name="isSame">whether it is the same player, on another device</param>
     public async Task RunOtherClient(Func<TestDevice, Task> play, bool isSame = false)
@@ -153,8 +159,7 @@ sealed class TestDevice : IAsyncDisposable
         await using var device = Start(Server, Time);
         if (isSame) device.SecretsFile = SecretsFile;
         Assert.True(await device.Enter());
-        await play(device);
-        device.Disruption = null;
+        await device.Finish(play);
     }
 
     /// <summary>Kills the client and starts it again.</summary>
@@ -173,8 +178,7 @@ sealed class TestDevice : IAsyncDisposable
         next.Disruption = disruption;
         next.IsOffline = isOffline;
         Assert.Equal(!isOffline, await next.Enter());
-        await play(next);
-        next.Disruption = null;
+        await next.Finish(play);
     }
 
     public static void Play(Func<TestDevice, Task> play, bool isUnreliable = false) => Run(async device =>
