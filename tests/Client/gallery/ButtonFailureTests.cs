@@ -16,7 +16,10 @@ public sealed class ButtonFailureTests
 {
     public enum NetworkFailure { None, CutOff, AnswerLost, Refused, Silent }
 
-    /// <summary>Groups of pages that take about equally long. They run in parallel.</summary>
+    /// <summary>
+    /// Groups of pages that take about equally long. They run in parallel. A page that others open, such as a player's
+    /// card, needs these in its group.
+    /// </summary>
     public enum Part { Friends, People, Heroes, Matches, Things }
 
     /// <summary>
@@ -192,7 +195,7 @@ public sealed class ButtonFailureTests
                 .SelectMany(static node => Texts(node.Children).Prepend((node as Widget)?.Text ?? ""));
     });
 
-    static bool IsOf(string table, Part part) => part == (table == "friends" ? Part.Friends
+    static bool IsOf(string table, Part part) => part == (table is "friends" or "chat" or "card" ? Part.Friends
         : Panel.CreateFor(table)!.GetType().Namespace!.Split('.')[2] switch
         {
             "Social" or "Lobby" or "Ranks" or "Profile" or "History" => Part.People,

@@ -90,6 +90,7 @@ public sealed class ChatTests
         };
         await sender.Open();
         var world = await sender.GetOrCreateRoom(ChatRoom.World.Name);
+        await sender.Send(world, "hiss");
         var slow = device.Disruption = Disruption.Delay(nameof(ListMessages));
         var log = new ChatLog();
         var opening = log.Open();
@@ -99,7 +100,7 @@ public sealed class ChatTests
         await device.Until(() => log.GetLines(ChatRoom.World.Key).Count == 2);
         await slow.End();
         await opening;
-        Assert.Equal(["purr", "meow"], log.GetLines(ChatRoom.World.Key).Select(static line => line.Text));
+        Assert.Equal(["hiss", "purr", "meow"], log.GetLines(ChatRoom.World.Key).Select(static line => line.Text));
         Assert.Equal("purr", await received.Task);
     });
 
