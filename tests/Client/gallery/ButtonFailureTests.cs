@@ -195,7 +195,7 @@ public sealed class ButtonFailureTests
                 .SelectMany(static node => Texts(node.Children).Prepend((node as Widget)?.Text ?? ""));
     });
 
-    static bool IsOf(string table, Part part) => part == (table is "friends" or "chat" or "card" ? Part.Friends
+    static bool IsOf(string table, Part part) => part == (table is "friends" or "rankings" or "card" ? Part.Friends
         : Panel.CreateFor(table)!.GetType().Namespace!.Split('.')[2] switch
         {
             "Social" or "Lobby" or "Ranks" or "Profile" or "History" => Part.People,
