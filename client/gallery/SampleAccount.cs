@@ -10,7 +10,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// What the sample player has: a little of everything, nothing at all, or long names and high numbers everywhere.
+/// The kinds of sample players: with a little of everything, with nothing, or with long names and high numbers.
 /// </summary>
 public enum Sample { Usual, Newcomer, Veteran }
 

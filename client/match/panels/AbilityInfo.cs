@@ -11,7 +11,7 @@ public sealed class AbilityInfo : Component
     /// <summary>Where the explanation of each ability is shown, from the middle of the screen.</summary>
     static readonly Vector2[] places = [new(117, 198), new(210, 34), new(373, -55), new(117, 198), new(520, -20)];
 
-    /// <summary>What every hero can do besides its skills.</summary>
+    /// <summary>The abilities that every hero has besides its skills.</summary>
     static readonly (string Button, string Name, string Text)[] others =
         [("Optional0", "回城", "站着别动，{recallSeconds}秒后回到基地"), ("Optional1", "恢复生命", "恢复一部分生命，每{healSeconds}秒一次")];
 

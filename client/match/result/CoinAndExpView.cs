@@ -4,7 +4,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What the player gets for the match, in a row below the heroes. Rewards that the match doesn't give are left out.
+/// The player's rewards for the match, in a row below the heroes. Kinds that the match doesn't give are left out.
 /// </summary>
 public sealed class CoinAndExpView
 {

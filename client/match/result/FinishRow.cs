@@ -2,7 +2,7 @@ using System.Reflection;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the result rows show at their right end.</summary>
+/// <summary>The buttons at the right end of the result rows. Without any, scores are shown there.</summary>
 public enum FinishAction { None, AddFriend, Report }
 
 /// <summary>A player's row in the results of a match.</summary>

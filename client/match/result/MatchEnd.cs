@@ -5,8 +5,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What the end of a match means for the local player. The server calculates the rewards, and this device shows at
-/// once what to expect. Spectators get nothing. Works without a window.
+/// The result of a match for the local player. The server calculates the rewards, and this device shows at once what to
+/// expect. Spectators get nothing. Works without a window.
 /// </summary>
 /// <param name="match">the match's ID at the server; empty if it was played on this device</param>
 public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string match = "")

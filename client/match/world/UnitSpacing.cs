@@ -37,7 +37,7 @@ public sealed class UnitSpacing : Component
     static readonly Vector2 first = new(.25f, .12f);
 
     /// <summary>
-    /// Share of its last offset from which a unit starts. Computed anew, the offset would flip from side to side when
+    /// Share of its last offset from which a unit starts. Without it, the offset would flip from side to side when
     /// another unit walks past.
     /// </summary>
     const float Memory = .8f;

@@ -10,7 +10,7 @@ public sealed partial class SignalView
     /// <summary>Maximum length of a message to other players, in characters.</summary>
     const int MostText = 31;
 
-    /// <summary>What empty pages say.</summary>
+    /// <summary>The text of each page while it is empty.</summary>
     static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
 
     [Id] readonly ScrollList quickMessageContent = null!, emoticonContent = null!;
