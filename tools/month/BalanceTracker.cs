@@ -72,7 +72,7 @@ sealed class BalanceTracker
     static async Task<T?> Find<T>() where T : class, IRow, new()
     {
         var search = new RowQuery(T.Class).Where("userId", UserManager.Instance.ObjectId);
-        return await Cloud.OrDefault(() => Cloud.Connection.Request(new FindRows(search))) is [var row]
-            ? new Row(row).As<T>() : null;
+        var found = await Cloud.OrDefault(() => Cloud.Connection.Request(new FindRows(search)));
+        return found is [var row] ? new Row(row).As<T>() : null;
     }
 }
