@@ -302,8 +302,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var rules = new MatchRulesStore(store, content, options.Program);
         var playerFactory = new MatchPlayerFactory(database, content, log);
         var limiter = new MatchLimiter(players);
-        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, limiter,
-            quotas, options, log);
+        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, players,
+            limiter, quotas, options, log);
         var locator = new MatchLocator(database, store, silo, players.Events, relays, saved, rules, matchHost,
             options, log);
         locator.SubscribeToEvents();

@@ -47,7 +47,7 @@ sealed class ServerSimulationTrials(Sim.Content content, string folder)
         var relay = new Relay(new MatchRules());
         var links = new SimulatedLink[clients];
         var judged = new TaskCompletionSource<ulong>();
-        var referee = new ServerSimulation(judges, () => content.NewMatch(plan.Config),
+        var referee = new ServerSimulation(judges, [$"{seed}"], () => content.NewMatch(plan.Config),
             (last, _) => judged.SetResult(last.Checksum()),
             _ => judged.SetException(new InvalidOperationException("the match was called off")), judged.SetException)
         {

@@ -239,6 +239,48 @@ public sealed class ServerSimulationTests
                 .OrderBy(static seat => seat.Team));
     }));
 
+    /// <summary>
+    /// Two IP addresses have started many matches at once. Nobody is ready in any match, so each ends after half a
+    /// minute of play. The players of one match are from different addresses.
+    /// </summary>
+    [Theory, InlineData(false), InlineData(true)]
+    public async Task Results_dont_wait_for_the_many_matches_of_other_addresses(bool haveAllLeft)
+    {
+        const int Crowd = 16, Seconds = 40;
+        var content = GameContent.Content;
+        var config = content.NewConfig();
+        config.MatchModeType = MatchModeType.Matching;
+        config.TeamSize = 3;
+        config.PlayersCount = 6;
+        var ticks = new TickLog(new MatchRules());
+        for (int i = 0; !haveAllLeft && i < Seconds * RelayPackets.TicksPerSecond; i++) ticks.Add(new TickInput());
+        var schedulers = new SimulationSchedulers(cores: 1);
+        var ended = new List<string>();
+        var start = new ManualResetEventSlim();
+        _ = (haveAllLeft ? schedulers.Background : schedulers.Urgent).Run(["start"], start.Wait);
+        var all = new List<Task>();
+        for (int i = 0; i < Crowd; i++) all.Add(Simulate($"crowd{i % 2}"));
+        all.Add(Simulate("mimi"));
+        all.Add(Simulate("crowd0", "tom"));
+        start.Set();
+        await Wait.For(Task.WhenAll(all));
+        Assert.Equal(["mimi", "tom"], ended.Take(2).Order());
+
+        Task Simulate(params string[] addresses)
+        {
+            var end = new TaskCompletionSource();
+            var simulation = new ServerSimulation(schedulers, addresses, () => content.NewMatch(config),
+                (_, _) => end.SetException(new InvalidOperationException("a team has won")), _ =>
+                {
+                    ended.Add(addresses[^1]);
+                    end.SetResult();
+                }, end.SetException) { Words = new("") };
+            if (haveAllLeft) simulation.FinishWithBots(ticks);
+            else simulation.AddTicks(ticks);
+            return end.Task;
+        }
+    }
+
     /// <summary>The restarted client doesn't know yet what the player has chosen.</summary>
     [Fact]
     public Task Player_keeps_hero_and_heirlooms_after_a_client_crash() => Task.Run(() => MainLoop.Run(async () =>
