@@ -64,7 +64,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     readonly Dictionary<(string Player, string Talk), MessageNotification> delayed = [];
 
     /// <param name="Members">Empty for rooms.</param>
-    sealed record MessagePosted(ChatMessage Message, string[] Members, bool IsOfStranger);
+    sealed record MessagePosted(ChatMessage Message, string[] Members, bool IsOfStranger) : IClusterEvent;
 
     sealed record RevisionedRow(string Id, long Revision, string Data)
     {

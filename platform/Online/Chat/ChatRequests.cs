@@ -52,4 +52,4 @@ public sealed record ListMessages([MaxSize(MaxSize.Id)] string Conversation, [Ma
 public sealed record MarkRead([MaxSize(MaxSize.Id)] string Conversation,
     [MaxSize(MaxSize.Unlimited)] long? Number = null) : IChange<bool>;
 
-public sealed record MessageNotification(ChatMessage Message);
+public sealed record MessageNotification(ChatMessage Message) : INotification;

@@ -18,7 +18,7 @@ public sealed record SaveRows([MaxSize(30)] params RowChange[] Changes) : IChang
 /// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If it
 /// was a request, they arrive before its response.
 /// </summary>
-public sealed record RowsNotice(string Player, RowData[] Rows);
+public sealed record RowsNotice(string Player, RowData[] Rows) : INotification;
 
 /// <summary>
 /// A change of one row. Without an ID, it applies to the caller's row of this class, or to that of
