@@ -53,8 +53,7 @@ sealed class LoginRetryPrompt : Component
         {
             (untilQuestion, question) = (QuestionInterval, null);
             if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => Retry(login));
-        }, App.Close);
-        popUp.MayClose(() => (untilQuestion, question) = (QuestionInterval, null));
+        }, App.Close, closed: () => (untilQuestion, question) = (QuestionInterval, null));
     }
 
     async Task Retry(LoginManager login)
