@@ -16,7 +16,7 @@ static class FieldsCommand
 {
     public static int Run(CommandLineOptions options)
     {
-        string? name = options.NextArgument();
+        string? name = options.NextArgument("RECORD", "record to describe, such as Ability; by default, a list of all");
         options.RejectUnknown();
         if (name == null)
         {

@@ -36,7 +36,7 @@ static class AttackCommand
     {
         if (options.Flag("plays")) return HonestMatch.Play();
         int seconds = options.Number("seconds", 8, 2, 3600, does: "seconds for each attack");
-        string only = options.NextArgument() ?? "";
+        string only = options.NextArgument("WORD", "attacks whose name contains this word; all by default") ?? "";
         options.RejectUnknown();
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         try { return MainLoop.Run(() => Run(folder, TimeSpan.FromSeconds(seconds), only)); }

@@ -38,7 +38,8 @@ static class BenchCommand
     {
         bool isFresh = options.Flag("first");
         bool isOnce = options.Flag("once", "one short run of each measurement, to check that they work");
-        string? part = options.NextArgument();
+        string? part = options.NextArgument("PART",
+            $"one of {string.Join(", ", parts.Select(static part => part.Name))}; all by default");
         options.RejectUnknown();
         if (isFresh)
         {

@@ -37,9 +37,7 @@ static class PlayersCommand
     public static int Run(CommandLineOptions options)
     {
         if (options.Flag("alone")) return Player(options);
-        if (!int.TryParse(options.NextArgument(), out int count) || count is < 1 or > Most)
-            throw new UsageException($"velmora players needs a number of players, from 1 to {Most}; "
-                + "for its options: velmora players 6 --help");
+        int count = options.RequiredNumber("N", 1, Most, "number of players");
         string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
         int team = options.Number("team", 1, 1, 3, does: "number of friends who search together");

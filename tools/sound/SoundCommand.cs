@@ -12,8 +12,8 @@ static class SoundCommand
 
     public static int Run(CommandLineOptions options)
     {
-        string what = options.NextArgument() ?? "";
-        string word = options.NextArgument() ?? "";
+        string what = options.NextArgument("WHAT", "make, check or listen") ?? "";
+        string word = options.NextArgument("WORD", "sounds whose path contains this word; all by default") ?? "";
         int seconds = options.Number("seconds", 600, min: 10, does: "seconds of fights to measure");
         int seed = options.Number("seed", 7, does: "random seed of the fights");
         string? save = options.OutputFile("save", ".wav file for a recording of the fights");

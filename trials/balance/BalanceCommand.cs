@@ -31,7 +31,7 @@ static class BalanceCommand
         var content = Content.Load();
         int guest = options.Number("with", -1, 0, content.Heroes.Length - 1,
             does: "index of a hero to include in every match");
-        string? only = options.NextArgument();
+        string? only = options.NextArgument("PART", $"one of {string.Join(", ", Parts)}; all by default");
         if (only != null && !Parts.Contains(only))
             throw new UsageException($"there is no part {only}; choose one of {string.Join(", ", Parts)}");
         options.RejectUnknown();

@@ -18,7 +18,7 @@ static class LawsCommand
     {
         int matches = options.Number("matches", Enough, 1, does: "number of matches");
         int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
-        string? word = options.NextArgument();
+        string? word = options.NextArgument("WORD", "laws whose name contains this word; all by default");
         options.RejectUnknown();
         Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
         if (laws.Length == 0)

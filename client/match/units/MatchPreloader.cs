@@ -29,7 +29,8 @@ public sealed class MatchPreloader : Component
         ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
 
-    readonly record struct Fighter(string Look, bool IsFoe, string Name);
+    /// <param name="IsOwn">whether the controls show this hero's skills</param>
+    readonly record struct Fighter(string Look, bool IsFoe, string Name, bool IsOwn);
 
     static readonly Lazy<Task> compiled = new(static () => Task.Run(CompileMatch));
 
@@ -84,16 +85,16 @@ public sealed class MatchPreloader : Component
     static List<Fighter> Fighters(Frame frame)
     {
         var found = new List<Fighter>();
-        int side = MatchSimulation.Session!.LocalSlots is [var own, ..] && frame.GetPlayerData(own) is { } me
-            ? me.TeamID : 0;
-        void Add(long prototype, int team, string name)
+        int own = MatchSimulation.Session!.LocalSlots.FirstOrDefault();       // spectators begin with the first player
+        int side = frame.GetPlayerData(own)?.TeamID ?? 0;
+        void Add(long prototype, int team, string name, bool isOwn = false)
         {
-            if (HeroLooks.FindDrawing(prototype) is { } look) found.Add(new(look, team != side, name));
+            if (HeroLooks.FindDrawing(prototype) is { } look) found.Add(new(look, team != side, name, isOwn));
         }
 
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot) is { } player)
-                Add(player.HeroPrototype.Id, player.TeamID, player.Nickname ?? "");
+                Add(player.HeroPrototype.Id, player.TeamID, player.Nickname ?? "", slot == own);
         for (int team = 0; team < Globals.Teams; team++)
             foreach (ref var bot in frame.Open(frame.Global.Bots(team)))
                 Add(bot.HeroPrototype.Id, team, bot.Nickname.ToString());
@@ -116,8 +117,7 @@ public sealed class MatchPreloader : Component
 
     void PreparePortraits(List<Fighter> heroes)
     {
-        // Takes the first hero of the local team for the player's own.
-        string own = HeroLooks.WithoutSkin(heroes.Find(h => !h.IsFoe).Look ?? "");
+        string own = HeroLooks.WithoutSkin(heroes.Find(static hero => hero.IsOwn).Look ?? "");
         for (int i = 0; i < 3; i++)
         {
             var image = Scene.Root.Find("UiSkill" + i).Find<Widget>("image");
