@@ -19,11 +19,8 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     /// <summary>The only fields that other players can read; null for all fields.</summary>
     public string[]? PublicFields { get; init; }
 
-    /// <summary>
-    /// Replaces <see cref="Readers"/> while the owner has switched on this field of their
-    /// <see cref="PrivacySettings"/>.
-    /// </summary>
-    public (string Permission, Readers Readers)? VisibilityOverride { get; init; }
+    /// <summary>A field of <see cref="PrivacySettings"/> by which the owner hides the rows from others.</summary>
+    public string? HiddenBy { get; init; }
 
     /// <summary>Maximum length of a row that a player writes. It doesn't apply to the server's own changes.</summary>
     public int MaxCharacters { get; init; } = 4 << 10;
@@ -33,12 +30,6 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
     /// classes.
     /// </summary>
     public int MaxRows { get; init; } = 1000;
-
-    /// <summary>A field by which clients can find rows, besides the IDs of the row and of its owner.</summary>
-    public string? SearchField { get; init; }
-
-    /// <summary>If set, clients can list the rows of all players, in descending order of these fields.</summary>
-    public string[]? SortFields { get; init; }
 
     /// <summary>
     /// A long field that only other players' clients need. The owner's client doesn't receive it, see
@@ -82,7 +73,6 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
                 "userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero),
                 nameof(Account.unlockSkins)
             ],
-            SearchField = nameof(Account.userName),
             WritableFields = new()
             {
                 [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.MaxAvatarLength
@@ -99,10 +89,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
             FieldHiddenFromOwner = nameof(PetStories.meowFriendCircles)
         },
         [MatchStatistics.Class] = changedByActions,
-        [PlayerRank.Class] = changedByActions with
-        {
-            Readers = Readers.Everybody, SortFields = [nameof(PlayerRank.level), nameof(PlayerRank.stars)]
-        },
+        [PlayerRank.Class] = changedByActions with { Readers = Readers.Everybody },
         [Credit.Class] = changedByActions with { Readers = Readers.Everybody },
         [Suspension.Class] = changedByActions,
         [Mute.Class] = new(RowCardinality.OnePerPlayer, Writers.Administrators, Readers.Everybody),
@@ -115,7 +102,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Writers Writers = Writers.Ow
         [MatchHistoryDetails.Class] = new(RowCardinality.Many, Writers.Nobody, Readers.Everybody),
         [MatchHistoryEntry.Class] = new(RowCardinality.Many, Writers.Nobody, Readers.Everybody)
         {
-            VisibilityOverride = (nameof(PrivacySettings.hideRecord), Readers.Nobody)
+            HiddenBy = nameof(PrivacySettings.hideRecord)
         },
         [PlayerMail.Class] = new(RowCardinality.Many)
         {

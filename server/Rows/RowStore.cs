@@ -68,40 +68,8 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         work.Rows[(row.Owner, row.Class)] = row;
     }
 
-    public void RegisterHandlers(RequestDispatcher dispatcher)
-    {
-        dispatcher.Handle<FindRows, RowData[]>(async (accountId, find) =>
-        {
-            var query = new SqlQuery(database, find.Search, accountId);
-            return await database.Read(async connection =>
-            {
-                var rows = new List<RowData>();
-                int size = 0;
-                await using var found = await connection.ExecuteReaderAsync(query.Rows);
-                var read = found.GetRowParser<StoredRow>();
-                while (await found.ReadAsync())
-                {
-                    var row = read(found);
-                    size += row.Data.Length;
-                    if (size > Limits.MaxResponseCharacters)
-                    {
-                        // Otherwise the database would send all remaining rows.
-                        ((IWrappedDataReader)found).Command.Cancel();
-                        throw new CloudException(CloudError.TooLarge, "there are too many rows for one response");
-                    }
-                    rows.Add(row.Owner == accountId ? row.AsRowData
-                        : RowPolicy.Require(row.Class).ForOthers(row.AsRowData));
-                }
-                return rows.ToArray();
-            });
-        });
-        dispatcher.Handle<CountRows, int>((accountId, count) =>
-        {
-            var query = new SqlQuery(database, count.Search, accountId, counts: true);
-            return database.Read(c => c.ExecuteScalarAsync<int>(query.Count));
-        });
+    public void RegisterHandlers(RequestDispatcher dispatcher) =>
         dispatcher.HandleChange<SaveRows, RowData?[]>((accountId, save, work) => Save(work, accountId, save.Changes));
-    }
 
     async Task<RowData?[]> Save(UnitOfWork work, string accountId, RowChange[] changes)
     {

@@ -41,10 +41,10 @@ public sealed class ConnectionTests
             RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(50),
             Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
         };
-        await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
         for (int i = 0; i < 20; i++)
             await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
-        Assert.Equal(20, await mimi.Request(new CountRows(new(PlayerMail.Class))));
+        Assert.Equal(20, (await server.GetRows<PlayerMail>(user.Id)).Length);
     }
 
     /// <summary>
@@ -108,13 +108,13 @@ public sealed class ConnectionTests
             RequestTimeout = Wait.Timeout,
             Interceptor = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(FindRows)) await isBought.Task;
+                if (envelope.Name == nameof(GetPlayersRows)) await isBought.Task;
                 return await send();
             }
         };
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         var list = Enumerable.Range(0, 100).Select(i =>
-            mimi.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", $"{i}")))).ToArray();
+            mimi.Request(new GetPlayersRows(PlayerSettings.Class, $"{i}"))).ToArray();
         await mimi.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
         isBought.SetResult();
         await Task.WhenAll(list);
@@ -144,7 +144,7 @@ public sealed class ConnectionTests
         isSilent = true;
         var purchase = mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
         Assert.Equal(CloudError.NoResponse,
-            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))))).Code);
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)))).Code);
         int given = Volatile.Read(ref asked);
         await Wait.Until(() => Volatile.Read(ref asked) > given + 1);
         Assert.False(purchase.IsCompleted);
@@ -155,7 +155,7 @@ public sealed class ConnectionTests
 
         await server.Stop();
         // A change may still be sent until the connection is known to be dead.
-        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new FindRows(new(PlayerMail.Class))));
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)));
         Assert.Equal(CloudError.NoResponse,
             (await Assert.ThrowsAsync<CloudException>(() =>
                 mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] })))).Code);
@@ -170,11 +170,11 @@ public sealed class ConnectionTests
         await Assert.ThrowsAsync<CloudException>(() => connection.SignIn(key));
         var user = await connection.SignIn(key, isNew: true);
         await server.Restart();
-        Assert.Empty(await connection.Request(new FindRows(new(PlayerMail.Class))));
+        Assert.Empty(await connection.Request(new ListMail(IsNew: false)));
         string session = connection.SignedIn!.Session;
         await connection.SignOut();
         Assert.Equal(CloudError.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() =>
-            connection.Request(new FindRows(new(PlayerMail.Class))))).Code);
+            connection.Request(new ListMail(IsNew: false)))).Code);
         await Assert.ThrowsAsync<CloudException>(() => connection.Request(new ResumeSession(session)));
         Assert.Equal(user, await connection.SignIn(key));
     }
@@ -201,7 +201,7 @@ public sealed class ConnectionTests
         long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
         await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
-        var asked = players.Select(p => p.Request(new CountRows(new(PlayerMail.Class)))).ToArray();
+        var asked = players.Select(p => p.Request(new ListMail(IsNew: false))).ToArray();
         await Task.WhenAny(asked);
         int before = tries;
         await Wait.Until(() => tries > before + 1);                 // the other client keeps trying
@@ -219,7 +219,7 @@ public sealed class ConnectionTests
         await server.Restart();
         await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
         Assert.Equal(user, mimi.SignedIn!.User);
-        Assert.Equal(1, await mimi.Request(new CountRows(new(PlayerMail.Class))));
+        Assert.Single(await server.GetRows<PlayerMail>(user.Id));
     }
 
     [Fact]

@@ -200,11 +200,12 @@ sealed class Attacks : IAsyncDisposable
         }
     }
 
-    static Task AskMuch(Connection one, int i) => (i % 3) switch
+    Task AskMuch(Connection one, int i) => (i % 4) switch
     {
-        0 => one.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true)
-            .OrderBy("stars", descending: true))),
-        1 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
+        0 => one.Request(new ListTopRanks(ListLeaderboard.MaxEntries)),
+        1 => one.Request(new GetPlayersRows(Account.Class,
+            [.. crowd.Take(GetPlayersRows.MaxPlayers).Select(static one => one.SignedIn!.User.Id)])),
+        2 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
         _ => one.Request(new FindPlayers(Name: "nobody" + i))
     };
 
@@ -362,8 +363,8 @@ sealed class Attacks : IAsyncDisposable
         if (i == 0)
             await one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
                 Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", one.SignedIn!.User.Id)
-            .AtLeast("score", 4)));
+        await one.Request(new ListMatches(line, Before: line));
+        await one.Request(new GetPlayersRows(line, line));
     }
 
     Task Talk(Connection one, int i) => one.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
@@ -431,8 +432,8 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> LeaveResponses(CancellationToken end)
     {
         foreach (var one in crowd.Take(LongRows)) await Fill(one, 0);
-        var all = new FindRows(new RowQuery(PlayerSettings.Class).OneOf("userId",
-            crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
+        var all = new GetPlayersRows(PlayerSettings.Class,
+            [.. crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)]);
         var clients = new List<NonReadingClient>();
         int asked = 0;
         try

@@ -84,9 +84,8 @@ sealed class HeldRow(string className)
     {
         var player = UserManager.Instance.CurrentUser;
         var before = Mine;
-        var search = new RowQuery(className) { Limit = 1 };
-        if (!IsGlobal) search = search.Where("userId", UserManager.Instance.ObjectId);
-        var found = await Cloud.Connection.Request(new FindRows(search));
+        string owner = IsGlobal ? GetPlayersRows.SharedByAll : UserManager.Instance.ObjectId;
+        var found = await Cloud.Connection.Request(new GetPlayersRows(className, owner));
         if (ReferenceEquals(player, UserManager.Instance.CurrentUser))
             Take(found.Length > 0 ? new(found[0]) : null, before);
         return Mine;

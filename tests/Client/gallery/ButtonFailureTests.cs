@@ -98,7 +98,7 @@ public sealed class ButtonFailureTests
     async Task<Response> Intercept(Envelope envelope, Func<Task<Response>> send)
     {
         bool isAside = optional.Contains(envelope.Name)
-            || envelope.Name == nameof(FindRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
+            || envelope.Name == nameof(GetPlayersRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
         if (trouble == NetworkFailure.None || pressed.Value != now || isAside) return await send();
         // No server refuses settings.
         if (trouble == NetworkFailure.Refused && envelope.Name == nameof(SaveRows)) return await send();
