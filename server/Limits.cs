@@ -199,9 +199,6 @@ static class Limits
     /// <summary>Bytes that a notification to one player counts for, besides its length.</summary>
     public const int NotificationOverhead = 500;
 
-    /// <summary>Maximum rows in one request.</summary>
-    public const int MaxChangesPerCall = 30;
-
     // ---- rooms. Properties limits what they contain.
 
     /// <summary>Maximum players in a room.</summary>

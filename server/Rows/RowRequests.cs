@@ -2,8 +2,8 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>Finds the rows that clients request, and shows players what <see cref="RowPolicy"/> lets them see.</summary>
-sealed class RowRequests(Database database)
+/// <summary>Handles clients' requests for rows. Players see and write what <see cref="RowPolicy"/> says.</summary>
+sealed class RowRequests(Database database, RowStore store)
 {
     /// <summary>
     /// A page of a player's rows, newest first. The slot is the row's ID here, which ascends with time. '~' comes after
@@ -13,6 +13,8 @@ sealed class RowRequests(Database database)
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
+        dispatcher.HandleChange<SaveSettings, RowData>(async (accountId, request, work) =>
+            (await store.SaveSettings(work, request.Class, accountId, request.Set)).AsRowData);
         dispatcher.Handle<GetRow, RowData?>(async (reader, request) =>
             (await Find(reader, request.Class, "id = @Id", new(request))).FirstOrDefault());
         dispatcher.Handle<GetPlayersRows, RowData[]>((reader, request) =>

@@ -41,10 +41,10 @@ public sealed class ConnectionTests
             RequestTimeout = Wait.Timeout, FailoverTimeout = TimeSpan.FromMilliseconds(50),
             Interceptor = (_, send) => UnreliableNetwork.Send(Interlocked.Increment(ref sent), oneIn: 2, send)
         };
-        var user = await mimi.SignIn(DeviceKey.Create(), isNew: true);
+        await mimi.SignIn(DeviceKey.Create(), isNew: true);
         for (int i = 0; i < 20; i++)
-            await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
-        Assert.Equal(20, (await server.GetRows<PlayerMail>(user.Id)).Length);
+            await mimi.Request(new BuyInTestShop(Products.Store[0].Key));
+        Assert.Equal(20, (await mimi.Request(new ListUndeliveredPurchases())).Length);
     }
 
     /// <summary>
@@ -115,7 +115,7 @@ public sealed class ConnectionTests
         await mimi.SignIn(DeviceKey.Create(), isNew: true);
         var list = Enumerable.Range(0, 100).Select(i =>
             mimi.Request(new GetPlayersRows(PlayerSettings.Class, $"{i}"))).ToArray();
-        await mimi.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
+        await mimi.Request(new BuyInTestShop(Products.Store[0].Key));
         isBought.SetResult();
         await Task.WhenAll(list);
     }
@@ -130,7 +130,7 @@ public sealed class ConnectionTests
             RequestTimeout = TimeSpan.FromSeconds(4),
             Interceptor = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(SaveRows)) Interlocked.Increment(ref asked);
+                if (envelope.Name == nameof(BuyInTestShop)) Interlocked.Increment(ref asked);
                 var response = await send();
                 return isSilent ? throw new IOException("the response is lost") : response;
             }
@@ -142,23 +142,23 @@ public sealed class ConnectionTests
             return mimi.SignedIn != null;
         });
         isSilent = true;
-        var purchase = mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        var purchase = mimi.Request(new BuyInTestShop(Products.Store[0].Key));
         Assert.Equal(CloudError.NoResponse,
             (await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)))).Code);
         int given = Volatile.Read(ref asked);
         await Wait.Until(() => Volatile.Read(ref asked) > given + 1);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
-        Assert.NotNull((await purchase)[0]);
+        Assert.NotEmpty(await purchase);
         Assert.Equal(1,
-            (await server.Sql<int>($"select count(*) from record where class = '{PlayerMail.Class}'")).Single());
+            (await server.Sql<int>($"select count(*) from record where class = '{Receipt.Class}'")).Single());
 
         await server.Stop();
         // A change may still be sent until the connection is known to be dead.
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new ListMail(IsNew: false)));
         Assert.Equal(CloudError.NoResponse,
             (await Assert.ThrowsAsync<CloudException>(() =>
-                mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] })))).Code);
+                mimi.Request(new BuyInTestShop(Products.Store[0].Key)))).Code);
     }
 
     [Fact]
@@ -217,9 +217,9 @@ public sealed class ConnectionTests
         var (mimi, user) = await server.Enter();
         await server.Sql<int>("delete from record where class = '_Session' returning 1");
         await server.Restart();
-        await mimi.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+        await mimi.Request(new BuyInTestShop(Products.Store[0].Key));
         Assert.Equal(user, mimi.SignedIn!.User);
-        Assert.Single(await server.GetRows<PlayerMail>(user.Id));
+        Assert.Single(await mimi.Request(new ListUndeliveredPurchases()));
     }
 
     [Fact]
@@ -229,7 +229,7 @@ public sealed class ConnectionTests
         for (int i = 0; i < 2; i++)
         {
             await using var connection = (await server.Enter()).Item1;
-            await connection.Request(new SaveRows(new RowChange(PlayerMail.Class) { InitialFields = [] }));
+            await connection.Request(new BuyInTestShop(Products.Store[0].Key));
         }
         await server.Sql<int>("""
             update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1

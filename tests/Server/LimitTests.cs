@@ -22,15 +22,7 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        string mail = await server.Give(user.Id, PlayerMail.Class, []);
-
-        SaveRows Write(string json) =>
-            new(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = Fields(json) });
-        RowChange read = new(PlayerMail.Class, mail);
-        await AssertRefused(mimi, CloudError.BadRequest, new SaveRows(read, read));
-        await AssertRefused(mimi, CloudError.TooLarge,
-            new SaveRows([.. Enumerable.Repeat(new RowChange(PlayerMail.Class) { InitialFields = [] },
-                Limits.MaxChangesPerCall + 1)]));
+        static SaveSettings Write(string json) => new(PlayerSettings.Class, Fields(json));
         await AssertRefused(mimi, CloudError.TooLarge, Write($$"""{"text":"{{new string('a', 100_000)}}"}"""));
         foreach (string wrong in (string[])["[1,1e131071]", "1e-16000", "1e300", "\"\\u0000\""])
             await AssertRefused(mimi, CloudError.BadRequest, Write($$"""{"value":{{wrong}}}"""));
@@ -48,18 +40,19 @@ public sealed class LimitTests
             await mimi.Request(new Rename(name, 0));
         await AssertRefused(mimi, CloudError.TooLarge, new SetAvatar(new('a', 1000)));
         await AssertRefused(mimi, CloudError.TooLarge,
-            new SaveRows(new RowChange(Account.Class) { Set =
-                new Fields { ["userAvatar"] = new string('a', 20_000) } }));
+            new SaveSettings(Account.Class, new Fields { ["userAvatar"] = new string('a', 20_000) }));
         await AssertRefused(mimi, CloudError.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));
         await AssertRefused(mimi, CloudError.NotFound, new JoinChatRoom("no such room"));
         await AssertRefused(mimi, CloudError.NotFound, new CreateConversation("nobody"));
         await AssertRefused(mimi, CloudError.BadRequest, new GetPlayersRows(MatchHistoryEntry.Class, user.Id, "tom"));
         await AssertRefused(mimi, CloudError.TooLarge,
             new GetPlayersRows(PlayerRank.Class, new string[GetPlayersRows.MaxPlayers + 1]));
-        foreach (string incomplete in (string[])["{}", """{"Players":["a"]}""", """{"Class":"QualifyingForm","Players":7}""",
-            """{"Class":"QualifyingForm","Players":["a",null]}""", """{"Class":"QualifyingForm","Players":["a",false]}"""])
-            Assert.Equal(CloudError.BadRequest, (await Assert.ThrowsAsync<CloudException>(() => mimi.Send(new(user.Id,
-                nameof(GetPlayersRows), Guid.NewGuid(), JsonDocument.Parse(incomplete).RootElement, 0, 0, "")))).Code);
+        foreach (string players in (string[])["7", "null", "[\"a\",null]", "[\"a\",false]"])
+        {
+            var body = JsonDocument.Parse($$"""{"Class":"QualifyingForm","Players":{{players}}}""").RootElement;
+            Assert.Equal(CloudError.BadRequest, (await Assert.ThrowsAsync<CloudException>(
+                () => mimi.Send(new(user.Id, nameof(GetPlayersRows), Guid.NewGuid(), body, 0, 0, "")))).Code);
+        }
         Assert.Equal(user, await mimi.Request(new SetAvatar("")));
     }
 
@@ -605,9 +598,8 @@ public sealed class LimitTests
         {
             for (; written < 200; written++)
             {
-                var saved = mimi.Request(new SaveRows(
-                    new RowChange(PlayerSettings.Class) { InitialFields = [],
-                        Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
+                var saved = mimi.Request(new SaveSettings(PlayerSettings.Class,
+                    new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) }));
                 // clock: if the server was busy once, the client repeats the change until the limit allows it
                 while (await Task.WhenAny(saved, Task.Delay(20_000)) != saved)
                     clock.Passed += TimeSpan.FromMinutes(1);          // clock: see above

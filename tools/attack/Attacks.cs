@@ -340,8 +340,8 @@ sealed class Attacks : IAsyncDisposable
         await one.Request((await TestMatchRoom.Of([one], MatchModeType.Matching))[0]);
 
     static Task Fill(Connection one, int i) =>
-        one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+        one.Request(new SaveSettings(PlayerSettings.Class,
+            new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) }));
 
     /// <summary>
     /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five
@@ -354,15 +354,15 @@ sealed class Attacks : IAsyncDisposable
         if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}",
             static _ => 1);
         else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
-        return one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = set }));
+        return one.Request(new SaveSettings(PlayerSettings.Class, set));
     }
 
     static async Task Forge(Connection one, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
         if (i == 0)
-            await one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-                Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
+            await one.Request(new SaveSettings(PlayerSettings.Class,
+                new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) }));
         await one.Request(new ListMatches(line, Before: line));
         await one.Request(new GetPlayersRows(line, line));
     }

@@ -118,7 +118,7 @@ static class Tricks
         await using var honest = await Enter(server);
         await liar.Request(new ComeIn());
         var face = new Fields { ["userAvatar"] = new string('x', Long) };
-        if (await IsAccepted(liar, new SaveRows(new RowChange(Account.Class) { Set = face })))
+        if (await IsAccepted(liar, new SaveSettings(Account.Class, face)))
             return "a row that is too long for a match";
         var seats = await TestMatchRoom.Of([liar, honest], MatchModeType.Matching);
         using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());

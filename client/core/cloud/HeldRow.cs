@@ -91,13 +91,12 @@ sealed class HeldRow(string className)
         return Mine;
     }
 
-    /// <summary>Saves fields in the player's row, and creates the row if there is none.</summary>
+    /// <summary>Saves settings in the player's row, and creates the row if there is none.</summary>
     public async Task<Row?> Write(Fields set)
     {
         var player = UserManager.Instance.CurrentUser;
-        var change = new RowChange(className) { Set = set, InitialFields = [] };
-        var saved = await Cloud.Connection.Request(new SaveRows(change));
-        if (saved[0] is { } row && ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(new(row));
+        var saved = await Cloud.Connection.Request(new SaveSettings(className, set));
+        if (ReferenceEquals(player, UserManager.Instance.CurrentUser)) Take(new(saved));
         return Mine;
     }
 

@@ -1,5 +1,4 @@
 using System.Text.Json;
-using System.Text.Json.Serialization;
 
 namespace Velmora.Online;
 
@@ -46,28 +45,21 @@ public static class RowPage
 }
 
 /// <summary>
-/// Saves all changes or, if one of them fails, none. The response has the changed rows in the same order, with null
-/// where there was no row to change.
+/// Saves settings of the player, and leaves their others unchanged. The response is the row that holds all of them.
 /// </summary>
-public sealed record SaveRows([MaxSize(30)] params RowChange[] Changes) : IChange<RowData?[]>;
+/// <param name="Set">New values by name. <c>map/entry</c> writes one entry of a map and keeps the others.</param>
+public sealed record SaveSettings([MaxSize(MaxSize.Id)] string Class,
+    [MaxSize(500, Each = 64 << 10)] Dictionary<string, JsonElement> Set) : IChange<RowData>;
+
+/// <summary>Marks mails of the player as opened or deleted. The response is the number of those that exist.</summary>
+public sealed record SetMailType([MaxSize(100)] int Type,
+    [MaxSize(SetMailType.MaxMails, Each = MaxSize.Id)] params string[] Mails) : IChange<int>
+{
+    public const int MaxMails = 30;
+}
 
 /// <summary>
 /// A player's changed rows. The server sends them to all devices of that player, whatever has caused the change. If it
 /// was a request, they arrive before its response.
 /// </summary>
 public sealed record RowsNotice(string Player, RowData[] Rows);
-
-/// <summary>
-/// A change of one row. Without an ID, it applies to the caller's row of this class, or to that of
-/// <paramref name="Owner"/>. The names in JSON are fixed: older clients send them.
-/// </summary>
-public sealed record RowChange([MaxSize(MaxSize.Id)] string Class, [MaxSize(MaxSize.Id)] string? Id = null,
-    [MaxSize(MaxSize.Id)][property: JsonPropertyName("Of")] string? Owner = null)
-{
-    /// <summary>The fields to write. <c>map/entry</c> writes one entry of a map and keeps the others.</summary>
-    [MaxSize(500, Each = 64 << 10)] public Dictionary<string, JsonElement>? Set { get; init; }
-
-    /// <summary>If set, a missing row is created with these fields as well. An existing row doesn't get them.</summary>
-    [MaxSize(500, Each = 64 << 10), JsonPropertyName("First")]
-    public Dictionary<string, JsonElement>? InitialFields { get; init; }
-}

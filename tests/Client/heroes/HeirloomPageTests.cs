@@ -45,9 +45,9 @@ public sealed class HeirloomPageTests
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.WaitForWrites();
-        var row = (await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, Player.ObjectId))).Single();
+        var found = await Cloud.Connection.Request(new GetPlayersRows(HeirloomInventory.Class, Player.ObjectId));
         var account = (await Store.GetUserData())!.As<Account>();
-        var gear = new Row(row).As<HeirloomInventory>();
+        var gear = new Row(found.Single()).As<HeirloomInventory>();
         return (account.cash, account.voucher,
             string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
     }

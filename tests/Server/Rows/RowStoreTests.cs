@@ -19,7 +19,8 @@ public sealed class RowStoreTests : IAsyncLifetime
     static Dictionary<string, JsonElement> Fields(object values) =>
         CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 
-    static async Task<Row> Save(Connection who, RowChange change) => new((await who.Request(new SaveRows(change)))[0]!);
+    static async Task<Row> Save(Connection who, object settings) =>
+        new(await who.Request(new SaveSettings(PlayerSettings.Class, Fields(settings))));
 
     public sealed class Everything : IRow
     {
@@ -38,33 +39,23 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Row_is_read_as_it_was_written()
     {
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
-        var made = await Save(mimi, new(PlayerSettings.Class)
-        {
-            InitialFields = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈",
-                time,
-                map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
-        });
+        var made = await Save(mimi, new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈",
+            time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] });
         var read = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
         var all = read.As<Everything>();
         Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0),
             (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
         Assert.Matches("^[0-9a-f]{24}$", read.Id);
-        Assert.Equal((made.Id, read.CreatedAt), (read.Id, read.UpdatedAt));
+        Assert.Equal((made.Id, made.CreatedAt, made.UpdatedAt), (read.Id, read.CreatedAt, read.UpdatedAt));
     }
 
     [Fact]
     public async Task Row_of_a_player_is_created_once_by_simultaneous_writes()
     {
-        var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new(PlayerSettings.Class)
-        {
-            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }),
-            InitialFields = Fields(new { first = true })
-        }));
+        var writes = Enumerable.Range(0, 8)
+            .Select(i => Save(mimi, new Dictionary<string, int> { ["field" + i] = i }));
         await Task.WhenAll(writes);
-        var row = await Save(mimi, new(PlayerSettings.Class) { InitialFields = Fields(new { first = false }) });
-        Assert.Equal((1, true),
-            ((await server.GetRows<PlayerSettings>(user.Id)).Length,
-            row.GetValue("first")?.GetBoolean()));
+        var row = new Row((await mimi.Request(new GetPlayersRows(PlayerSettings.Class, user.Id))).Single());
         Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8)
             .Select(i => row.GetValue("field" + i)?.GetInt32()));
     }
@@ -73,31 +64,29 @@ public sealed class RowStoreTests : IAsyncLifetime
     public async Task Rows_and_fields_that_arent_the_players_cant_be_written()
     {
         var (other, guest) = await server.Enter();
-        string match = await server.Give("", MatchHistoryDetails.Class, new() { ["winTeam"] = 0 });
-        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["title"] = "secret" });
-        RowChange[] refused =
+        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["type"] = PlayerMail.New });
+        SaveSettings[] refused =
         [
-            new(Account.Class) { InitialFields = Fields(new { voucher = 1 }) },
-            new(Account.Class) { InitialFields = Fields(new { userId = user.Id }) },
-            new(Account.Class, Owner: user.Id) { Set = Fields(new { coin = 1 }) },
-            new(PlayerMail.Class, mail) { Set = Fields(new { type = 1 }) },
-            new(MatchHistoryDetails.Class, match) { Set = Fields(new { winTeam = 1 }) },
-            new(PetInfo.Class) { InitialFields = Fields(new { diamond = 1 }) },
-            new(MatchHistoryDetails.Class) { InitialFields = Fields(new { winTeam = 0 }) },
-            new(MatchHistoryEntry.Class) { InitialFields = Fields(new { isFinish = true }) },
-            new(Mute.Class, Owner: user.Id) { InitialFields = Fields(new { endTime = DateTime.MaxValue }) },
-            new(RankLevel.Class, 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
-            new(RewardForPlayer.Class) { InitialFields = Fields(new { rewardType = 1 }) },
-            new(PlayerProfile.Class, guest.Id) { Set = Fields(new { score = 9000 }) }
+            new(Account.Class, new Fields { ["userAvatar"] = "" }),             // the server creates it, with a name
+            new(Account.Class, new Fields { ["voucher"] = 1 }),
+            new(PetInfo.Class, new Fields { ["diamond"] = 1 }),
+            new(PlayerMail.Class, new Fields { ["type"] = 1 }),
+            new(MatchHistoryDetails.Class, new Fields { ["winTeam"] = 0 }),
+            new(MatchHistoryEntry.Class, new Fields { ["isFinish"] = true }),
+            new(Mute.Class, new Fields { ["endTime"] = DateTime.MinValue }),
+            new(RankLevel.Class, new Fields { ["maxStars"] = 0 }),
+            new(RewardForPlayer.Class, new Fields { ["rewardType"] = 1 }),
+            new(PlayerProfile.Class, new Fields { ["score"] = 9000 })
         ];
-        foreach (var change in refused)
-            await Assert.ThrowsAsync<CloudException>(() => other.Request(new SaveRows(change)));
+        foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Request(change));
         await server.Give(guest.Id, Account.Class, []);
         foreach (string field in (string[])["voucher", "unlockHero/圣女"])
             await Assert.ThrowsAsync<CloudException>(() =>
-                other.Request(new SaveRows(new RowChange(Account.Class) { Set = new Fields { [field] = 1 } })));
-        Assert.Equal(guest.Id, (await Save(other, new(PlayerSettings.Class) { InitialFields = [],
-            Set = Fields(new { userId = user.Id }) })).Owner);
+                other.Request(new SaveSettings(Account.Class, new Fields { [field] = 1 })));
+        Assert.Equal(guest.Id, (await Save(other, new { userId = user.Id })).Owner);
+        Assert.Equal(0, await other.Request(new SetMailType(PlayerMail.Deleted, mail)));
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new SetMailType(7, mail)));
+        Assert.Equal(PlayerMail.New, (await server.GetRows<PlayerMail>(user.Id)).Single().type);
     }
 
     [Fact]
@@ -148,8 +137,8 @@ public sealed class RowStoreTests : IAsyncLifetime
         await mimi.Request(new ComeIn());
         var mail = (await mimi.Request(new ListMail(IsNew: true))).Single(static mail =>
             new Row(mail).As<PlayerMail>().content.Length == 10_000);
-        Assert.Equal(1, (await Save(mimi,
-            new(PlayerMail.Class, mail.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
+        Assert.Equal(1, await mimi.Request(new SetMailType(PlayerMail.Opened, mail.Id)));
+        Assert.DoesNotContain(await mimi.Request(new ListMail(IsNew: true)), other => other.Id == mail.Id);
     }
 
     /// <summary>A modified client may request them anyway.</summary>
@@ -167,8 +156,8 @@ public sealed class RowStoreTests : IAsyncLifetime
 
         var matches = new ListMatches(user.Id);
         var seen = (await stranger.Request(matches)).Single();
-        await mimi.Request(new SaveRows(new RowChange(PrivacySettings.Class) { Set =
-            new Fields { [nameof(PrivacySettings.hideRecord)] = true } }));
+        await mimi.Request(new SaveSettings(PrivacySettings.Class,
+            new Fields { [nameof(PrivacySettings.hideRecord)] = true }));
         Assert.Empty(await stranger.Request(matches));
         Assert.Null(await stranger.Request(new GetRow(MatchHistoryEntry.Class, seen.Id)));
         Assert.Single(await mimi.Request(matches));
