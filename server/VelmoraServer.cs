@@ -275,7 +275,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         new Friendships(database, store, players, presences, blocks, platforms).RegisterHandlers(dispatcher);
-        store.RegisterHandlers(dispatcher);
+        new RowRequests(database, store).RegisterHandlers(dispatcher);
         var names = new NameRegistry(store, options.Data ?? DataFolder.Find());
         new Accounts(database, store, ids, players, names, new(options.Host, log, options.Clock), quotas, options.Clock,
             platforms).RegisterHandlers(dispatcher);

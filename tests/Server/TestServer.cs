@@ -177,6 +177,16 @@ sealed class TestServer : IAsyncDisposable
         DirectDatabase.RunTransaction(work => new RowStore(DirectDatabase, new(clock), clock).Add(work, owner, row,
             id));
 
+    /// <summary>
+    /// Returns what is stored of a player in rows of a class, the oldest first. Without a player, it is what all players
+    /// share.
+    /// </summary>
+    public async Task<T[]> GetRows<T>(string player = "") where T : class, IRow, new()
+    {
+        var rows = await Sql<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @player order by id", new { player });
+        return Array.ConvertAll(rows, static row => row.As<T>());
+    }
+
     /// <summary>Returns the only row of a class.</summary>
     public async Task<T> GetOnlyRow<T>() where T : class, IRow =>
         (await Sql<StoredRow>(StoredRow.SelectFrom<T>())).Single().Read<T>();

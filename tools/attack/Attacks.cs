@@ -200,11 +200,12 @@ sealed class Attacks : IAsyncDisposable
         }
     }
 
-    static Task AskMuch(Connection one, int i) => (i % 3) switch
+    Task AskMuch(Connection one, int i) => (i % 4) switch
     {
-        0 => one.Request(new FindRows(new RowQuery("QualifyingForm").OrderBy("level", descending: true)
-            .OrderBy("stars", descending: true))),
-        1 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
+        0 => one.Request(new ListTopRanks(ListLeaderboard.MaxEntries)),
+        1 => one.Request(new GetPlayersRows(Account.Class,
+            [.. crowd.Take(GetPlayersRows.MaxPlayers).Select(static one => one.SignedIn!.User.Id)])),
+        2 => one.Request(new FindOnLeaderboard(one.SignedIn!.User.Id)),
         _ => one.Request(new FindPlayers(Name: "nobody" + i))
     };
 
@@ -339,8 +340,8 @@ sealed class Attacks : IAsyncDisposable
         await one.Request((await TestMatchRoom.Of([one], MatchModeType.Matching))[0]);
 
     static Task Fill(Connection one, int i) =>
-        one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+        one.Request(new SaveSettings(PlayerSettings.Class,
+            new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) }));
 
     /// <summary>
     /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five
@@ -353,17 +354,17 @@ sealed class Attacks : IAsyncDisposable
         if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}",
             static _ => 1);
         else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
-        return one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = set }));
+        return one.Request(new SaveSettings(PlayerSettings.Class, set));
     }
 
     static async Task Forge(Connection one, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
         if (i == 0)
-            await one.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-                Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
-        await one.Request(new FindRows(new RowQuery(PlayerSettings.Class).Where("userId", one.SignedIn!.User.Id)
-            .AtLeast("score", 4)));
+            await one.Request(new SaveSettings(PlayerSettings.Class,
+                new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) }));
+        await one.Request(new ListMatches(line, Before: line));
+        await one.Request(new GetPlayersRows(line, line));
     }
 
     Task Talk(Connection one, int i) => one.Request(new SendMessage(garden, new string('m', ChatMessage.MaxLength)));
@@ -431,8 +432,8 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> LeaveResponses(CancellationToken end)
     {
         foreach (var one in crowd.Take(LongRows)) await Fill(one, 0);
-        var all = new FindRows(new RowQuery(PlayerSettings.Class).OneOf("userId",
-            crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
+        var all = new GetPlayersRows(PlayerSettings.Class,
+            [.. crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)]);
         var clients = new List<NonReadingClient>();
         int asked = 0;
         try

@@ -30,9 +30,8 @@ sealed class AvatarTrick : HttpMessageHandler
         await using var honest = await Tricks.Enter(server);
         await curious.Request(new ComeIn());
         await Tricks.IsAccepted(curious,
-            new SaveRows(new RowChange(Account.Class) { Set = new Fields { [nameof(Account.userAvatar)] = Picture } }));
-        var found = await honest.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
-            curious.SignedIn!.User.Id)));
+            new SaveSettings(Account.Class, new Fields { [nameof(Account.userAvatar)] = Picture }));
+        var found = await honest.Request(new GetPlayersRows(Account.Class, curious.SignedIn!.User.Id));
         using var his = new AvatarTrick();
         using var http = new HttpClient(his);
         using var app = new App(silent: true);

@@ -133,7 +133,6 @@ static class MatchTricks
     }
 
     static async Task<int> Credit(Connection player) =>
-        new Row((await player.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId",
-            player.SignedIn!.User.Id)))).Single()).As<Credit>()
-            .creditScore;
+        new Row((await player.Request(new GetPlayersRows(Rules.Credit.Class, player.SignedIn!.User.Id))).Single())
+            .As<Credit>().creditScore;
 }

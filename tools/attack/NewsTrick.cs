@@ -43,8 +43,7 @@ static class NewsTrick
         await Task.Delay(receiving);
         int asks = own.PendingRequests;
         long begun = Stopwatch.GetTimestamp();
-        await Tricks.IsAccepted(own, new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["text"] = "miau" } }));
+        await Tricks.IsAccepted(own, new SaveSettings(PlayerSettings.Class, new Fields { ["text"] = "miau" }));
         var took = Stopwatch.GetElapsedTime(begun);
         foreach (var friend in friends) await friend.DisposeAsync();
         return asks > 0 ? $"{asks} requests that the player's client sends because of it, and delay a save by {took.TotalMilliseconds:0} ms" : null;

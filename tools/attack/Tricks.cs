@@ -19,7 +19,7 @@ static class Tricks
         ["rooms that hide the others in the list"] = HideRooms,
         ["a search with rules that nobody else has"] = SearchAlone,
         ["private data of other players"] = ReadOthers,
-        ["a search that reads every player's row"] = AskForNobody,
+        ["lists of what all players have"] = ListEverybody,
         ["a match, confirmed for the other players"] = MatchTricks.BeReadyForOthers,
         ["a match that one player never confirms"] = MatchTricks.NeverCome,
         ["the pot of a match that ends at once"] = MatchTricks.GiveUpAtOnce,
@@ -118,7 +118,7 @@ static class Tricks
         await using var honest = await Enter(server);
         await liar.Request(new ComeIn());
         var face = new Fields { ["userAvatar"] = new string('x', Long) };
-        if (await IsAccepted(liar, new SaveRows(new RowChange(Account.Class) { Set = face })))
+        if (await IsAccepted(liar, new SaveSettings(Account.Class, face)))
             return "a row that is too long for a match";
         var seats = await TestMatchRoom.Of([liar, honest], MatchModeType.Matching);
         using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
@@ -302,22 +302,34 @@ static class Tricks
         await using var other = await Enter(server);
         await using var curious = await Enter(server);
         string id = other.SignedIn!.User.Id;
-        await other.Request(new ComeIn());
+        var rows = (await other.Request(new ComeIn())).Own;
         await other.Request(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
         if ((await curious.Request(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 })
             return "the invitations of another player";
-        if ((await curious.Request(new FindRows(new RowQuery(Account.Class).Where("userId",
-            id))))[0].Fields.ContainsKey("coin"))
-            return "another player's balance";
-        var guess = new RowQuery(Account.Class).Where("userId", id).AtLeast("coin", 0);
-        return await curious.Request(new CountRows(guess)) > 0 ? "another player's balance, by guessing" : null;
+        string[] open = [PlayerRank.Class, Rules.Credit.Class, PrivacySettings.Class, Mute.Class];
+        foreach (var row in rows.ExceptBy(open, static row => row.Class))
+        {
+            RowData?[] found = [await Get(new GetRow(row.Class, row.Id)),
+                .. await Get(new GetPlayersRows(row.Class, id)) ?? []];
+            if (Array.Find(found, static row => row != null) is { } seen
+                && (row.Class != Account.Class || seen.Fields.ContainsKey(nameof(Account.coin))))
+                return $"another player's {row.Class}";
+        }
+        return null;
+
+        async Task<T?> Get<T>(IRequest<T> request)
+        {
+            try { return await curious.Request(request); }
+            catch (CloudException) { return default; }
+        }
     }
 
-    static async Task<string?> AskForNobody(Uri server)
+    static async Task<string?> ListEverybody(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new RowQuery(PlayerRank.Class).Where("userName", "nobody").OrderBy("level", descending: true)
-            .OrderBy("stars", descending: true);
-        return await IsAccepted(player, new FindRows(search)) ? "a search through all rows" : null;
+        foreach (string many in (string[])[MatchHistoryDetails.Class, MatchHistoryEntry.Class, PlayerMail.Class])
+            if (await IsAccepted(player, new GetPlayersRows(many, GetPlayersRows.SharedByAll)))
+                return $"a list of all rows of {many}";
+        return await IsAccepted(player, new ListTopRanks(int.MaxValue)) ? "the ranks of all players" : null;
     }
 }

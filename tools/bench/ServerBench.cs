@@ -71,7 +71,7 @@ static class ServerBench
         var player = new Connection(opened.Task) { RequestTimeout = Wait.Timeout };
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
-        await player.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [] }));
+        await player.Request(new SaveSettings(PlayerSettings.Class, []));
         double record = Stopwatch.GetElapsedTime(start).TotalSeconds;
         await player.Request(new SeekRoom(new("eu", "", player.Id, 1), 1, JoinMethod.Create, "room",
             Options: new(PlayersOfMatch)));
@@ -144,11 +144,8 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who)
-    {
-        var coin = new Fields { ["coin"] = 1 };
-        return who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = coin }));
-    }
+    static Task Save(Connection who) =>
+        who.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)

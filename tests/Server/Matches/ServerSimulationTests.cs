@@ -192,10 +192,8 @@ public sealed class ServerSimulationTests
         var stars = new List<int>();
         foreach (var player in players)
         {
-            var rank =
-                new Row((await player.Account.Request(new FindRows(new RowQuery(PlayerRank.Class).Where("userId",
-                    player.Id)))).Single()).As<PlayerRank>();
-            stars.Add(rank.stars);
+            var ranks = await server.GetRows<PlayerRank>(player.Id);
+            stars.Add(ranks.Single().stars);
         }
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
@@ -230,8 +228,7 @@ public sealed class ServerSimulationTests
         Assert.Equal((isPaid, isPaid), (got.Coin > 0, got.Xp > 0));
         Assert.Equal(1, new Row(rows.Single(static row => row.Class == MatchStatistics.Class)).As<MatchStatistics>()
             .totalField);
-        Assert.True(new Row((await late.Account.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId",
-            late.Id)))).Single()).As<MatchHistoryEntry>().isWin);
+        Assert.True((await server.GetRows<MatchHistoryEntry>(late.Id)).Single().isWin);
         var result = await server.GetOnlyRow<MatchResult>();
         Assert.Equal([(early.Id, 0), (late.Id, 1)],
             result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
@@ -403,8 +400,7 @@ public sealed class ServerSimulationTests
         Assert.Equal([false, true], await Finished());
 
         async Task<IEnumerable<bool>> Finished() =>
-            (await mimi.Request(new FindRows(new RowQuery(MatchHistoryEntry.Class).Where("userId", user.Id))))
-                .Select(static row => new Row(row).As<MatchHistoryEntry>().isFinish).Order();
+            (await server.GetRows<MatchHistoryEntry>(user.Id)).Select(static match => match.isFinish).Order();
     }
 
     /// <summary>
@@ -429,9 +425,7 @@ public sealed class ServerSimulationTests
         Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
 
         async Task<int> Credit() =>
-            new Row((await leaves.Item1.Request(new FindRows(new RowQuery(Rules.Credit.Class).Where("userId",
-                leaves.Item2.Id)))).Single()).As<Credit>()
-                .creditScore;
+            (await server.GetRows<Credit>(leaves.Item2.Id)).Single().creditScore;
     }
 
     /// <summary>The connection may have failed on the way there, and the others have played alone.</summary>
