@@ -144,7 +144,8 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who)
+    /// <summary>Saves a small change, as players often do.</summary>
+    public static Task Save(Connection who)
     {
         var coin = new Fields { ["coin"] = 1 };
         return who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [], Set = coin }));
