@@ -73,7 +73,8 @@ static class AttackCommand
         double busy = 0;
         var calmTime = TimeSpan.FromTicks(Math.Clamp(time.Ticks, first.Ticks, longestCalm.Ticks));
         var calm = await Feel(Task.Delay(calmTime));
-        Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}{"cores",9}");
+        Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}"
+            + $"{"cores",9}");
         long before = Memory();
         long max = before;
         Print("no attack", calm, before, busy, "");
