@@ -130,6 +130,7 @@ sealed class Attacks : IAsyncDisposable
         string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} disconnected";
         foreach (var one in intruders) one.Dispose();
         return result;
+
         void SendFrom(Intruder[] some)
         {
             while (!end.IsCancellationRequested)
@@ -438,6 +439,7 @@ sealed class Attacks : IAsyncDisposable
         foreach (var device in devices) device.Dispose();
         foreach (var one in friends) await one.DisposeAsync();
         return $"{sent}, {heard >> 20} MB received";
+
         static Task SetStatus(Connection one, int i)
         {
             string text = new((char)('a' + i % 26), 190);

@@ -106,6 +106,7 @@ sealed class MatchGroup : IAsyncDisposable
             while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
             return false;
         }, DescribeState, what);
+
         string DescribeState() => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, "
             + $"{Frame.Tick} of {links[0].Log.Count} ticks. {links[0].DisconnectReason}";
     }

@@ -46,6 +46,7 @@ static class MatchTricks
             || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame, Toggle);
         return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame
             ? "a match that five players haven't confirmed" : null;
+
         void Toggle(NetworkLink link, int i)
         {
             if (i != 0) return;
