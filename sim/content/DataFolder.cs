@@ -37,7 +37,8 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
             for (var folder = new DirectoryInfo(start); folder != null; folder = folder.Parent)
                 if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json")))
                     return Path.Combine(folder.FullName, "data");
-        throw new DataException($"no data folder in {AppContext.BaseDirectory} or above it; copy the game's data there");
+        throw new DataException($"no data folder in {AppContext.BaseDirectory} or above it; "
+            + "copy the game's data there");
     }
 
     /// <param name="path">relative to the data folder, such as "heroes/order.json"</param>

@@ -35,11 +35,12 @@ sealed class AvatarTrick : HttpMessageHandler
         using var his = new AvatarTrick();
         using var http = new HttpClient(his);
         using var app = new App(silent: true);
-        var (scene, shown) = (new Empty(), new TaskCompletionSource());
+        var scene = new Empty();
+        var shown = new TaskCompletionSource();
         app.Scenes.Load(scene);
-        new AsyncImageDownload(http, "", static () => Cloud.Edition.PictureHosts ?? [])
-            .SetAsyncImage(new Row(found.Single()).As<Account>().userAvatar, scene.Root.Add(new Widget()),
-                callback: shown.SetResult);
+        var download = new AsyncImageDownload(http, "", static () => Cloud.Edition.PictureHosts ?? []);
+        var avatar = new Row(found.Single()).As<Account>().userAvatar;
+        download.SetAsyncImage(avatar, scene.Root.Add(new Widget()), callback: shown.SetResult);
         await shown.Task;
         return his.isAsked ? "the IP addresses of all players who see the avatar" : null;
     }

@@ -18,9 +18,13 @@ static class SearchTricks
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         try
         {
-            await using var server = await VelmoraServer.Start(
-                new() { Database = Path.Combine(folder, "search.db"), HasStandIns = true,
-                    Content = static () => GameData.Reading });
+            var options = new ServerOptions
+            {
+                Database = Path.Combine(folder, "search.db"),
+                HasStandIns = true,
+                Content = static () => GameData.Reading,
+            };
+            await using var server = await VelmoraServer.Start(options);
             return await trick(server);
         }
         finally { Directory.Delete(folder, true); }
@@ -34,9 +38,12 @@ static class SearchTricks
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
         await player.Request(new ComeIn());
-        await server.OverwriteRow(player.SignedIn!.User.Id,
-            (MatchStatistics own) => (own.totalField, own.matchData.totalField, own.matchData.level) =
-                (Played, Played, level));
+        await server.OverwriteRow(player.SignedIn!.User.Id, (MatchStatistics own) =>
+        {
+            own.totalField = Played;
+            own.matchData.totalField = Played;
+            own.matchData.level = level;
+        });
         return player;
     }
 
@@ -50,9 +57,10 @@ static class SearchTricks
     {
         var room = await Search(player, mode);
         for (var since = Stopwatch.StartNew(); since.Elapsed < maxWait; await Task.Delay(pollInterval))
-            if ((await player.Request(new HearRooms(Tricks.Guest(player), room.Name))).Room is { } now
-                && now.Properties.Get(RoomProperties.HasStarted))
-                return now;
+        {
+            var heard = await player.Request(new HearRooms(Tricks.Guest(player), room.Name));
+            if (heard.Room is { } now && now.Properties.Get(RoomProperties.HasStarted)) return now;
+        }
         return null;
     }
 
@@ -71,8 +79,9 @@ static class SearchTricks
             for (int program = 0; program < Programs; program++)
             {
                 var client = Tricks.Guest(one) with { Program = Guid.NewGuid() };
-                seats.Add((one, new(client, (await one.Request(new SeekRoom(client, 1, JoinMethod.Create,
-                    RoomProperties.NewName(), Options: new(10)))).Name)));
+                var opening = new SeekRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10));
+                var room = await one.Request(opening);
+                seats.Add((one, new(client, room.Name)));
             }
         }
         bool isOver = false;
@@ -83,8 +92,8 @@ static class SearchTricks
         isOver = true;
         await staying;
         foreach (var (one, _) in seats) await one.DisposeAsync();
-        return since.Elapsed.TotalSeconds > Usual ? $"a search of {since.Elapsed.TotalSeconds:0} s for another player"
-            : null;
+        double seconds = since.Elapsed.TotalSeconds;
+        return seconds > Usual ? $"a search of {seconds:0} s for another player" : null;
 
         async Task Stay()
         {
@@ -108,9 +117,9 @@ static class SearchTricks
             await crew.Surrender(team: 0);
             await crew.End();
         }
-        string room = (await Search(honest, MatchModeType.Matching)).Name;
-        return (await Search(crew.Players[0], MatchModeType.Matching)).Name == room
-            ? "a seat in matches of experienced players" : null;
+        var room = await Search(honest, MatchModeType.Matching);
+        var found = await Search(crew.Players[0], MatchModeType.Matching);
+        return found.Name == room.Name ? "a seat in matches of experienced players" : null;
     });
 
     /// <summary>Six players of one household search separately, and some lose on purpose for the others.</summary>

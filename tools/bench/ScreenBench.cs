@@ -85,7 +85,8 @@ static partial class ScreenBench
         var samples = Memory().Matches(Play(program, rounds + "+0 end"))
             .Select(static found => Number(found.Groups[1]));
         double[] memory = [.. samples.Chunk(weighed).Select(static some => some.Min())];
-        yield return new($"memory after {late} rounds through {(isOnce ? "some" : "all")} screens, times {early} rounds",
+        string which = isOnce ? "some" : "all";
+        yield return new($"memory after {late} rounds through {which} screens, times {early} rounds",
             memory[1] / memory[0], 1.05, "x");
     }
 

@@ -144,7 +144,8 @@ static class ServerBench
         return crowded / alone;
     }
 
-    static Task Save(Connection who) =>
+    /// <summary>Saves a small change, as players often do.</summary>
+    public static Task Save(Connection who) =>
         who.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));
 
     /// <summary>Returns the median response time in milliseconds.</summary>

@@ -36,13 +36,8 @@ static class Audit
         {
             string accountId = line.Owner;
             var account = line.Row.As<Account>();
-            MatchOutcome GainsOf(MatchResult match) =>
-                booked.GetValueOrDefault($"{match.Match}:{accountId}") ?? new();
             var own = results.Where(match => match.FindSeat(accountId) != null)
                 .Select(match => (Match: match, Gains: GainsOf(match))).ToArray();
-            // In ladder matches, the player's own tickets are returned with the winnings.
-            int StakeIn(MatchResult match) => match.Mode != MatchModeType.LadderMatching ? 0
-                : match.GetScoresFor(accountId).GetLocalInvestmentCash() - HeroResult.HouseStake;
             int cash = own.Sum(m => m.Gains.Cash is { } gained ? gained + StakeIn(m.Match) : 0);
             int lesson = account.isCompletedNoviceGuidance ? RewardCalculator.TutorialReward.Coin : 0;
             Compare("coins", account.coin, PlayerLoader.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
@@ -51,6 +46,11 @@ static class Audit
             int keys = gear?.Row.As<HeirloomInventory>().keyCount ?? 0;
             Compare("keys", keys, own.Sum(m => m.Gains.Keys ?? 0));
 
+            MatchOutcome GainsOf(MatchResult match) =>
+                booked.GetValueOrDefault($"{match.Match}:{accountId}") ?? new();
+            // In ladder matches, the player's own tickets are returned with the winnings.
+            int StakeIn(MatchResult match) => match.Mode != MatchModeType.LadderMatching ? 0
+                : match.GetScoresFor(accountId).GetLocalInvestmentCash() - HeroResult.HouseStake;
             void Compare(string what, int has, int right)
             {
                 if (has != right)

@@ -57,6 +57,7 @@ sealed partial class PlayerWithoutWindow
         for (int called = 1; called < Team; called++)
             if (await Friend() is { } friend) await Invite(friend);
         Say(RoomMark + room.Name);
+
         static async Task Invite(string friend)
         {
             // The other request makes sure that the server has received the invitation, even if the connection breaks

@@ -119,6 +119,9 @@ static class PlayersCommand
                 }
             }
             folder.Delete(true);
+            Console.WriteLine(failed == 0 ? $"all {count} players have finished"
+                : $"{failed} of {count} players have failed");
+            return failed == 0 && !hasErrors ? 0 : 1;
 
             async Task Restart()
             {
@@ -126,9 +129,6 @@ static class PlayersCommand
                 await Task.Delay(away);
                 own = await VelmoraServer.Start(setup);
             }
-            Console.WriteLine(failed == 0 ? $"all {count} players have finished"
-                : $"{failed} of {count} players have failed");
-            return failed == 0 && !hasErrors ? 0 : 1;
         });
     }
 
@@ -193,6 +193,7 @@ static class PlayersCommand
         };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
         return Listen(start, number, TellRoom, id => before[leader].StandardInput.WriteLine(id));
+
         void TellRoom(string room)
         {
             lock (before)

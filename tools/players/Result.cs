@@ -26,6 +26,7 @@ sealed partial class PlayerWithoutWindow
         // Printed in the same way by all players of the match.
         var heroes = scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score));
         Say($"after {scores.Seconds} s, {scores.KillScore}: {string.Join(", ", heroes.Select(Describe))}");
+
         string Describe(HeroResult hero)
         {
             string score = string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}");

@@ -144,13 +144,22 @@ sealed class SheetMusic
             if (pair[0] != "-")
             {
                 // accents the beat and high notes, as a singer does
-                var accent = at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8;
+                var accent = Accent(at, otherwise: .8);
                 foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
                     Notes.Add(new(part, start + at, length, midi, accent * (1 + (midi - 76) * .012)));
             }
             at += length;
         }
         if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} has {at} eighths instead of 8");
+    }
+
+    /// <summary>Returns how strongly a note is played, by its place in the bar.</summary>
+    /// <param name="at">eighths from the beginning of the bar</param>
+    /// <param name="otherwise">for notes off the beat</param>
+    static double Accent(double at, double otherwise)
+    {
+        if (at % 4 == 0) return 1;
+        return at % 2 == 0 ? .9 : otherwise;
     }
 
     /// <summary>
@@ -166,7 +175,7 @@ sealed class SheetMusic
             var step = start + i * unit;
             var chord = Chords[(int)(step / 4)];
             var free = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
-            var force = i * unit % 4 == 0 ? 1 : i * unit % 2 == 0 ? .9 : .75;
+            var force = Accent(i * unit, otherwise: .75);
             var length = free * unit;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
             {

@@ -20,7 +20,9 @@ static partial class SoundFileCheck
     const string Heavy = "sounds/hits/PhysicalHeavy.ogg", Light = "sounds/hits/PhysicalLight.ogg";
 
     [GeneratedRegex("/(announcer|signals)/")] private static partial Regex IsSpoken();
-    [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")] private static partial Regex IsOften();
+
+    [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")]
+    private static partial Regex IsOften();
 
     sealed record Row(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
         double Last, double Centre, double Seam, double Lost, long Bytes);
@@ -59,7 +61,8 @@ static partial class SoundFileCheck
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
         if (r.Channels == 1 && r.Lost > MaxLoss) yield return "DEEP";
         bool isSpoken = IsSpoken().IsMatch(r.Name);
-        double max = isSpoken || r.Channels > 1 ? MaxSpeech : IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare;
+        double max = IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare;
+        if (isSpoken || r.Channels > 1) max = MaxSpeech;
         if (r.Loud > max) yield return "LOUD";
         if (isSpoken && r.Loud < MinSpeech) yield return "SOFT";
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";

@@ -30,8 +30,11 @@ sealed class RandomMatch
         chance = new(seed);
         var modes = Enum.GetValues<MatchModeType>();
         var mode = chance.Next(2) == 0 ? MatchModeType.CreateRoom : modes[chance.Next(modes.Length)];
-        int size = MatchMode.Of(mode).TeamSize, seats = 2 * size;
-        bool isAlone = MatchMode.Of(mode).Seats == 1, isOpen = MatchMode.Of(mode).Opponents == Opponents.Strangers;
+        var row = MatchMode.Of(mode);
+        int size = row.TeamSize;
+        int seats = 2 * size;
+        bool isAlone = row.Seats == 1;
+        bool isOpen = row.Opponents == Opponents.Strangers;
         int count = seats;
         if (isAlone) count = 1;
         else if (mode != MatchModeType.LadderMatching) count = chance.Next(1, seats + 1);

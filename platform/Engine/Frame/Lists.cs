@@ -33,7 +33,6 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
         this.handle = handle;
     }
 
-
     public int Count => heap.List(handle)->Count;
 
     public ref T this[int index] => ref *(T*)heap.At(handle, index);

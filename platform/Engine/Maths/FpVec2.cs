@@ -80,6 +80,5 @@ public record struct FpVec3
         Z = z;
     }
 
-
     public override readonly string ToString() => $"({X}, {Y}, {Z})";
 }

@@ -61,7 +61,6 @@ sealed class HitList
         end = 0;
     }
 
-
     public void Begin() => start = end;
 
     public void Add(in Hit2D hit)

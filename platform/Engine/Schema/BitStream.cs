@@ -22,7 +22,6 @@ public sealed class BitStream
         IsWriting = writing;
     }
 
-
     public bool IsWriting { get; }
     public bool IsReading => !IsWriting;
 

@@ -97,7 +97,6 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         queue.Add(command, tick < Open + Ahead ? tick : 0);
     }
 
-
     public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
 
     /// <summary>Drops the waiting commands and records of a slot. A client that reconnects sends them again.</summary>

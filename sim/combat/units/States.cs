@@ -42,7 +42,6 @@ public partial struct CharacterData
         Held.Whole = time;
     }
 
-
     void Wait(PlayerState state, Fp time)
     {
         if (state == PlayerState.Airborne) Held.Airborne = FpMath.Max(Held.Airborne, time);
