@@ -80,6 +80,32 @@ public sealed class PacketEncryptionTests
             packet => packet.AsSpan().IndexOf(names) >= 0 || packet.AsSpan().IndexOf(input) >= 0);
     }));
 
+    /// <summary>Systems answer from the first address of a network card, whichever address the client has used.</summary>
+    [Fact]
+    public Task Client_hears_a_server_that_answers_from_another_address() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var account = new Connection(server.Address)
+        {
+            Interceptor = async (envelope, send) =>
+            {
+                var response = await send();
+                if (envelope.Name != nameof(EnterMatch)) return response;
+                var ticket = CloudJson.Read<MatchTicket>(response.Result) with { Host = "127.0.0.2" };
+                return response with { Result = CloudJson.Write(ticket) };
+            }
+        };
+        await account.SignIn(DeviceKey.Create(), isNew: true);
+        using var link = await NetworkLink.Enter(account,
+            (await TestMatchRoom.Of([account], MatchModeType.AIMatching))[0], new MatchRules());
+        await Wait.Until(() =>
+        {
+            link.Update(.004);
+            link.Flush();
+            return link.Log.Count > 0;
+        });
+    }));
+
     [Theory, InlineData("disconnect"), InlineData("input"), InlineData("replay"), InlineData("connection")]
     public Task Packets_with_a_forged_address_change_nothing_in_a_match(string attack) =>
         Task.Run(() => MainLoop.Run(async () =>
