@@ -70,7 +70,7 @@ public sealed class ModeAccess(GameLobby lobby)
         _ when MatchMode.Of(mode).Opponents == Opponents.Guests =>
             new LobbyState.CustomRoom(mode, Number: DateTimeUtil.GetTimestamp()),
         _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, RoomProperties.NewName()),
-        _ when IsLocalOnly(mode) => new LobbyState.Match(mode, "", null, 0),
-        _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())
+        _ when IsLocalOnly(mode) => new LobbyState.Match(mode, ""),
+        _ => new LobbyState.Search(mode, new(RoomProperties.NewName(), [Player.ObjectId], Player.ObjectId))
     };
 }

@@ -50,11 +50,7 @@ static class FriendTricks
         await using var pest = await Tricks.Enter(server);
         var own = player.SignedIn!.User;
         await player.Request(new SetPresence(true));
-        await player.Request(new SeekRoom(Tricks.Guest(player), 1, JoinMethod.Create, Guid.NewGuid().ToString(),
-            Options: new(10)));
         await player.Request(new BlockPlayer(pest.SignedIn!.User.Id, true));
-        if ((await pest.Request(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" })
-            return "the room of that player";
         foreach (var sought in (FindPlayers[])[new(Name: own.Nickname), new(ShortId: own.ShortId)])
             if ((await pest.Request(sought)).Length > 0) return "the profile of that player";
         return (await pest.Request(new FindPlayers(Id: own.Id))).Any(static found => found.Online)

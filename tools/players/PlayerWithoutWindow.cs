@@ -156,7 +156,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await FindMatch();
         Say(comesBack ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
-        string match = GameLobby.Instance.Navigator.Here!.Room;
+        string match = ((LobbyState.Match)State).Room;
         if (IsWatching) Say("is a spectator");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
@@ -198,7 +198,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     void GoHome()
     {
         RunningMatches.Shutdown(session!);
-        (session, returningFriends) = (null, 0);
+        session = null;
         GameManager.Leave(app, Rounds > 0 ? Result!.ReturnPlan : null);
     }
 

@@ -80,9 +80,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     {
         ReturnPlan = MenuManager.Instance?.GetReturnPlan([], searchesAgain: false);
         if (ReturnPlan != null || await Store.GetMatchingForm() is not { } search) return;
-        if (search.teamingRoomName is { Length: > 0 } room)
-            ReturnPlan = new(Mode, room, search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries),
-                [], SearchesAgain: false);
+        if (search.teamingRoomName is { Length: > 0 } room) ReturnPlan = new(Mode, room, [], SearchesAgain: false);
     }
 
     void CompleteLesson()

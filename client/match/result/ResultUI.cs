@@ -208,6 +208,6 @@ public sealed class ResultUI(GameScene match) : Component
         isLeaving = true;
         SceneTransition.FadeOver(match, hasWon ? Morning : Night,
             () => GameManager.Leave(App,
-                isBackTeamRoom ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null));
+                isBackTeamRoom ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], SearchesAgain: false) : null));
     }
 }
