@@ -179,7 +179,6 @@ public sealed class GameLobby : IRoomListener
         Handle(new Rejected(reason));
         if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home)
             _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
-        if (reason == ModeAccess.CannotSearchMessage) _ = Cloud.RunAndLogErrors(ModeAccess.ShowSuspension);
     }
 
     void Enter(LobbyState next)
@@ -296,7 +295,7 @@ public sealed class GameLobby : IRoomListener
         else
         {
             Team.SendAway(back.Late);
-            Handle(new MatchLeft(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number, Left: match.Room,
+            Handle(new MatchLeft(new LobbyState.Team(back.Mode, back.TeamRoom, Ended: match.Number,
                 SearchesAgain: back.SearchesAgain)));
         }
     }

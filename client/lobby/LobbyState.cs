@@ -118,12 +118,11 @@ public abstract record LobbyState
     /// <param name="Ended">
     /// the number of the search that is over for the player, because the room may not know that yet; 0 for none
     /// </param>
-    /// <param name="Left">the match from which the player has returned, for the same reason; empty for none</param>
     /// <param name="SearchesAgain">
     /// whether the leader searches again as soon as all friends have returned, because others weren't ready
     /// </param>
     public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0,
-        string Left = "", bool SearchesAgain = false) : LobbyState
+        bool SearchesAgain = false) : LobbyState
     {
         public static string KeyOf(string room) => "team " + room;
 
@@ -142,9 +141,8 @@ public abstract record LobbyState
 
         public override void End(GameLobby lobby, LobbyState next)
         {
-            if (next is Team) return;
-            lobby.Team.PendingInvitee = null;
-            lobby.Team.CancelInvitation();
+            if (next is not Team) lobby.Team.PendingInvitee = null;
+            if (next is not Team || next.DestinationKey != DestinationKey) lobby.Team.CancelInvitation();
         }
 
         public override void FindRoom(GameLobby lobby, RoomClient client)
@@ -221,6 +219,7 @@ public abstract record LobbyState
 
         public override string DestinationKey => Where;
         public override MatchModeType GetNextMode(MatchModeType last) => Mode;
+        public override string RoomByName() => Party?.Room ?? "";
 
         public override bool CanSearchAgain(JoinFailure reason) =>
             reason is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed;

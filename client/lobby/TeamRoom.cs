@@ -85,7 +85,7 @@ public sealed class TeamRoom(GameLobby lobby)
             room.SetProperties(new() { { RoomProperties.KickedPlayers, [.. sentOut.Where(id => id != me)] } });
             lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
         }
-        else if (RoomProperties.IsPlaying(properties, me) && match != state.Left)
+        else if (RoomProperties.IsPlaying(properties, me) && match != lobby.Navigator.KnownMatch)
             lobby.Handle(new MatchStarted(LobbyState.Match.Of(room, match)));
         else if (isSearching && !isOver)
         {
@@ -116,7 +116,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <param name="IsBack">false if the player hasn't returned yet or is offline</param>
     public sealed record Member(string UserId, string Name, bool IsMaster, bool IsBack);
 
-    /// <summary>The members by seat; null for a free seat. Seats don't change during a search.</summary>
+    /// <summary>The members by seat; null for a free seat.</summary>
     public Member?[] Seats { get; } = new Member?[Size];
 
     /// <summary>Whether the player can start searches for the team.</summary>
@@ -186,7 +186,7 @@ public sealed class TeamRoom(GameLobby lobby)
             case [SearchObstacles.HasLittleCredit]:
                 Show("{0}的信誉分不足，不能参加{1}", MenuManager.Localization(MatchMode.Of(lobby.Mode).Name));
                 break;
-            default: lobby.ShowToast(ModeAccess.CannotSearchMessage); break;
+            default: lobby.ShowToast("你还不能匹配，稍后再试"); break;
         }
 
         void Show(string term, string detail)

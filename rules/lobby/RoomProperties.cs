@@ -26,7 +26,6 @@ public static class RoomProperties
     /// <summary>Purpose of the room, if it isn't for a match.</summary>
     public static readonly PropertyKey<string> RoomType = PropertyKey.Text("ROOM-TYPE");
     public const string TeamRoomType = "TeamRoom";
-    public static readonly PropertyKey<int> Seed = PropertyKey.Number("seed");
     public static readonly PropertyKey<bool> HasBots = PropertyKey.SearchableFlag("fillai");
     public static readonly PropertyKey<bool> AreClones = PropertyKey.SearchableFlag("isClone");
 
