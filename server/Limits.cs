@@ -210,7 +210,7 @@ static class Limits
     /// <summary>Maximum milliseconds for which a room waits for players who have left.</summary>
     public const int MaxRoomWaitMilliseconds = 600_000;
 
-    public const int MaxRoomUpdates = 50, MaxSoughtPlayers = 50, MaxRoomNameLength = 100;
+    public const int MaxRoomUpdates = 50, MaxRoomNameLength = 100;
 
     // ---- what others see
 

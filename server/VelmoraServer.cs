@@ -90,15 +90,16 @@ public sealed class VelmoraServer : IAsyncDisposable
         var roomStore = new RoomStore(database, options.Clock);
         var quickStart = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
         var blocks = new Blocks(database, players.Events);
+        var searchers = new SearcherReader(database, edition.TestUsers, options);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs,
-            lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart).AddSingleton(blocks));
+            lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart).AddSingleton(blocks)
+                .AddSingleton(searchers));
         var presences = new Presences(database, silo, players, options.Clock);
         presences.SubscribeToEvents();
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         if (database.IsShared) players.Events.Broadcast = silo.Broadcast;
         silo.Rejoined += players.Events.ReportMissed;
-        var rooms = new RoomService(silo, players, presences, blocks, new(database, edition.TestUsers, options), quotas,
-            content, options.Clock);
+        var rooms = new RoomService(silo, players, quotas, content, options.Clock);
         string defaultMatches = database.IsShared ? $"velmora-{options.Port}.matches"
             : Path.ChangeExtension(options.Database, "matches");
         var saved = new SavedMatches(options.Matches ?? defaultMatches, log);

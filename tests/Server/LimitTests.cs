@@ -5,6 +5,7 @@ using System.Text;
 using System.Text.Json;
 using Microsoft.AspNetCore.Connections;
 using Microsoft.Extensions.Logging.Abstractions;
+using Velmora.Tools;
 
 namespace Velmora.Server.Tests;
 
@@ -143,8 +144,8 @@ public sealed class LimitTests
         Assert.Equal((CloudError.RateLimited, true), (refusal.Code, opened >= Limits.NewRooms.PerAccount!.Value.Burst));
         foreach (var how in (JoinMethod[])[JoinMethod.Join, JoinMethod.JoinOrCreate])
             Assert.False((await Seek(how, "room" + (int)how)).IsNew);
-        Assert.True((await mimi.Request(new SeekRoom(client, ++asked, JoinMethod.Match,
-            Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
+        await TestTeam.Search(Sim.MatchModeType.AIMatching, mimi);
+        await server.FindSearchRoom(mimi);
     }
 
     [Theory, InlineData("comes back"), InlineData("is refused in the end")]
@@ -516,10 +517,10 @@ public sealed class LimitTests
         for (int i = 0; i < Evenings; i++)
         {
             await server.Restart();                 // so all clients reconnect at once
-            await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id, i)));
+            await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id)));
         }
 
-        static async Task Play(Connection who, string id, int evening)
+        static async Task Play(Connection who, string id)
         {
             await who.Request(new ComeIn());
             await who.Request(new OpenChat());
@@ -527,20 +528,16 @@ public sealed class LimitTests
             await who.Request(new ListTopRanks(100));
             await who.Request(new FindOnLeaderboard(id));
             await who.Request(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
-            var client = new RoomClientIdentity("eu", "", who.Id, 1);
-            string home = RoomProperties.NewName();
-            var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
-            await who.Request(new SeekRoom(client, 10 * evening, JoinMethod.Create, home,
-                Options: new(3) { IsVisible = false, Properties = friends }));
+            var alone = await TestTeam.Gather(Sim.MatchModeType.Matching, who);
             for (int search = 1; search <= 5; search++)
             {
-                var room = await who.Request(new SeekRoom(client, 10 * evening + search, JoinMethod.Match,
-                    Match: new((int)Sim.MatchModeType.Matching)));
-                for (int look = 0; look < 5; look++)
-                    await who.Request(new HearRooms(client, room.Name, room.StateNumber));
-                if (search == 5) await who.Request(new EnterMatch(client, room.Name));
-                await who.Request(new LeaveRoom(client, room.Name, KeepsSeat: false));
+                await alone.StartSearch();
+                string match = (await alone.FindMatch())!;
+                for (int look = 0; look < 5; look++) await alone.Poll();
+                if (search == 5) await who.Request(new EnterMatch(Tricks.Guest(who), match));
+                await alone.ReturnFrom(match, who);
             }
+            await alone.Leave(who);
         }
     }
 

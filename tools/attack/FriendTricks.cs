@@ -49,17 +49,10 @@ static class FriendTricks
         await using var pest = await Tricks.Enter(server);
         var own = player.SignedIn!.User;
         await player.Request(new SetPresence(true));
-        string room = Guid.NewGuid().ToString();
-        await player.Request(new SeekRoom(Tricks.Guest(player), 1, JoinMethod.Create, room, Options: new(10)));
         await player.Request(new BlockPlayer(pest.SignedIn!.User.Id, true));
-        var places = await pest.Request(new FindInRooms(Tricks.Guest(pest), [own.Id]));
-        if (places[0] is not { IsOnline: false, Room: "" }) return "the room of that player";
-        foreach (var search in (FindPlayers[])[new(Name: own.Nickname), new(ShortId: own.ShortId)])
-        {
-            var found = await pest.Request(search);
-            if (found.Length > 0) return "the profile of that player";
-        }
-        var profiles = await pest.Request(new FindPlayers(Id: own.Id));
-        return profiles.Any(static profile => profile.Online) ? "when that player is online" : null;
+        foreach (var sought in (FindPlayers[])[new(Name: own.Nickname), new(ShortId: own.ShortId)])
+            if ((await pest.Request(sought)).Length > 0) return "the profile of that player";
+        return (await pest.Request(new FindPlayers(Id: own.Id))).Any(static found => found.Online)
+            ? "when that player is online" : null;
     }
 }

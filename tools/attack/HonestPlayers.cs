@@ -91,8 +91,7 @@ sealed class HonestPlayers : IAsyncDisposable
         await near.Request(new OpenChat());
         string room = RoomProperties.NewName();
         var client = Tricks.Guest(near);
-        asked++;
-        await near.Request(new SeekRoom(client, asked, JoinMethod.Create, room, Options: OfFriends));
+        await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room, Options: TestTeam.Options(MatchModeType.Matching)));
         var key = DeviceKey.Create();
         await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience })
             await first.SignIn(key, isNew: true);
@@ -119,29 +118,12 @@ sealed class HonestPlayers : IAsyncDisposable
         Live("beginning a quick match", 5, async i =>
         {
             var one = guests[i % Guests];
-            var own = Tricks.Guest(one);
-            string home = RoomProperties.NewName();
-            asked++;
-            await one.Request(new SeekRoom(own, asked, JoinMethod.Create, home, Options: OfFriends));
-            asked++;
-            var search = new SeekRoom(own, asked, JoinMethod.Match, Match: new((int)MatchModeType.Matching));
-            var found = await one.Request(search);
-            await one.Request(new EnterMatch(own, found.Name));
-            await one.Request(new LeaveRoom(own, found.Name, KeepsSeat: false));
+            var alone = await TestTeam.Search(MatchModeType.Matching, one);
+            string match = await alone.FindMatch() ?? throw new TimeoutException("no match");
+            await one.Request(new EnterMatch(Tricks.Guest(one), match));
+            await alone.Leave(one, match);
         });
     }
-
-    static RoomOptions OfFriends => new(3)
-    {
-        IsVisible = false,
-        PlayerTtl = 60_000,
-        EmptyRoomTtl = 60_000,
-        Properties = new()
-        {
-            { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-            { RoomProperties.Mode, MatchModeType.Matching },
-        },
-    };
 
     static Task Save(Connection who) =>
         who.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));

@@ -26,15 +26,14 @@ static class MatchTricks
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime - 1);
         if (!crew.IsReady) return await NeverCome(server);    // the players were too late themselves, on a busy machine
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
-        if (!await Tricks.IsAccepted(crew.Players[0], Search(crew.Players[0])))
-            return "a suspension for players who had confirmed";
-        await Wait.Until(async () => !await Tricks.IsAccepted(crew.Players[^1], Search(crew.Players[^1])),
+        if (!await FindsMatch(crew.Players[0])) return "a suspension for players who had confirmed";
+        await Wait.Until(async () => !await FindsMatch(crew.Players[^1]),
             what: "the player who never confirmed is suspended");
         return null;
-    }
 
-    static SeekRoom Search(Connection player) =>
-        new(Tricks.Guest(player), TestMatchRoom.Next(), JoinMethod.Match, Match: new((int)MatchModeType.Matching));
+        static async Task<bool> FindsMatch(Connection player) =>
+            await (await TestTeam.Search(MatchModeType.Matching, player)).FindMatch() != null;
+    }
 
     /// <summary>One player confirms and cancels until it counts for all.</summary>
     public static async Task<string?> BeReadyForOthers(Uri server)

@@ -21,34 +21,11 @@ static class RoomTricks
     {
         await using var honest = await Tricks.Enter(server);
         await using var other = await Tricks.Enter(server);
-        string home = RoomProperties.NewName();
-        var friends = new Properties { { RoomProperties.RoomType, RoomProperties.TeamRoomType } };
-        foreach (var one in (Connection[])[honest, other]) await one.Request(new ComeIn());
-        await Seek(honest, 1, JoinMethod.Create, home, MatchModeType.Matching, friends);
-        var invitation = new Properties { { RoomProperties.Invited, [other.SignedIn!.User.Id] } };
-        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home, [new(2, invitation)]));
-        await Seek(other, 1, JoinMethod.Join, home, MatchModeType.Matching, friends);
-        var isSearching = new Properties { { RoomProperties.IsSearching, true } };
-        await honest.Request(new UpdateRoom(Tricks.Guest(honest), home, [new(3, isSearching)]));
-        string room = "";
-        foreach (var one in (Connection[])[honest, other])
-        {
-            var search = new SeekRoom(Tricks.Guest(one), 4, JoinMethod.Match,
-                Match: new((int)MatchModeType.Matching, home));
-            room = (await one.Request(search)).Name;
-        }
-        for (bool hasBegun = false; !hasBegun; await Task.Delay(100))
-        {
-            foreach (var one in (Connection[])[honest, other])               // players who send nothing count as absent
-            {
-                var heard = await one.Request(new HearRooms(Tricks.Guest(one), room, 0));
-                hasBegun = heard.Room?.Properties.Get(RoomProperties.HasStarted) == true;
-            }
-        }
-        await other.Request(new LeaveRoom(Tricks.Guest(other), room, KeepsSeat: false));
-        var next = new SeekRoom(Tricks.Guest(other), 5, JoinMethod.Match, Match: new((int)MatchModeType.Matching));
-        var again = Tricks.IsAccepted(other, next);
-        using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), room), new MatchRules());
+        var friends = await TestTeam.Search(MatchModeType.Matching, honest, other);
+        string match = await friends.FindMatch() ?? throw new InvalidOperationException("no match has begun");
+        await friends.Leave(other, match);
+        var again = (await TestTeam.Search(MatchModeType.Matching, other)).FindMatch();
+        using var link = await NetworkLink.Enter(honest, new(Tricks.Guest(honest), match), new MatchRules());
         var tick = new Engine.TickInput();
         for (; !again.IsCompleted; await Task.Delay(4))
         {
@@ -56,7 +33,7 @@ static class RoomTricks
             while (link.Receive(tick)) { }
             link.Flush();
         }
-        return await again ? "another match while the others wait" : null;
+        return await again != null ? "another match while the others wait" : null;
     }
 
     /// <summary>
@@ -123,9 +100,7 @@ static class RoomTricks
             ["entering with other rules"] = name => Send(new EnterMatch(guest with { Rules = "others" }, name)),
             ["polling"] = name => Send(new HearRooms(guest, name)),
             ["writing"] = name => Send(new UpdateRoom(guest, name, [new(1, new() { { "text", "meow" } })])),
-            ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false)),
-            ["searching"] = name => Send(new SeekRoom(guest, 1, JoinMethod.Match,
-                Match: new((int)MatchModeType.Matching, name)))
+            ["leaving"] = name => Send(new LeaveRoom(guest, name, KeepsSeat: false))
         };
         foreach (var (what, send) in requests)
             if (await send(room) != await send(none)) return "a key that opens a room, by " + what;

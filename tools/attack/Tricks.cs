@@ -146,15 +146,7 @@ static class Tricks
         return null;
     }
 
-    static RoomOptions OfFriends => new(3)
-    {
-        IsVisible = false,
-        Properties = new()
-        {
-            { RoomProperties.RoomType, RoomProperties.TeamRoomType },
-            { RoomProperties.Mode, MatchModeType.Matching },
-        },
-    };
+    static RoomOptions OfFriends => TestTeam.Options(MatchModeType.Matching);
 
     static async Task<string?> EnterUninvited(Uri server)
     {
@@ -163,12 +155,10 @@ static class Tricks
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
         await leader.Request(new SeekRoom(Guest(leader), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends));
-        var places = await stranger.Request(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id]));
-        if (places[0].Room != "") return "the name of their room";
-        var entry = new SeekRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room, Options: OfFriends);
-        if (await IsAccepted(stranger, entry)) return "a seat among them";
-        var invitation = new Properties { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } };
-        await leader.Request(new UpdateRoom(Guest(leader), room, [new(2, invitation)]));
+        if (await IsAccepted(stranger, new SeekRoom(Guest(stranger), 1, JoinMethod.JoinOrCreate, room,
+            Options: OfFriends))) return "a seat among them";
+        await leader.Request(new UpdateRoom(Guest(leader), room,
+            [new(2, new() { { RoomProperties.Invited, [friend.SignedIn!.User.Id] } })]));
         await friend.Request(new SeekRoom(Guest(friend), 1, JoinMethod.Join, room));
         var lies = new Properties
         {
@@ -318,8 +308,8 @@ static class Tricks
     static async Task<string?> SearchAlone(Uri server)
     {
         await using var player = await Enter(server);
-        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Match,
-            Match: new((int)MatchModeType.Matching));
+        var search = new SeekRoom(Guest(player, rules: "his own"), 1, JoinMethod.Create, RoomProperties.NewName(),
+            Options: OfFriends);
         return await IsAccepted(player, search) ? "a search among players with the same rules" : null;
     }
 

@@ -15,8 +15,8 @@ sealed partial class PlayerWithoutWindow
     /// <summary>The order in which the teams choose heroes: by step, a digit for each choosing player's team.</summary>
     readonly SortedDictionary<int, string> choosingTeams = [];
 
-    /// <summary>Number of friends who return to their room after a match that was called off; 0 for all.</summary>
-    int returningFriends;
+    /// <summary>Whether the friends have searched before. Then the leader waits only for those who return.</summary>
+    bool haveGathered;
 
     GamePlayStatus Status => session!.Verified.Global.Status;
     int Slot => session!.LocalSlots[0];
@@ -44,10 +44,7 @@ sealed partial class PlayerWithoutWindow
                 hasInvited = true;
                 _ = Call(room);
             }
-            int friends = returningFriends > 0 ? returningFriends : Team;
-            bool areReady = Follows || Team == 1
-                || room.Players.All(static player => player.Properties.Has(PlayerProperties.MatchesPlayed));
-            if (Lobby.Team.CanStart && room.PlayerCount >= friends && areReady) Search(room);
+            if (Lobby.Team.CanStart && (haveGathered || room.PlayerCount >= Team)) Search(room);
             return false;
         }, "a match");
     }
@@ -75,6 +72,7 @@ sealed partial class PlayerWithoutWindow
     {
         if (app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
+        haveGathered = true;
         Say($"searches with {room.PlayerCount} players in the room");
         Lobby.Team.OnStartMatching();
     }
@@ -142,7 +140,6 @@ sealed partial class PlayerWithoutWindow
         }
         if (!check.IsOver) return true;
         IsLate = false;
-        returningFriends = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
         Say(!check.HasCausedCancellation ? "isn't suspended, because others didn't confirm"
             : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);

@@ -172,7 +172,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await FindMatch();
         Say(comesBack ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
-        string match = GameLobby.Instance.Navigator.Here!.Room;
+        string match = ((LobbyState.Match)State).Room;
         if (IsWatching) Say("is a spectator");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
@@ -216,7 +216,6 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         RunningMatches.Shutdown(session!);
         session = null;
-        returningFriends = 0;
         GameManager.Leave(app, Rounds > 0 ? Result!.ReturnPlan : null);
     }
 

@@ -1,3 +1,5 @@
+using Velmora.Client.Lobby;
+
 namespace Velmora.Client.Match;
 
 /// <summary>
@@ -40,10 +42,9 @@ static class CashFinishItem
     static string Signed(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
-    /// Returns the score that the player reported to the room. Players who have left it are shown with the score that
-    /// everybody starts with.
+    /// Returns the score with which the player came to the match. If it isn't known, it is the one that everybody starts
+    /// with.
     /// </summary>
     static int GetLadderScore(string userId) =>
-        MenuManager.Room?.FindPlayer(userId)?.Properties.Get(PlayerProperties.LadderScore, TapLeaderboard.FirstScore)
-            ?? TapLeaderboard.FirstScore;
+        GameLobby.Instance.MatchEntry.LadderScores.GetValueOrDefault(userId, TapLeaderboard.FirstScore);
 }

@@ -91,9 +91,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         ReturnPlan = MenuManager.Instance?.GetReturnPlan([], searchesAgain: false);
         if (ReturnPlan != null) return;
         var search = await Store.GetMatchingForm();
-        if (search?.teamingRoomName is not { Length: > 0 } room) return;
-        string[] players = search.matchAllPlayerInfo.Split('&', StringSplitOptions.RemoveEmptyEntries);
-        ReturnPlan = new(Mode, room, players, [], SearchesAgain: false);
+        if (search?.teamingRoomName is { Length: > 0 } room) ReturnPlan = new(Mode, room, [], SearchesAgain: false);
     }
 
     void CompleteLesson()

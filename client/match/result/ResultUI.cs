@@ -217,7 +217,7 @@ public sealed class ResultUI(GameScene match) : Component
         SceneTransition.FadeOver(match, hasWon ? Morning : Night, () =>
         {
             var plan = isBackTeamRoom
-                ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null;
+                ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], SearchesAgain: false) : null;
             GameManager.Leave(App, plan);
         });
     }

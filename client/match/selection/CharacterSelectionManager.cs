@@ -59,11 +59,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Scene.Root.Insert(canvasIndex + 1, garden);
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendFirst();
-        if (Lobby is { } lobby)
-        {
-            lobby.ChoseHeroEvent = ChoseHero;
-            lobby.CharacterSelectionChat = OnCharacterSelectionChat;
-        }
+        if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
+        session.TickClosed += ShowMessages;
         FindHeroes(session.Verified.Config.MatchModeType);
         FindSeats();
         FindLooks();
@@ -72,9 +69,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     protected override void OnDestroy()
     {
-        if (Lobby is not { } lobby) return;
-        lobby.ChoseHeroEvent = null;
-        lobby.CharacterSelectionChat = null;
+        if (Lobby is { } lobby) lobby.ChoseHeroEvent = null;
+        session.TickClosed -= ShowMessages;
     }
 
     protected override void OnUpdate(float time)

@@ -199,14 +199,20 @@ public sealed partial class CharacterSelectionManager
     bool Say(string text)
     {
         if (!GameLobby.Instance.RequireConnection()) return false;
-        RoomMessages.Say(PlayerProperties.HeroSelectionChatText, text);
+        session.SendCommand(Slot, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message,
+            TeamType = InputMessageTeamType.Same, Index = -1, Content = text });
         return true;
     }
 
-    void OnCharacterSelectionChat(Online.RoomPlayer sender, string text)
+    /// <summary>Shows what the players of the own team have written in this tick.</summary>
+    void ShowMessages(Frame frame)
     {
-        if (sender.Properties.Get(PlayerProperties.Side) != LocalTeam) return;
-        foreach (var seat in playersTeamA)
-            if (seat.Nickname == sender.NickName) seat.ShowChatMessagesPopup(RichText.Escape(text));
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerCommand(slot) is InputMessageCommand { IsEnabled: true, Content: { Length: > 0 } text }
+                && frame.GetPlayerData(slot) is { } sender && sender.TeamID == LocalTeam
+                && !UserManager.Instance.HasBlocked(sender.UserId ?? ""))
+                foreach (var seat in playersTeamA)
+                    if (seat.Nickname == sender.Nickname)
+                        seat.ShowChatMessagesPopup(RichText.Escape(SensitiveWordsManager.Mask(text)));
     }
 }
