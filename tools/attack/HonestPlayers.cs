@@ -125,9 +125,6 @@ sealed class HonestPlayers : IAsyncDisposable
         });
     }
 
-    static Task Save(Connection who) =>
-        who.Request(new SaveSettings(PlayerSettings.Class, new Fields { ["coin"] = 1 }));
-
     /// <param name="pause">seconds between two runs</param>
     void Live(string what, double pause, Func<int, Task> act)
     {
