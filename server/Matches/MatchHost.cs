@@ -27,7 +27,9 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         NetworkMatch here = null!;
         var ticks = saved.Get(row.Id);
         string[] accounts = [.. match.Seats.Select(static seat => seat.Player), starter ?? ""];
-        HashSet<string> addresses = [.. accounts.Where(players.IsConnected).Select(players.GetIpAddress)];
+        var addresses = new HashSet<string>();
+        foreach (string account in accounts)
+            if (players.IsConnected(account)) addresses.Add(players.GetIpAddress(account));
         // Nobody is connected yet when a restarted server continues its matches.
         if (addresses.Count == 0) addresses.Add(row.Id);
         var referee = new ServerSimulation(judges, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
