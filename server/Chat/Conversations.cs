@@ -118,6 +118,15 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 new { owner = GetRoomKey(find.Name) }));
             return id != null ? [new(id, find.Name, true)] : [];
         });
+        dispatcher.HandleChange<MutePlayer, bool>(async (accountId, request, work) =>
+        {
+            var moderators = await store.GetGlobal<ChatModerators>(work);
+            if (!moderators.Any(list => list.administrators.Contains(accountId)))
+                throw new CloudException(CloudError.Forbidden, "only moderators can mute players");
+            var end = Beijing.FromUtc(store.UtcNow) + Mute.Duration;
+            await store.Update<Mute>(work, request.Player, mute => mute.endTime = end);
+            return true;
+        });
         dispatcher.HandleChange<CreateChatRoom, Conversation>((_, make, work) => GetOrCreateRoom(work, make.Name));
         dispatcher.HandleChange<CreateConversation, Conversation>((accountId, make, work) =>
             GetOrCreatePrivate(work, accountId, make.Player));

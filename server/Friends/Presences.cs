@@ -189,15 +189,6 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
         return presence!.ToFriendRecord(Now);
     }
 
-    /// <returns>Those of the accounts that are online.</returns>
-    public async Task<HashSet<string>> FilterOnline(IEnumerable<string> accounts)
-    {
-        var values = new DynamicParameters();
-        string these = SqlQuery.AddInClause(values, "sought", accounts);
-        return [.. await database.Read(c =>
-            c.QueryAsync<string>($"select account from presence where online = 1 and account in {these}", values))];
-    }
-
     public static Task<int> Clean(UnitOfWork work, long now) =>
         work.Execute("delete from presence where online = 0 and changed < @then",
             new { then = now - LifetimeMilliseconds });

@@ -34,7 +34,7 @@ sealed class UnsyncedFields(HeldRow row)
 
     public bool AreWaiting => Unsynced.Count > 0;
 
-    /// <param name="fields">as in <see cref="RowChange.Set"/></param>
+    /// <param name="fields">as in <see cref="SaveSettings"/></param>
     public Task Set(Fields fields)
     {
         foreach (var (field, wanted) in fields)

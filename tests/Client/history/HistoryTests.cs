@@ -96,9 +96,8 @@ public sealed class HistoryTests
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         history.Show(Own.ObjectId);
         device.Tap("hideRecordToggle");
-        var (somebody, _) = await device.Server.Enter();
-        await device.Until(async () => await somebody.Request(new FindRows(new RowQuery(PrivacySettings.Class).Where("userId", Own.ObjectId))) is [var row]
-            && new Row(row).As<PrivacySettings>().hideRecord);
+        await device.Until(async () =>
+            await device.Server.GetRows<PrivacySettings>(Own.ObjectId) is [{ hideRecord: true }]);
         var shown = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", shown.Look);
         // As if another device had changed it.
@@ -112,7 +111,7 @@ public sealed class HistoryTests
         await Play(device.Server, "12/7", "", "");
         device.Show(new MainMenu());
         var history = Panel.GetOrCreate<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        var slow = device.Disruption = Disruption.Delay(Own.ObjectId);
+        var slow = device.Disruption = Disruption.Delay($"{nameof(ListMatches)}.*{Own.ObjectId}");
         history.Show(Own.ObjectId);
         await slow.Begin();
         history.Show("somebody");

@@ -247,7 +247,7 @@ public sealed class AccountTests
         await device.SignIn.WithNewAccount();
         await Store.UpdateShareForm(joinDiscord: true);
         Store.ClearMemoryData();
-        var slow = device.Disruption = Disruption.DelayResponse(nameof(FindRows));
+        var slow = device.Disruption = Disruption.DelayResponse(nameof(GetPlayersRows));
         var late = Store.GetShareForm();
         await device.SignIn.SignOut();
         Assert.True(await device.SignIn.Resume());
