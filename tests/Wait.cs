@@ -20,10 +20,10 @@ static class Wait
     /// <param name="describeState">returns the current state for the error message</param>
     /// <param name="pause">milliseconds between two checks</param>
     public static async Task Until(Func<bool> condition, Func<string>? describeState = null,
-        [CallerArgumentExpression(nameof(condition))] string what = "",
+        [CallerArgumentExpression(nameof(condition))] string description = "",
         int pause = 4)
     {
-        for (var start = Now; !condition(); await Task.Delay(pause)) GiveUpLate(start, what, describeState);
+        for (var start = Now; !condition(); await Task.Delay(pause)) ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>
@@ -31,37 +31,37 @@ static class Wait
     /// often.
     /// </summary>
     public static async Task Until(Func<Task<bool>> condition, Func<string>? describeState = null,
-        [CallerArgumentExpression(nameof(condition))] string what = "")
+        [CallerArgumentExpression(nameof(condition))] string description = "")
     {
         for (var start = Now; !await condition(); await Task.Delay(10))
-            GiveUpLate(start, what, describeState);
+            ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>Waits for a condition in a test that can't be async.</summary>
     public static void BlockUntil(Func<bool> condition, Func<string>? describeState = null,
-        [CallerArgumentExpression(nameof(condition))] string what = "")
+        [CallerArgumentExpression(nameof(condition))] string description = "")
     {
-        for (var start = Now; !condition(); Thread.Sleep(1)) GiveUpLate(start, what, describeState);
+        for (var start = Now; !condition(); Thread.Sleep(1)) ThrowIfLate(start, description, describeState);
     }
 
     /// <summary>Waits for a task to end.</summary>
-    public static async Task<T> For<T>(Task<T> end, [CallerArgumentExpression(nameof(end))] string what = "")
+    public static async Task<T> For<T>(Task<T> end, [CallerArgumentExpression(nameof(end))] string description = "")
     {
-        await For((Task)end, what);
+        await For((Task)end, description);
         return await end;
     }
 
-    public static async Task For(Task end, [CallerArgumentExpression(nameof(end))] string what = "")
+    public static async Task For(Task end, [CallerArgumentExpression(nameof(end))] string description = "")
     {
-        await Until(() => end.IsCompleted, what: what);
+        await Until(() => end.IsCompleted, description: description);
         await end;
     }
 
     static (long Time, TimeSpan FairTime) Now => (Stopwatch.GetTimestamp(), FairClock.Read());
 
-    static void GiveUpLate((long Time, TimeSpan FairTime) start, string what, Func<string>? describeState)
+    static void ThrowIfLate((long Time, TimeSpan FairTime) start, string description, Func<string>? describeState)
     {
         if (Stopwatch.GetElapsedTime(start.Time) > Timeout && FairClock.Read() - start.FairTime > least)
-            throw new TimeoutException($"This still hasn't happened: {what}\n{describeState?.Invoke()}");
+            throw new TimeoutException($"This still hasn't happened: {description}\n{describeState?.Invoke()}");
     }
 }

@@ -8,7 +8,7 @@ namespace Velmora.Tests;
 public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
     /// <summary>Time on the <see cref="FairClock"/>. No test takes half as long.</summary>
-    static readonly TimeSpan longest = TimeSpan.FromMinutes(5);
+    static readonly TimeSpan maxTestTime = TimeSpan.FromMinutes(5);
 
     /// <summary>
     /// Runs a test; subclasses can wrap it. Each has a thread of its own, so that an endless loop doesn't block the
@@ -35,10 +35,10 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
             ExceptionAggregator faults, CancellationTokenSource end)
         {
             var run = all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
-            for (var start = FairClock.Read(); !run.IsCompleted && FairClock.Read() - start < longest;)
+            for (var start = FairClock.Read(); !run.IsCompleted && FairClock.Read() - start < maxTestTime;)
                 await Task.WhenAny(run, Task.Delay(100));                                      // clock: it gives up
             if (run.IsCompleted) return await run;
-            var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)longest.TotalSeconds);
+            var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)maxTestTime.TotalSeconds);
             bus.QueueMessage(new TestStarting(hung));
             bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("the test hangs")));
             bus.QueueMessage(new TestFinished(hung, time, ""));

@@ -27,7 +27,7 @@ sealed class TestScene : IDisposable
     public Node Root => Scene.Root;
 
     /// <summary>All short messages so far. Each disappears soon, perhaps before a test checks for it.</summary>
-    public IReadOnlyList<string> Heard
+    public IReadOnlyList<string> ShownMessages
     {
         get
         {
@@ -48,20 +48,20 @@ sealed class TestScene : IDisposable
     }
 
     /// <summary>Runs until a condition is met, in steps of a tenth of a second.</summary>
-    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
-        RunUntil(App, condition, () => Run(.1f, .1f), what);
+    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
+        RunUntil(App, condition, () => Run(.1f, .1f), description);
 
     /// <summary>
     /// Repeats a step of the game until a condition is met. Files are loaded in the background meanwhile, and time runs
     /// faster here than they are read.
     /// </summary>
     public static void RunUntil(App app, Func<bool> condition, Action step,
-        [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.BlockUntil(() =>
+        [CallerArgumentExpression(nameof(condition))] string description = "") => Wait.BlockUntil(() =>
     {
         if (condition()) return true;
         step();
         return false;
-    }, () => Describe(app), what);
+    }, () => Describe(app), description);
 
     /// <summary>Returns what the player reads now, for the message of a failed test.</summary>
     public static string Describe(App app)

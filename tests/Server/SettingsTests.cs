@@ -33,15 +33,15 @@ public sealed class SettingsTests
         };
         start.Environment.Remove("VELMORA_DATABASE");
         using var server = Process.Start(start)!;
-        string said;
+        string output;
         try
         {
-            said = await Wait.For(server.StandardError.ReadToEndAsync(), "the server refuses to start");
+            output = await Wait.For(server.StandardError.ReadToEndAsync(), "the server refuses to start");
             await Wait.For(server.WaitForExitAsync());
         }
         finally { server.Kill(); }
         Directory.Delete(home, true);
         Assert.Equal(2, server.ExitCode);
-        Assert.Contains(told, Assert.Single(said.TrimEnd().Split('\n')));
+        Assert.Contains(told, Assert.Single(output.TrimEnd().Split('\n')));
     }
 }

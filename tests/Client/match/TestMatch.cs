@@ -45,7 +45,7 @@ sealed class TestMatch : IDisposable
     public Frame Frame => MatchSimulation.Session!.Verified;
 
     public EntityView View(EntityRef entity) => GameManager.GetEntityTransform(entity)!;
-    public T Part<T>(EntityRef entity) where T : Component => View(entity).GetComponent<T>()!;
+    public T Component<T>(EntityRef entity) where T : Component => View(entity).GetComponent<T>()!;
 
     public void Run(float seconds)
     {
@@ -56,8 +56,8 @@ sealed class TestMatch : IDisposable
     public void Read(string sound) => App.Sound.Read(sound).Wait();
 
     /// <summary>Runs the match until a condition is met.</summary>
-    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") =>
-        TestScene.RunUntil(App, condition, () => Run(.1f), what);
+    public void RunUntil(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string description = "") =>
+        TestScene.RunUntil(App, condition, () => Run(.1f), description);
 
     /// <summary>Raises an event, as if it had happened in the last tick.</summary>
     public void RaiseEvent<T>(in T happened) where T : unmanaged, IFrameEvent

@@ -110,12 +110,12 @@ public sealed class PaymentTests
     public void Payment_needs_an_order_and_an_order_alone_gives_nothing(IapMode mode) =>
         PaymentTester.Run(mode, SimulatorBehaviour.Prompt, async tester =>
     {
-        int asked = 0;
-        Publisher.Bridge = (_, _) => asked++;
-        tester.Device.Screen.App.OpenWebPage = _ => asked++;
+        int requestCount = 0;
+        Publisher.Bridge = (_, _) => requestCount++;
+        tester.Device.Screen.App.OpenWebPage = _ => requestCount++;
         tester.Device.Disruption = Disruption.Lose(nameof(PlaceOrder));
         Assert.Equal(Failed, await tester.Buy("Product1"));
-        Assert.Equal(0, asked);
+        Assert.Equal(0, requestCount);
 
         string order = await TapDataStorage.Instance.PlaceOrder("vesk", Products.Kestrane[^3], "90000");
         await tester.Restart();
@@ -144,13 +144,13 @@ public sealed class PaymentTests
     public void Purchase_is_dropped_if_the_player_signs_out_before_paying() =>
         PaymentTester.Run(IapMode.tap, SimulatorBehaviour.Prompt, async tester =>
     {
-        int asked = 0;
-        PaymentSimulator.Ask = _ => Task.FromResult(++asked < 0);
+        int requestCount = 0;
+        PaymentSimulator.Ask = _ => Task.FromResult(++requestCount < 0);
         var slow = tester.Device.Disruption = Disruption.Delay(nameof(PlaceOrder));
         var purchase = tester.Buy("Product1");
         await tester.Restart();
         await slow.End();
-        Assert.Equal((Failed, 0), (await purchase, asked));
+        Assert.Equal((Failed, 0), (await purchase, requestCount));
     });
 
     [Fact]

@@ -50,7 +50,7 @@ public sealed class LoadingOverlayTests
     [Fact]
     public void Panel_that_is_opened_too_early_appears_when_the_account_has_loaded() => TestDevice.Run(async device =>
     {
-        var slow = device.Disruption = Disruption.Delay(nameof(ComeIn));
+        var slow = device.Disruption = Disruption.Delay(nameof(LoadPlayer));
         var entering = device.Enter();
         device.Show(new MainMenu());
         device.Tap("heroBtn");
