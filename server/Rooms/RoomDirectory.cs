@@ -315,8 +315,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     Room? ChooseRoom(string accountId, SeekRoom seek, string[] refused)
     {
         // The player may have a seat that their client doesn't know about, because the response was lost.
-        var found = seats.GetValueOrDefault(accountId)?.Find(r => r.Summary.FindSeat(accountId) is { IsAway: false } seat
-            && seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run && IsSuitable(r));
+        var found = seats.GetValueOrDefault(accountId)?.Find(r =>
+            r.Summary.FindSeat(accountId) is { IsAway: false } seat && seat.Program == seek.Guest.Program
+                && seat.Run < seek.Guest.Run && IsSuitable(r));
         return found ?? open.FirstOrDefault(r => r.Summary.FindSeat(accountId) == null && IsSuitable(r));
 
         bool IsSuitable(Room r) =>
@@ -330,12 +331,14 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         // with.
         if (leader.IsLowPriority
             && searcherCounter.CountSearching(new(leader.Mode, IsLowPriority: false)) <= SearchSummary.SmallCrowd)
-            team = Array.ConvertAll(team, static one => one with { Searcher = one.Searcher with { IsLowPriority = false } });
+            team = Array.ConvertAll(team, static one =>
+                one with { Searcher = one.Searcher with { IsLowPriority = false } });
         leader = team[0].Searcher;
         if (pendingJoins.TryGetValue(leader.TeamRoom, out var last)) EndJoin(last);
         var room = ChooseSearchRoom(team, refused)
             ?? PlanRoom(new(MatchMode.Of(leader.Mode).Seats), !leader.PlaysBotsOnly, SearchSummary.From(leader));
-        AddPendingJoin(leader.TeamRoom, room, Array.ConvertAll(team, static one => (one.AccountId, one.Searcher.IpAddress)));
+        AddPendingJoin(leader.TeamRoom, room,
+            Array.ConvertAll(team, static one => (one.AccountId, one.Searcher.IpAddress)));
         return Task.FromResult(new SearchRoute(room.Summary.Name, team));
     }
 
@@ -350,7 +353,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             if (room.FreeSeats < team.Length || refused.Contains(room.Summary.Name)) continue;
             int? mismatch = room.Summary.Search?.GetMismatch(leader, searcherCount);
             if (mismatch == null || mismatch >= best.Mismatch) continue;
-            if (leader.IpAddress != "" && !room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress))) continue;
+            bool fits = leader.IpAddress == "" || room.FitsOnSides(team.Select(static one => one.Searcher.IpAddress));
+            if (!fits) continue;
             best = (room, mismatch);
             if (mismatch == 0) break;
         }

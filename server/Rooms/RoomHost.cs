@@ -18,7 +18,8 @@ interface IRoomHost : IGrainWithStringKey
     /// <param name="creation">
     /// how to create the room if it doesn't exist; null to refuse the player in that case
     /// </param>
-    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek, [Immutable] RoomOptions? creation);
+    Task<RoomResponse<RoomState>> Enter(RoomCaller caller, [Immutable] SeekRoom seek,
+        [Immutable] RoomOptions? creation);
 
     /// <summary>Removes a player who goes to another room, or marks them as away if they may come back.</summary>
     /// <param name="isForGood">
@@ -344,8 +345,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     });
 
     /// <summary>
-    /// Returns the caller's seat, even if another client has it; null if there is none. The seats of search rooms belong
-    /// to team rooms.
+    /// Returns the caller's seat, even if another client has it; null if there is none. The seats of search rooms
+    /// belong to team rooms.
     /// </summary>
     RoomOccupant? FindMember(RoomCaller caller) => room is { Search: null } ? room.Find(caller.AccountId) : null;
 

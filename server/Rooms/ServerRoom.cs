@@ -232,9 +232,9 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Returns whether the room has been empty for too long. If all members have lost the connection during their match,
-    /// it stays until after the match. Otherwise a player who was invited before, and knows its name, could create it
-    /// again before they return.
+    /// Returns whether the room has been empty for too long. If all members have lost the connection during their
+    /// match, it stays until after the match. Otherwise a player who was invited before, and knows its name, could
+    /// create it again before they return.
     /// </summary>
     public bool IsExpired(long now)
     {
@@ -282,8 +282,8 @@ sealed class ServerRoom
     {
         SearchRoom = "";
         SearchPool = null;
-        AddMessage(new(StateNumber + 1, Find(accountId)?.Number ?? 0, accountId, "", PlayerProperties.SearchObstacle.Name,
-            $"{accountId}/{obstacle}"));
+        AddMessage(new(StateNumber + 1, Find(accountId)?.Number ?? 0, accountId, "",
+            PlayerProperties.SearchObstacle.Name, $"{accountId}/{obstacle}"));
         SetProperties(new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchingPlayers, [] } });
     }
 
@@ -341,7 +341,8 @@ sealed class ServerRoom
     {
         var key = PlayerProperties.ChatText;
         if (set.Get(key) is { Length: > 0 and <= ChatMessage.MaxLength } text)
-            AddMessage(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text), isSilenced ? by.User : null);
+            AddMessage(new(StateNumber + 1, by.Number, by.User, by.NickName, key.Name, text),
+                onlyReader: isSilenced ? by.User : null);
         return [.. set.Where(p => p.Key != key.Name)];
     }
 

@@ -20,7 +20,8 @@ sealed partial class RoomHost
     async Task<bool> ForgetLostPlayers()
     {
         string match = room!.Properties.Get(RoomProperties.Match);
-        string[] lost = [.. room.Properties.Get(RoomProperties.SearchingPlayers).Where(player => room.Find(player) == null)];
+        string[] lost = [.. room.Properties.Get(RoomProperties.SearchingPlayers)
+            .Where(player => room.Find(player) == null)];
         if (match == "" || lost.Length == 0 || room.Members.Count == 0) return false;
         if (!await searchers.IsDecided(ServerRoom.KeyOf(Rules, match))) return false;
         foreach (string player in lost) room.ReturnFromMatch(player);
@@ -87,8 +88,8 @@ sealed partial class RoomHost
     }
 
     /// <summary>
-    /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and returns
-    /// null.
+    /// Returns the players of the team, their leader first. If one of them may not search, it ends the search and
+    /// returns null.
     /// </summary>
     async Task<SearchingPlayer[]?> ReadSearchers(ServerRoom team, string[] party)
     {

@@ -179,7 +179,9 @@ sealed class TestServer : IAsyncDisposable
         DirectDatabase.RunTransaction(work => new RowStore(DirectDatabase, new(clock), clock).Add(work, owner, row,
             id));
 
-    /// <summary>Waits until the player has a seat in a search room, and returns its name, which players don't know.</summary>
+    /// <summary>
+    /// Waits until the player has a seat in a search room, and returns its name, which clients don't know.
+    /// </summary>
     public Task<string> FindSearchRoom(Connection player) => FindSearchRoom(player.SignedIn!.User.Id);
 
     public async Task<string> FindSearchRoom(string player)

@@ -89,7 +89,8 @@ sealed class HonestPlayers : IAsyncDisposable
         await near.Request(new OpenChat());
         string room = RoomProperties.NewName();
         var client = Tricks.Guest(near);
-        await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room, Options: TestTeam.Options(MatchModeType.Matching)));
+        await near.Request(new SeekRoom(client, ++asked, JoinMethod.Create, room,
+            Options: TestTeam.Options(MatchModeType.Matching)));
         var key = DeviceKey.Create();
         await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience })
             await first.SignIn(key, isNew: true);

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Players in a team room, who search for matches without a lobby. They poll the room, as clients do.</summary>
+/// <summary>Players in a team room who search for matches without a lobby. They poll the room, as clients do.</summary>
 sealed class TestTeam
 {
     static readonly TimeSpan idleInterval = TimeSpan.FromSeconds(1), pollInterval = TimeSpan.FromSeconds(.1),

@@ -59,7 +59,8 @@ public sealed class MatchEntryTests
         var friend = await InviteFriend(device);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         await device.Server.Give(friend.Id, Suspension.Class,
-            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 239}", ["suspensionCount"] = 3 });
+            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 239}",
+                ["suspensionCount"] = 3 });
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead("03:"));
         await device.Until(static () => !Menu.isMatching);

@@ -109,7 +109,8 @@ sealed class TestFriend(Connection connection, User user)
     /// <returns>an action that the test must call regularly, to keep the connection to the match alive</returns>
     public async Task<Action> Decline(string match)
     {
-        var (link, closed) = (await NetworkLink.Enter(connection, new(Guest, match), new MatchRules()), new TickInput());
+        var link = await NetworkLink.Enter(connection, new(Guest, match), new MatchRules());
+        var closed = new TickInput();
         link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
         return () =>
         {
