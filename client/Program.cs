@@ -144,7 +144,9 @@ static class Program
         var isShown = new TaskCompletionSource();
         app.Scheduler.After(isShown, .05f, isShown.SetResult);            // the first frame needs all resources
         Cloud.Open(server == null ? null : ServerAddress.ParseAll(server), isShown.Task);
-        LoginManager.Instance = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
+        var secrets = WindowFiles.OfThisWindow.Secrets();
+        app.Scheduler.Every(secrets, 1, secrets.Save);                    // in case the disk was full
+        LoginManager.Instance = new(new(secrets), app.Preferences);
         if (isAutomatic) _ = LoginManager.Instance.Start();
     }
 

@@ -101,7 +101,8 @@ public sealed record ServerOptions
     /// </summary>
     public static (ServerOptions Options, string[] Words) Read(string[] args)
     {
-        var options = new CommandLineOptions(args, ServerSettings.Read());
+        var settings = new Lazy<Func<string, string?>>(ServerSettings.Read);
+        var options = new CommandLineOptions(args, name => settings.Value(name));
         string? host = options.Text("host",
             "host name by which players reach this machine, such as cats.example (default: its own name)");
         int port = options.Number("port", ServerAddress.Port, 0, 65535, "TCP and UDP port for players");

@@ -276,7 +276,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         new Friendships(database, store, players, presences, blocks, platforms).RegisterHandlers(dispatcher);
-        store.RegisterHandlers(dispatcher);
+        new RowRequests(database, store).RegisterHandlers(dispatcher);
         var names = new NameRegistry(store, options.Data ?? DataFolder.Find());
         new Accounts(database, store, ids, players, names, new(options.Host, log, options.Clock), quotas, options.Clock,
             platforms).RegisterHandlers(dispatcher);
@@ -303,8 +303,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var rules = new MatchRulesStore(store, content, options.Program);
         var playerFactory = new MatchPlayerFactory(database, content, log);
         var limiter = new MatchLimiter(players);
-        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, limiter,
-            quotas, options, log);
+        var matchHost = new MatchHost(database, store, relays, saved, rules, playerFactory, settlements, players,
+            limiter, quotas, options, log);
         var locator = new MatchLocator(database, store, silo, players.Events, relays, saved, rules, matchHost,
             options, log);
         locator.SubscribeToEvents();

@@ -2,7 +2,8 @@ namespace Velmora.Client.Lobby;
 
 /// <summary>
 /// Blocks all input while the player is on the way to a room. After a moment, a cat walks up and down. If the server
-/// doesn't respond, the player reads that and can go home, even on the way into a match.
+/// doesn't respond, the player reads that and can go home, even on the way into a match. Only the button does that, not
+/// Esc, because it may cost them their place.
 /// </summary>
 sealed class ConnectMask : Component
 {
@@ -27,7 +28,6 @@ sealed class ConnectMask : Component
             GUISoundManager.Instance?.PlayBackReturnSound();
             GameLobby.Instance.GoHome();
         };
-        goHomeBtn.Attach(new KeyShortcut());
     }
 
     protected override void OnUpdate(float time)

@@ -110,8 +110,9 @@ public sealed class Invitations(Node requestDot) : Component
         asked = friend.User.Id;
         popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
         popUp.Node.Ids = ["invitation"];
+        Action decline = () => Decline(Take(friend).From);
         popUp.ShowPopUp("好友邀请", new("{0}邀请你组队", $"[{friend.User.Nickname}]"), "同意", "拒绝",
-            () => Accept(Take(friend)), () => Decline(Take(friend).From));
+            () => Accept(Take(friend)), decline, closed: decline);
     }
 
     /// <summary>
@@ -179,13 +180,18 @@ public sealed class Invitations(Node requestDot) : Component
     /// <summary>Goes to the friend's room, and declines all other invitations.</summary>
     void Accept((FriendRecord, Invitation) call)
     {
-        var (_, invitation) = call;
+        var (friend, invitation) = call;
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
         var mode = (MatchModeType)invitation.Mode;
-        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : ModeAccess.FindCreditProblem(mode);
-        if (refusal != null)
+        if (MenuManager.Room?.Name == invitation.Room)
+        {
+            lobby.MessagesUI?.AddMessage("已在该房间中", "", MessageLevel.None);
+            return;
+        }
+        if (ModeAccess.FindCreditProblem(mode) is { } refusal)
         {
             lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
+            Decline(friend);
             return;
         }
         DeclineAll();

@@ -90,6 +90,7 @@ public sealed class MainMenu : Scene
         App.Scheduler.After(home, 1, () => Panel.GetOrCreate<HeroView>(this));  // drawing all heroes takes a moment
         Publisher.ShowFloatingWindow(true);
         _ = Cloud.RunAndLogErrors(ShowDatabaseDamage);
+        _ = Cloud.RunAndLogErrors(WarnOfUnsavedAccount);
     }
 
     static async Task ShowDatabaseDamage()
@@ -99,6 +100,13 @@ public sealed class MainMenu : Scene
             ? new LocalizedText("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))
             : "你的存档损坏了，只能重新开始，旧文件还留着";
         MenuManager.Instance?.popUp?.ShowPopUp("提示", message, "确定", "");
+    }
+
+    /// <summary>Tells players whose account key isn't on the disk. Without it, they couldn't return.</summary>
+    static async Task WarnOfUnsavedAccount()
+    {
+        if (!await LoginManager.PlayerLoaded || LoginManager.Instance?.Device.HasUnsavedKey != true) return;
+        MenuManager.Instance?.popUp?.ShowPopUp("提示", "你的账号还没存到这台设备上。先腾出磁盘空间，再退出游戏", "确定", "");
     }
 
     /// <summary>

@@ -21,12 +21,16 @@ public sealed class SuspensionPopUp : PopUpUI
 
     public void ShowPopUp()
     {
-        Show(MenuManager.Localization("匹配暂停"), "", MenuManager.Localization("确定"), "", null, null);
+        Show(MenuManager.Localization("匹配暂停"), "", MenuManager.Localization("确定"), "");
         shown = -1;
         UpdateSuspensionTime();
     }
 
-    protected override void OnUpdate(float time) => UpdateSuspensionTime();
+    protected override void OnUpdate(float time)
+    {
+        base.OnUpdate(time);
+        UpdateSuspensionTime();
+    }
 
     public void UpdateSuspensionTime()
     {

@@ -53,8 +53,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Whether the last attempt has failed, so that nothing is known about the player.</summary>
     public bool HasFailed { get; private set; }
 
-    /// <summary>The server's reason if the last attempt has failed, see <see cref="CloudError"/>.</summary>
-    public int Refusal { get; private set; } = CloudError.NoResponse;
+    /// <summary>What players can do about the last failure; null if the server didn't respond.</summary>
+    public string? FailureReason { get; private set; }
 
     /// <summary>Whether a player has signed in, or is signing in, and may play.</summary>
     public bool HasPlayer { get; private set; }
@@ -107,7 +107,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         int number = signInCount;
         HasPlayer = true;
         HasFailed = false;
-        Refusal = CloudError.NoResponse;
+        FailureReason = null;
         if (PlayerLoaded.IsCompleted) playerLoaded.Value = new();
         // The home screen reads the player's choices as soon as the account is known.
         DeviceStorage.Device = preferences;
@@ -115,11 +115,14 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         bool isThere = false;
         await Cloud.RunAndLogErrors(async () =>
         {
-            await Cloud.Connection.GetAddress();                      // the client's own server may still be starting
-            try { await signIn(); }
-            catch (CloudException refusal)
+            try
             {
-                Refusal = refusal.Code;
+                await Cloud.Connection.GetAddress();                  // the client's own server may still be starting
+                await signIn();
+            }
+            catch (Exception error)
+            {
+                FailureReason = ErrorTexts.GetLoginProblem(error);
                 throw;
             }
             PendingPurchase.Begin(preferences);

@@ -48,20 +48,17 @@ sealed class LoginRetryPrompt : Component
         if (question != null || !isAway || untilQuestion > 0) return;
         if (PopUpUI.GetOrCreate(Scene) is not { IsShown: false } popUp) return;
         question = popUp;
-        var reason = login.Refusal == CloudError.WrongHostName ? ErrorTexts.OtherName : "连接超时，请重新加载";
-        popUp.ShowPopUp("提示", reason, "重试", "退出游戏", () =>
+        popUp.ShowPopUp("提示", login.FailureReason ?? "连接超时，请重新加载", "重试", "退出游戏", () =>
         {
             (untilQuestion, question) = (QuestionInterval, null);
             if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => Retry(login));
-        }, App.Close);
-        popUp.MayClose(() => (untilQuestion, question) = (QuestionInterval, null));
+        }, App.Close, closed: () => (untilQuestion, question) = (QuestionInterval, null));
     }
 
     async Task Retry(LoginManager login)
     {
         bool isSignedIn = await login.TryAgain();
         if (isSignedIn || !login.HasFailed || IsDestroyed) return;
-        var reason = login.Refusal == CloudError.WrongHostName ? ErrorTexts.OtherName : ErrorTexts.NoConnection;
-        MessagesUI.ShowToast(App, reason);
+        MessagesUI.ShowToast(App, login.FailureReason ?? ErrorTexts.NoConnection);
     }
 }

@@ -67,7 +67,8 @@ public sealed class LoginScene : Scene
 
     async Task OnLogoFeedbackComplete()
     {
-        if (!await VersionCheck.CheckIfCanAccess(this) || Root.IsDestroyed) return;
+        Action checkAgain = () => _ = Cloud.RunAndLogErrors(OnLogoFeedbackComplete);
+        if (!await VersionCheck.CheckIfCanAccess(this, checkAgain) || Root.IsDestroyed) return;
         Publisher.Init();
         // If players can't choose how to sign in, the account of this device signs in by itself, unless the player has
         // signed out.

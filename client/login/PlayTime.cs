@@ -76,12 +76,13 @@ public static class PlayTime
         Log.Message($"防沉迷回调code: {code}");
     }
 
+    /// <summary>Tells players why they may not play. The message stays until they quit or change the account.</summary>
     static void ShowRefusal(string title, string message)
     {
         var scene = app.Value!.Scenes.All[^1];
         PopUpUI.GetOrCreate(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",
             () => _ = PressHandler.Run(scene.App, () => Login.Logout(scene.App)),
-            () => _ = PressHandler.Run(scene.App, Quit));
+            () => _ = PressHandler.Run(scene.App, Quit), closed: () => ShowRefusal(title, message));
     }
 
     static async Task Quit()

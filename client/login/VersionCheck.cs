@@ -13,8 +13,9 @@ static class VersionCheck
     /// </summary>
     static readonly TimeSpan maxWait = TimeSpan.FromSeconds(1.5);
 
-    /// <returns>false if the client is about to exit</returns>
-    public static async Task<bool> CheckIfCanAccess(Scene scene)
+    /// <param name="closed">runs if the player closes the refusal without an answer</param>
+    /// <returns>false if the player can only update or quit</returns>
+    public static async Task<bool> CheckIfCanAccess(Scene scene, Action closed)
     {
         if (Cloud.Edition.IsTestUser) return true;
         string version = MenuManager.matchVersion;
@@ -29,12 +30,13 @@ static class VersionCheck
         var app = scene.App;
         if (response is { } refusal)
         {
-            Refuse(scene, refusal, "退出游戏", app.Close);
+            Refuse(scene, refusal, "退出游戏", app.Close, closed);
             return false;
         }
         Engine.Log.Error("版本开放性检查异常:" + version);
         if (Cloud.Edition.IsRegionCN) return true;
-        PopUpUI.GetOrCreate(scene).ShowPopUp("提示", "请连接网络，如网络正常则该版本已停止测试", "确定", "退出游戏", app.Close, app.Close);
+        PopUpUI.GetOrCreate(scene).ShowPopUp("提示", "请连接网络，如网络正常则该版本已停止测试", "确定", "退出游戏",
+            app.Close, app.Close, closed);
         return false;
     }
 
@@ -45,17 +47,17 @@ static class VersionCheck
         if (response is { code: not 0 } refusal) Refuse(scene, refusal, "取消", static () => { });
     }
 
-    static void Refuse(Scene scene, CloudResult refusal, string otherwise, Action leave)
+    static void Refuse(Scene scene, CloudResult refusal, string otherwise, Action leave, Action? closed = null)
     {
         var reason = new LocalizedText(refusal.msg, StoreOf(Cloud.Edition.Channel));
         var popUp = PopUpUI.GetOrCreate(scene);
         if (App.WebPage(refusal.page) == null)
         {
             popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(AskOperator)}",
-                MenuManager.Localization("确定"), "", leave);
+                MenuManager.Localization("确定"), "", leave, closed);
             return;
         }
-        popUp.ShowPopUp("提示", reason, "更新", otherwise, Update, leave);
+        popUp.ShowPopUp("提示", reason, "更新", otherwise, Update, leave, closed);
 
         void Update()
         {

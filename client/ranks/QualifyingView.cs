@@ -50,7 +50,7 @@ public sealed class QualifyingView()
         ShowLadder();
         Rank? rank = null;
         await Cloud.RunAndLogErrors(async () => rank = await LoadingOverlay.Load(Widgets, Qualifying.Load));
-        if (rank != null && !IsDestroyed) Rankings.GetOrCreate(Scene).ReloadForFirstRank();
+        if (rank != null && !IsDestroyed) _ = Cloud.RunAndLogErrors(Rankings.GetOrCreate(Scene).ReloadForFirstRank);
         if (!IsOpen || rank == null || Qualifying.TierOf(rank.Level) is not { } tier) return;
         ShowLadder();
         picture.Badge.Visible = playBtn.Visible = true;

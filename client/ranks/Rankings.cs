@@ -46,10 +46,10 @@ public sealed class Rankings : Component
     });
 
     /// <summary>Reloads the rankings if they were loaded before the player had a rank.</summary>
-    public void ReloadForFirstRank()
+    public async Task ReloadForFirstRank()
     {
-        if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true)
-            _ = Cloud.RunAndLogErrors(Init);
+        await reading;
+        if (ownerRankingInfo == null && await Store.GetQualifyingData() != null) await Init();
     }
 
     /// <summary>Returns the rankings, and loads them if necessary; null if the server doesn't answer.</summary>

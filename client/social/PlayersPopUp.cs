@@ -139,12 +139,13 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     void ShowPlayer(Node row, int i)
     {
         var (player, request) = popUpItems[i];
-        bool isDeclined = request != null && !UserManager.Instance.friendRequests.Contains(request);
+        // Declined by the player, or withdrawn by the other one before they asked again.
+        bool isEarlier = request != null && !UserManager.Instance.friendRequests.Contains(request);
         row.ShowFriend(player, "remarksTxt");
-        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = isDeclined ? MenuManager.Localization("已拒绝") : "";
+        if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = isEarlier ? MenuManager.Localization("之前的申请") : "";
         bool isFriend = Friends.GetFriendInfo(player.User.Id) != null, isFound = kind == Kind.Found;
         row.Find("acceptBtn").Visible = row.Find("blockFriendBtn").Visible = kind == Kind.Requests;
-        row.Find("declineBtn").Visible = kind == Kind.Requests && !isDeclined;
+        row.Find("declineBtn").Visible = kind == Kind.Requests && !isEarlier;
         row.Find("unblockFriendBtn").Visible = kind == Kind.Blocked;
         row.Find("addBtn").Visible = isFound && !isFriend && player.User.Id != UserManager.Instance.ObjectId;
         row.Find("chatBtn").Visible = row.Find("removeBtn").Visible = isFound && isFriend;

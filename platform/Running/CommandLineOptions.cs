@@ -11,7 +11,8 @@ public sealed class HelpException(string text) : UsageException(text);
 
 /// <summary>
 /// The command line of a program: words, and options of the form --name value. Reading an option declares it, with its
-/// description for the help. Options that the program hasn't read are errors, see <see cref="RejectUnknown"/>.
+/// description for the help. Options that the program hasn't read are errors, see <see cref="RejectUnknown"/>. With
+/// --help, everything else is ignored, so that no mistake keeps the help from being printed.
 /// </summary>
 public sealed class CommandLineOptions
 {
@@ -20,12 +21,15 @@ public sealed class CommandLineOptions
     readonly List<(string Option, string Does)> known = [];
 
     readonly Func<string, string?> usual;
+    readonly bool isHelpWanted;
 
     /// <param name="usual">Returns the value of an option that isn't given; null: there is none.</param>
     public CommandLineOptions(IEnumerable<string> args, Func<string, string?>? usual = null)
     {
-        this.usual = usual ?? (static _ => null);
-        var unread = new Queue<string>(args);
+        string[] all = [.. args];
+        isHelpWanted = all.Contains("--help");
+        this.usual = usual == null || isHelpWanted ? static _ => null : usual;
+        var unread = new Queue<string>(isHelpWanted ? [] : all);
         while (unread.TryDequeue(out var word))
         {
             if (!word.StartsWith("--"))
@@ -86,7 +90,22 @@ public sealed class CommandLineOptions
         return value;
     }
 
-    public string? NextArgument() => words.TryDequeue(out var word) ? word : null;
+    /// <param name="name">how the help calls the word, such as WORD</param>
+    public string? NextArgument(string name = "", string does = "")
+    {
+        known.Add(($"[{name}]", does));
+        return words.TryDequeue(out var word) ? word : null;
+    }
+
+    /// <summary>Reads a number that must be given.</summary>
+    public int RequiredNumber(string name, int min, int max, string does)
+    {
+        string? word = NextArgument();
+        known[^1] = (name, $"{does}, from {min} to {max}");
+        if (isHelpWanted) return min;
+        if (int.TryParse(word, CultureInfo.InvariantCulture, out int value) && value >= min && value <= max) return value;
+        throw new UsageException($"the {does} must come first, from {min} to {max}. --help lists the options");
+    }
 
     /// <summary>Returns all remaining words.</summary>
     public string[] RemainingArguments()
@@ -99,7 +118,7 @@ public sealed class CommandLineOptions
     /// <summary>Reports unknown arguments, or prints the help. Call it after reading all options.</summary>
     public void RejectUnknown()
     {
-        if (given.ContainsKey("help")) throw new HelpException(Help);
+        if (isHelpWanted) throw new HelpException(Help);
         if (words.TryPeek(out var word)) throw new UsageException($"unexpected argument: {word}");
         if (given.Count > 0) throw new UsageException($"unknown option --{given.Keys.First()}. Options:\n{Help}");
     }

@@ -21,7 +21,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
 
     sealed record State(string Machine, long Online, long Changed, string Keys);
     sealed record Friend(string Player, string Other);
-    sealed record DeviceDisconnected(string Player, string Machine);
+    sealed record DeviceDisconnected(string Player, string Machine) : IClusterEvent;
 
     /// <summary>
     /// Lets a player's changes run one after the other. They may wait long for the database, so other players don't

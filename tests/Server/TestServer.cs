@@ -180,6 +180,16 @@ sealed class TestServer : IAsyncDisposable
             id));
 
     /// <summary>
+    /// Returns what is stored of a player in rows of a class, the oldest first. Without a player, it is what all players
+    /// share.
+    /// </summary>
+    public async Task<T[]> GetRows<T>(string player = "") where T : class, IRow, new()
+    {
+        var rows = await Sql<StoredRow>($"{StoredRow.SelectFrom<T>()} and owner = @player order by id", new { player });
+        return Array.ConvertAll(rows, static row => row.As<T>());
+    }
+
+    /// <summary>
     /// Waits until the player has a seat in a search room, and returns its name, which clients don't know.
     /// </summary>
     public Task<string> FindSearchRoom(Connection player) => FindSearchRoom(player.SignedIn!.User.Id);

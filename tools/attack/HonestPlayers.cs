@@ -44,7 +44,9 @@ sealed class HonestPlayers : IAsyncDisposable
         saver = new(server) { ForwardedFor = Address, RequestTimeout = patience };
         far = new(server)
         {
-            ForwardedFor = Address, RequestTimeout = patience, Interceptor = static async (_, send) =>
+            ForwardedFor = Address,
+            RequestTimeout = patience,
+            Interceptor = static async (_, send) =>
             {
                 await Task.Delay(LatencyProxy.Way);
                 var response = await send();
@@ -77,8 +79,8 @@ sealed class HonestPlayers : IAsyncDisposable
     {
         string her = near.SignedIn!.User.Id;
         await near.Request(new AskFriendship(far.SignedIn!.User.Id));
-        await far.Request(new AnswerFriendRequest((await far.Request(new ListFriendRequests(0, 1))).Single().Id,
-            FriendAnswer.Accept));
+        var requests = await far.Request(new ListFriendRequests(0, 1));
+        await far.Request(new AnswerFriendRequest(requests.Single().Id, FriendAnswer.Accept));
         far.Subscribe<FriendNotification>(notice =>
         {
             if (notice.Event == FriendEvent.PresenceChanged && notice.Friend.User.Id == her) told.TrySetResult();
@@ -95,8 +97,8 @@ sealed class HonestPlayers : IAsyncDisposable
         await using (var first = new Connection(server) { ForwardedFor = Address, RequestTimeout = patience })
             await first.SignIn(key, isNew: true);
 
-        Live("saving", .4, _ => Save(saver));
-        Live("saving from far away", .5, _ => Save(far));
+        Live("saving", .4, _ => ServerBench.Save(saver));
+        Live("saving from far away", .5, _ => ServerBench.Save(far));
         Live("notifying a friend", 1, async i =>
         {
             told = new();
@@ -106,7 +108,8 @@ sealed class HonestPlayers : IAsyncDisposable
         Live("returning to a room", 1, async _ =>
         {
             await near.Request(new LeaveRoom(client, room, KeepsSeat: true));
-            await near.Request(new SeekRoom(client, ++asked, JoinMethod.Rejoin, room));
+            asked++;
+            await near.Request(new SeekRoom(client, asked, JoinMethod.Rejoin, room));
         });
         Live("signing in", 1, async _ =>
         {
@@ -123,10 +126,6 @@ sealed class HonestPlayers : IAsyncDisposable
         });
     }
 
-    static Task Save(Connection who) =>
-        who.Request(new SaveRows(new RowChange(PlayerSettings.Class) { InitialFields = [],
-            Set = new Fields { ["coin"] = 1 } }));
-
     /// <param name="pause">seconds between two runs</param>
     void Live(string what, double pause, Func<int, Task> act)
     {
@@ -137,13 +136,17 @@ sealed class HonestPlayers : IAsyncDisposable
         {
             for (int i = 0; !isOver; i++)
             {
-                long start = begun[what] = Stopwatch.GetTimestamp();
+                long start = Stopwatch.GetTimestamp();
+                begun[what] = start;
                 try
                 {
                     await act(i);
                     took[what].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
                 }
-                catch (Exception exception) when (exception is CloudException or TimeoutException) { refused.Add($"{what}: {exception.Message}"); }
+                catch (Exception exception) when (exception is CloudException or TimeoutException)
+                {
+                    refused.Add($"{what}: {exception.Message}");
+                }
                 begun.Remove(what);
                 await Task.Delay(TimeSpan.FromSeconds(pause));
             }
@@ -159,9 +162,11 @@ sealed class HonestPlayers : IAsyncDisposable
         var half = new Dictionary<string, double>();
         foreach (var (what, times) in took)
         {
-            if (begun.TryGetValue(what, out long start) && Stopwatch.GetElapsedTime(start).TotalMilliseconds is var now
-                && (times.Count == 0 || now > times.Max()))
-                times.Add(now);
+            if (begun.TryGetValue(what, out long start))
+            {
+                double now = Stopwatch.GetElapsedTime(start).TotalMilliseconds;
+                if (times.Count == 0 || now > times.Max()) times.Add(now);
+            }
             times.Sort();
             if (times.Count > 0) half[what] = times[times.Count / 2];
             times.Clear();

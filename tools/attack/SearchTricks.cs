@@ -39,9 +39,12 @@ static class SearchTricks
         using var key = DeviceKey.Create();
         await player.SignIn(key, isNew: true);
         await player.Request(new ComeIn());
-        await server.OverwriteRow(player.SignedIn!.User.Id,
-            (MatchStatistics own) => (own.totalField, own.matchData.totalField, own.matchData.level) =
-                (Played, Played, level));
+        await server.OverwriteRow(player.SignedIn!.User.Id, (MatchStatistics own) =>
+        {
+            own.totalField = Played;
+            own.matchData.totalField = Played;
+            own.matchData.level = level;
+        });
         return player;
     }
 
@@ -65,8 +68,9 @@ static class SearchTricks
             for (int program = 0; program < Programs; program++)
             {
                 var client = Tricks.Guest(one) with { Program = Guid.NewGuid() };
-                seats.Add((one, new(client, (await one.Request(new SeekRoom(client, 1, JoinMethod.Create,
-                    RoomProperties.NewName(), Options: new(10)))).Name)));
+                var opening = new SeekRoom(client, 1, JoinMethod.Create, RoomProperties.NewName(), Options: new(10));
+                var room = await one.Request(opening);
+                seats.Add((one, new(client, room.Name)));
             }
         }
         bool isOver = false;
@@ -77,8 +81,8 @@ static class SearchTricks
         isOver = true;
         await staying;
         foreach (var (one, _) in seats) await one.DisposeAsync();
-        return since.Elapsed.TotalSeconds > Usual ? $"a search of {since.Elapsed.TotalSeconds:0} s for another player"
-            : null;
+        double seconds = since.Elapsed.TotalSeconds;
+        return seconds > Usual ? $"a search of {seconds:0} s for another player" : null;
 
         async Task Stay()
         {

@@ -20,10 +20,20 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
         {
             string current = $"{name}-{UserManager.Instance.ObjectId}";
             if (value != null && key == current) return value;
-            string? stored = DeviceStorage.Device?.GetText(current);
-            value = stored is { Length: > 0 } ? JsonSerializer.Deserialize<T>(stored)! : new();
+            value = Parse(DeviceStorage.Device?.GetText(current) ?? "") ?? new();
             key = current;
             return value;
+        }
+    }
+
+    /// <summary>Returns null if nothing is stored, or nothing that this version can read.</summary>
+    static T? Parse(string stored)
+    {
+        try { return stored == "" ? null : JsonSerializer.Deserialize<T>(stored); }
+        catch (JsonException error)
+        {
+            Engine.Log.Error($"Unsent data of another version are ignored: {error.Message}\n{stored}");
+            return null;
         }
     }
 

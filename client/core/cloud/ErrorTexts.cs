@@ -9,7 +9,7 @@ public static class ErrorTexts
 {
     public const string NoConnection = "没连上服务器，请再试一次", Outdated = "请更新到最新版本", HasChanged = "刚刚有变化，请再确认一次",
         IsBusy = "服务器繁忙，请稍后再试", TooMuch = "一下子太多了，请稍等一会儿", IsFull = "已经到上限了",
-        OtherName = "服务器不认这个地址，问问开服务器的人";
+        OtherName = "服务器不认这个地址，问问开服务器的人", UnusableFiles = "游戏读写不了自己的文件，磁盘是不是满了？";
 
     /// <summary>
     /// Editions without payments give vouchers only as rewards, so their message mentions the daily tasks.
@@ -32,6 +32,15 @@ public static class ErrorTexts
     };
 
     public static string GetMessage(int code) => Messages.GetValueOrDefault(code, IsBusy);
+
+    /// <summary>Returns what players can do if signing in has failed; null if only time helps.</summary>
+    public static string? GetLoginProblem(Exception error) => error switch
+    {
+        CloudException { Code: CloudError.WrongHostName } => OtherName,
+        CloudException { Code: CloudError.InternalError } when Cloud.HasOwnServer => UnusableFiles,
+        CloudException => null,
+        _ => UnusableFiles
+    };
 
     /// <summary>Returns the message for players who didn't get what they asked for.</summary>
     public static string GetFailureText(this Outcome outcome, FailureTexts what) => outcome switch

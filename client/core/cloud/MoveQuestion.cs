@@ -23,12 +23,11 @@ public sealed class MoveQuestion(string[] elsewhere)
             // The other account stays where it is, so starting here loses nothing.
             var question = elsewhere.Length == 0 ? "这个服务器不认识你的账号，要从头开始吗"
                 : new LocalizedText("你的账号在{0}，这个游戏现在不连那里。要在这里从头开始吗", Places);
-            popUp.ShowPopUp("提示", question, fresh, "退出游戏", () => answer.TrySetResult(false), quit);
-            popUp.MayClose(closed);
+            popUp.ShowPopUp("提示", question, fresh, "退出游戏", () => answer.TrySetResult(false), quit, closed);
             return;
         }
         popUp.ShowPopUp("提示", new("这个服务器还不认识你，你的账号在{0}。如果是那个服务器换了地址，就带上账号", Places), fresh, "带上账号",
-            () => Confirm(popUp, fresh), () => answer.TrySetResult(true));
+            () => Confirm(popUp, fresh), () => answer.TrySetResult(true), closed);
         popUp.HighlightCancel();
     }
 

@@ -1,53 +1,58 @@
-using System.Text.Json;
+using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The secrets of this device, such as account keys and platform tokens. On Unix, only the current user can read the
-/// file.
+/// The secrets of this device, such as account keys and platform tokens. Nobody can restore a lost key, so there are two
+/// files with the same content. If one is damaged, it is written again.
 /// </summary>
 public sealed class Secrets(string? file = null)
 {
     readonly string file = file ?? UserFolder.Combine("secrets.json");
-    Dictionary<string, string>? values;
+    Preferences[]? files;
 
-    Dictionary<string, string> Values => values ??= Read();
+    /// <summary>Both files, once they have been read. Until then, each use tries again.</summary>
+    Preferences[] Files => files ??= Read();
 
     /// <summary>The secret with this name; null if there is none.</summary>
     public string? this[string name]
     {
-        get => Values.GetValueOrDefault(name);
+        get => Files[0].Has(name) ? Files[0].GetText(name) : null;
         set
         {
-            if (Values.GetValueOrDefault(name) == value) return;
-            if (value == null) Values.Remove(name);
-            else Values[name] = value;
-            Write();
+            foreach (var copy in Files)
+                if (value == null) copy.Delete(name);
+                else copy.SetText(name, value);
+            Save();
         }
     }
 
-    public IEnumerable<string> Names => Values.Keys;
+    public IEnumerable<string> Names => Files[0].Names;
 
-    Dictionary<string, string> Read()
+    /// <summary>Why the latest secrets will be lost when the client exits; null if they are on the disk.</summary>
+    public string? SaveError => files is [{ SaveError: { } error }, { SaveError: not null }] ? error : null;
+
+    /// <summary>Tries again to save what couldn't be saved.</summary>
+    public void Save()
     {
-        try
-        {
-            if (!File.Exists(file)) return [];
-            return JsonSerializer.Deserialize<Dictionary<string, string>>(File.ReadAllText(file)) ?? [];
-        }
-        catch (JsonException)
-        {
-            File.Move(file, file + ".broken", true);
-            return [];
-        }
+        foreach (var copy in files ?? []) copy.Save();
     }
 
-    void Write()
+    /// <exception cref="IOException">
+    /// The file is there, but can't be read. The player's account may be in it, so they mustn't get a new one.
+    /// </exception>
+    Preferences[] Read()
     {
-        Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
-        var options = new FileStreamOptions { Mode = FileMode.Create, Access = FileAccess.Write };
-        if (!OperatingSystem.IsWindows()) options.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
-        using (var stream = new FileStream(file + ".new", options)) JsonSerializer.Serialize(stream, Values);
-        File.Move(file + ".new", file, true);
+        Preferences first = new(file, isPrivate: true), second = new(file + ".copy", isPrivate: true);
+        if (!first.IsRead && !second.Names.Any()) throw new IOException($"{file} can't be read");
+        foreach (string name in first.Names.Union(second.Names).ToArray())
+        {
+            string value = first.Has(name) ? first.GetText(name) : second.GetText(name);
+            first.SetText(name, value);
+            second.SetText(name, value);
+        }
+        first.Save();
+        second.Save();
+        return [first, second];
     }
 }

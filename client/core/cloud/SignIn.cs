@@ -27,6 +27,9 @@ public sealed class SignIn(Secrets secrets)
     /// </summary>
     public bool IsSignedOut { get; private set; }
 
+    /// <summary>Whether the keys of the latest accounts will be lost when the client exits.</summary>
+    public bool HasUnsavedKey => secrets.SaveError != null;
+
     /// <summary>
     /// The question that the player must answer before they get a new account; null if there is none.
     /// </summary>

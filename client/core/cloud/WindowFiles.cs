@@ -19,15 +19,21 @@ public sealed class WindowFiles : IDisposable
 
     public WindowFiles(string folder)
     {
-        this.folder = Directory.CreateDirectory(folder).FullName;
-        for (int number = 1; lockFile == null && number <= MaxWindows; number++)
+        this.folder = Path.GetFullPath(folder);
+        for (int number = 1; number <= MaxWindows; number++)
+        {
+            suffix = number == 1 ? "" : $"-{number}";
+            string path = Path.Combine(folder, $"window-{number}.lock");
             try
             {
-                string path = Path.Combine(folder, $"window-{number}.lock");
-                lockFile = File.Open(path, FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
-                suffix = number == 1 ? "" : $"-{number}";
+                Directory.CreateDirectory(folder);
+                lockFile = File.Open(path, FileMode.OpenOrCreate, FileAccess.Read, FileShare.None);
+                return;
             }
-            catch (IOException) { }     // another window uses this number
+            catch (IOException) when (File.Exists(path)) { }                    // another window uses this number
+            // The disk is full or read-only. The player still gets their own files.
+            catch (Exception error) when (error is IOException or UnauthorizedAccessException) { return; }
+        }
     }
 
     /// <summary>
@@ -48,7 +54,11 @@ public sealed class WindowFiles : IDisposable
     {
         string first = Path.Combine(folder, "preferences.json");
         string file = FileOf("preferences");
-        if (!File.Exists(file) && File.Exists(first)) File.Copy(first, file);
+        try
+        {
+            if (!File.Exists(file) && File.Exists(first)) File.Copy(first, file);
+        }
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { }  // then without a copy
         return new(file);
     }
 }

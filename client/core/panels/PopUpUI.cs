@@ -5,7 +5,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// A question with two answers on top of everything else. It runs the action of the answer and then
-/// closes, so a question that the action asks in the same dialog is lost.
+/// closes, so a question that the action asks in the same dialog is lost. Esc closes it without an answer.
 /// </summary>
 public class PopUpUI : Component, IQuestion
 {
@@ -51,7 +51,16 @@ public class PopUpUI : Component, IQuestion
     }
 
     protected override void OnUpdate(float time) =>
-        KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, act: closed);
+        KeyShortcut.Poll(cancelLabel.Visible ? cancelLabel : confirmLabel, act: CloseUnanswered);
+
+    /// <summary>Closes the question and runs neither answer, because either may cost the player something.</summary>
+    void CloseUnanswered()
+    {
+        GUISoundManager.Instance?.PlayBackReturnSound();
+        var then = closed;
+        Hide();
+        then?.Invoke();
+    }
 
     public bool IsShown => Node.Visible;
 
@@ -60,13 +69,6 @@ public class PopUpUI : Component, IQuestion
     /// </summary>
     public void HighlightCancel() => Dress("btn_cream", "btn_gold");
 
-    /// <summary>Esc closes the question without an answer. For questions of which one answer ends the game.</summary>
-    public void MayClose(Action closed) => this.closed = () =>
-    {
-        Hide();
-        closed();
-    };
-
     void Dress(string confirm, string cancel)
     {
         App.Screens.ApplyLook(confirmLabel, confirm);
@@ -74,24 +76,26 @@ public class PopUpUI : Component, IQuestion
     }
 
     /// <summary>Asks a question. If another one is open, it is replaced.</summary>
+    /// <param name="closed">runs if the player closes the question without an answer; must not cost them anything</param>
     public virtual void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
-        Action? confirmAction = null, Action? cancelAction = null)
+        Action? confirmAction = null, Action? cancelAction = null, Action? closed = null)
     {
         bool isTranslated = MenuManager.Instance != null;
         Func<string, string> translate = isTranslated ? MenuManager.Localization : static text => text;
         Show(translate(title), isTranslated ? $"{message}" : message.Term,
-            translate(confirmLabel), translate(cancelLabel), confirmAction, cancelAction);
+            translate(confirmLabel), translate(cancelLabel), confirmAction, cancelAction, closed);
     }
 
     /// <summary>
-    /// Asks a question and waits for the answer. Returns false if the question is replaced, or disappears because the
-    /// player goes elsewhere.
+    /// Asks a question and waits for the answer. Returns false if the question is closed or replaced, or disappears
+    /// because the player goes elsewhere.
     /// </summary>
     public async Task<bool> Ask(string title, LocalizedText question, string yes, string no)
     {
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
-        ShowPopUp(title, question, yes, no, agree, () => answer.TrySetResult(false));
+        Action deny = () => answer.TrySetResult(false);
+        ShowPopUp(title, question, yes, no, agree, deny, closed: deny);
         while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree)
             await Task.WhenAny(answer.Task, Task.Delay(pollInterval));
         return answer.Task is { IsCompleted: true, Result: true };
@@ -99,11 +103,11 @@ public class PopUpUI : Component, IQuestion
 
     /// <summary>Shows the texts without translating them. Formatting tags work.</summary>
     public void ShowRaw(string title, string message, string confirmLabel, string cancelLabel,
-        Action? confirmAction = null) =>
-        Show(title, message, confirmLabel, cancelLabel, confirmAction, null);
+        Action? confirmAction = null, Action? closed = null) =>
+        Show(title, message, confirmLabel, cancelLabel, confirmAction, null, closed);
 
     protected void Show(string title, string message, string confirmLabel, string cancelLabel,
-        Action? confirmAction, Action? cancelAction)
+        Action? confirmAction = null, Action? cancelAction = null, Action? closed = null)
     {
         if (Node.Scene == null) return;             // the scene has closed in the meantime
         (this.title.Text, this.message.Text) = (title, message);
@@ -113,7 +117,7 @@ public class PopUpUI : Component, IQuestion
         this.confirmLabel.Position.X = cancelLabel == "" ? 0 : 195;
         this.confirmAction = confirmAction;
         this.cancelAction = cancelAction;
-        closed = null;
+        this.closed = closed;
         Dress("btn_gold", "btn_cream");
         if (!Node.Visible)
         {
@@ -151,8 +155,8 @@ public class PopUpUI : Component, IQuestion
 public sealed class PopUpUIText : PopUpUI
 {
     public override void ShowPopUp(string title, LocalizedText message, string confirmLabel, string cancelLabel,
-        Action? confirmAction = null, Action? cancelAction = null) =>
-        Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction);
+        Action? confirmAction = null, Action? cancelAction = null, Action? closed = null) =>
+        Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction, closed);
 
     static string Say(LocalizedText text) => RichText.Escape($"{text}");
 

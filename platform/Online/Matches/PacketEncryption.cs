@@ -11,13 +11,22 @@ public class PacketEncryption(MatchTicket ticket) : PacketLayerBase(PacketCipher
 {
     readonly PacketCipher cipher = new(ticket.PacketKey, isRelay: false);
     volatile bool isKnown;                  // the relay has responded, so it knows whose packets these are
+    volatile IPEndPoint? relay;
 
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
     {
-        if (cipher.TryDecrypt(data, ref length)) isKnown = true;
+        if (cipher.TryDecrypt(data, ref length))
+        {
+            isKnown = true;
+            // A machine with several addresses may answer from another one than the client has used.
+            from = relay ?? from;
+        }
         else length = 0;                    // the network library drops it
     }
 
-    public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length) =>
+    public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
+    {
+        relay ??= new(to.Address, to.Port);
         cipher.Encrypt(ref data, offset, ref length, isKnown ? default : ticket.Pass);
+    }
 }

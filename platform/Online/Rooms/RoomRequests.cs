@@ -73,4 +73,4 @@ public sealed record RoomMember(int Number, string UserId, string NickName, bool
 public sealed record RoomMessage(long Number, int Player, string UserId, string NickName, string Key, string Text);
 
 /// <summary>Sends the new state of a room to its members.</summary>
-public sealed record RoomNotification(RoomState Room);
+public sealed record RoomNotification(RoomState Room) : INotification;

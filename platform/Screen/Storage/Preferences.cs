@@ -1,3 +1,5 @@
+using System.Text;
+using System.Text.Json;
 using System.Text.Json.Nodes;
 using Velmora.Running;
 
@@ -5,21 +7,38 @@ namespace Velmora.Screen.Storage;
 
 /// <summary>
 /// The settings of this device: numbers and texts by name, in one file in the user's settings folder. The
-/// file is replaced as a whole, so that a crash leaves the old one or the new one. A file that can't be
-/// read is set aside. Several windows share it, so each writes only what it has changed.
+/// file is replaced as a whole, so that a crash leaves the old one or the new one. A damaged file is set aside. Several
+/// windows share it, so each writes only what it has changed.
 /// </summary>
 public sealed class Preferences
 {
     readonly string file;
+    readonly bool isPrivate;
     readonly JsonObject values;
     readonly HashSet<string> changed = [];
-    bool hasFailed;
 
-    public Preferences(string? file = null)
+    /// <param name="isPrivate">
+    /// Whether the file contains secrets, which must be on the disk before anything else happens. On Unix, only the
+    /// current user can read it.
+    /// </param>
+    public Preferences(string? file = null, bool isPrivate = false)
     {
         this.file = file ?? UserFolder.Combine("preferences.json");
-        values = Read() ?? [];
+        this.isPrivate = isPrivate;
+        var stored = Read();
+        IsRead = stored != null;
+        values = stored ?? [];
     }
+
+    /// <summary>
+    /// Whether the stored settings are known. If not, the file can't be read, and stays as it is until it can.
+    /// </summary>
+    public bool IsRead { get; }
+
+    /// <summary>Why the last changes couldn't be saved; null if they were, or if there are none.</summary>
+    public string? SaveError { get; private set; }
+
+    public IEnumerable<string> Names => values.Select(static value => value.Key);
 
     public bool Has(string key) => values.ContainsKey(key);
     public int GetInt(string key, int other = 0) =>
@@ -47,18 +66,30 @@ public sealed class Preferences
             else now.Remove(key);
         try
         {
-            Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
-            var fresh = file + ".new";
-            File.WriteAllText(fresh, now.ToJsonString());
-            File.Move(fresh, file, true);
+            Write(now.ToJsonString());
             changed.Clear();                                    // only now, so that a failed attempt is repeated
-            hasFailed = false;
+            SaveError = null;
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException)
         {
-            if (!hasFailed) Console.Error.WriteLine($"The settings can't be saved: {e.Message}");
-            hasFailed = true;
+            if (SaveError == null) Console.Error.WriteLine($"{file} can't be saved: {e.Message}");
+            SaveError = e.Message;
         }
+    }
+
+    void Write(string text)
+    {
+        Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
+        string fresh = file + ".new";
+        var options = new FileStreamOptions { Mode = FileMode.Create, Access = FileAccess.Write };
+        if (isPrivate && !OperatingSystem.IsWindows())
+            options.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
+        using (var stream = new FileStream(fresh, options))
+        {
+            stream.Write(Encoding.UTF8.GetBytes(text));
+            if (isPrivate) stream.Flush(flushToDisk: true);
+        }
+        File.Move(fresh, file, true);
     }
 
     double? Number(string key)
@@ -76,16 +107,33 @@ public sealed class Preferences
         changed.Add(key);
     }
 
-    /// <summary>Returns null if another program is using the file.</summary>
+    /// <summary>
+    /// Returns null if the file can't be read at the moment, or is damaged and can't be set aside. It must then stay.
+    /// </summary>
     JsonObject? Read()
     {
-        if (!File.Exists(file)) return [];
-        try { return JsonNode.Parse(File.ReadAllText(file)) as JsonObject ?? []; }
-        catch (System.Text.Json.JsonException)
+        try
         {
-            File.Move(file, file + ".broken", true);
+            if (!File.Exists(file)) return [];
+            if (Parse(File.ReadAllText(file)) is { } stored) return stored;
+            File.Move(file, FindFreeName(file + ".broken"));
             return [];
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException) { return null; }
+    }
+
+    /// <summary>Returns null if the text is damaged.</summary>
+    static JsonObject? Parse(string text)
+    {
+        try { return JsonSerializer.Deserialize<Dictionary<string, JsonNode?>>(text) is { } all ? new(all) : null; }
+        catch (JsonException) { return null; }
+    }
+
+    /// <summary>Returns a name that no file has, because an earlier damaged file may contain more than this one.</summary>
+    static string FindFreeName(string name)
+    {
+        string free = name;
+        for (int i = 2; Path.Exists(free); i++) free = $"{name}-{i}";
+        return free;
     }
 }

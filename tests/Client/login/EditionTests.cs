@@ -91,6 +91,10 @@ public sealed class EditionTests
         {
             await device.Until(() => device.IsShown("popUpPrivacy"));
             device.Tap("PrivacyCancel");
+            device.Screen.Run(.1f, .05f);
+            device.Press(Key.Escape);
+            Assert.False(device.IsShown("confirmLabel") || device.Screen.App.IsClosing);
+            device.Tap("PrivacyCancel");
             device.Tap("confirmLabel");                                      // "let me think"
             Assert.True(device.IsShown("popUpPrivacy"));
             Assert.Equal("", Own.ObjectId);
@@ -105,6 +109,9 @@ public sealed class EditionTests
             Assert.Equal((false, false), (device.IsShown("startButton"), device.IsShown("tapLogin")));
             kit.AgeRange = 7;
             kit.Hear(PlayTime.MayPlay, "");
+            device.Screen.Run(.1f, .05f);
+            device.Press(Key.Escape);
+            Assert.True(device.IsShown("confirmLabel") && !device.Screen.App.IsClosing);
             device.Tap("confirmLabel");                                      // chooses another account
             await device.Until(() => device.IsShown("tapLogin"));
             kit.Hear(PlayTime.MayPlay, "");                                  // too late, nobody is signed in
@@ -220,6 +227,9 @@ public sealed class EditionTests
         await device.Until(() => device.IsShown("message"));
         Assert.Equal(reason, device.Screen.App.Stage.Root.Find<Widget>("message").Text);
         Assert.False(device.IsShown("tapLogin"));
+        device.Press(Key.Escape);                                            // checks again
+        Assert.False(device.Screen.App.IsClosing);
+        await device.Until(() => device.IsShown("message"));
         device.Tap("confirmLabel");
         Assert.Equal((true, page), (device.Screen.App.IsClosing, opened));
     });

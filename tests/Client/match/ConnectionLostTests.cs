@@ -158,9 +158,8 @@ public sealed class ConnectionLostTests
         await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var next && next != "" && next != left);
     });
 
-    [Theory, Trait("Needs", "server")]
-    [InlineData(false), InlineData(true)]
-    public void Entering_a_match_can_be_cancelled_without_a_connection(bool usesKeys) => TestDevice.Play(async device =>
+    [Fact, Trait("Needs", "server")]
+    public void Only_the_button_cancels_entering_a_match_without_a_connection() => TestDevice.Play(async device =>
     {
         await Open(device);
         var silence = new TaskCompletionSource();
@@ -172,8 +171,9 @@ public sealed class ConnectionLostTests
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("goHomeBtn"));
         Assert.True(device.IsShown("noLineTxt"));                                       // says what leaving costs
-        if (usesKeys) device.Press(Key.Escape);
-        else device.Tap("goHomeBtn");
+        device.Press(Key.Escape);
+        Assert.True(Menu.gameHasStarted);
+        device.Tap("goHomeBtn");
         Assert.True(Menu.IsAtHome);
         device.IsOffline = false;
         silence.SetResult();

@@ -74,6 +74,25 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     });
 
     [Fact, Trait("Needs", "server")]
+    public void Rankings_are_requested_again_only_after_the_first_ranked_match() => TestDevice.Play(async device =>
+    {
+        var boards = Rankings.GetOrCreate(device.Screen.Scene);
+        await device.Until(() => boards.AreKnown && Cloud.Connection.PendingRequests == 0);
+        var before = boards.friendsRankingInfos;
+        var page = Panel.GetOrCreate<QualifyingView>(device.Screen.Scene);
+        page.Open();
+        await device.Until(() => device.IsShown("playBtn"));
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
+        device.Screen.Run(1, .05f);
+        Assert.Same(before, boards.friendsRankingInfos);
+        page.Close();
+        device.Screen.Run(.1f, .05f);
+        await device.GivePlayer<PlayerRank>(static rank => rank.level = 7);
+        page.Open();
+        await device.Until(() => !ReferenceEquals(before, boards.friendsRankingInfos));
+    });
+
+    [Fact, Trait("Needs", "server")]
     public void Rankings_drop_a_former_friend_when_they_open_again() => TestDevice.Play(async device =>
     {
         var (_, friend) = await device.Befriend();

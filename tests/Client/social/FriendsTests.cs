@@ -152,6 +152,26 @@ public sealed class FriendsTests
     });
 
     [Fact]
+    public void Friend_learns_that_an_invited_player_has_too_little_fair_play() => TestDevice.Play(async device =>
+    {
+        await device.GivePlayer(static (Credit credit) => credit.creditScore = 50);
+        var (friend, user) = await device.Befriend();
+        device.Show(new MainMenu());
+        await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted
+            && UserManager.Instance.friendInfos.Count == 1);
+        bool isDeclined = false;
+        friend.Subscribe<FriendNotification>(notice =>
+            isDeclined |= notice.Friend.RichPresence?.GetValueOrDefault("declined") == user.Id);
+        await friend.Request(new SetPresence(true,
+            new() { ["inviteable"] = $"room/{UserManager.Instance.ObjectId}/0" }));
+        await device.Until(() => device.IsShown("invitation"));
+        device.Screen.Run(1, .05f);
+        device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("confirmLabel"));
+        await device.Until(() => isDeclined);
+        Assert.True(MenuManager.Instance!.IsAtHome);
+    });
+
+    [Fact]
     public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() =>
         TestDevice.Play(async device =>
     {

@@ -70,11 +70,26 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
-    public void Broken_preferences_file_is_set_aside()
+    public void Damaged_preferences_files_are_set_aside()
     {
         Directory.CreateDirectory(Path.GetDirectoryName(Name)!);
-        File.WriteAllText(Name, "{\"mode\":");
-        Assert.False(new Preferences(Name).Has("mode"));
-        Assert.True(File.Exists(Name + ".broken"));
+        string[] damaged = ["{\"mode\":", "", "[1]", "null"];
+        foreach (string text in damaged)
+        {
+            File.WriteAllText(Name, text);
+            Assert.False(new Preferences(Name).Has("mode"));
+        }
+        Assert.Equal(damaged.Order(), Directory.GetFiles(Path.GetDirectoryName(Name)!).Select(File.ReadAllText).Order());
+    }
+
+    [Fact]
+    public void Damaged_preferences_file_that_cant_be_renamed_stays()
+    {
+        string name = Path.Combine(folder.FullName, new string('a', 250));          // no ending fits
+        File.WriteAllText(name, "{\"mode\":");
+        var preferences = new Preferences(name);
+        preferences.SetInt("volume", 3);
+        preferences.Save();
+        Assert.Equal((3, "{\"mode\":"), (preferences.GetInt("volume"), File.ReadAllText(name)));
     }
 }

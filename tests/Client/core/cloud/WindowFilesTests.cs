@@ -23,4 +23,43 @@ public sealed class WindowFilesTests
         }
         folder.Delete(true);
     }
+
+    [Fact]
+    public void Window_without_a_usable_folder_still_has_settings_and_an_account()
+    {
+        string folder = Path.GetTempFileName();                                     // a file, not a folder
+        using var window = new WindowFiles(folder);
+        var (secrets, settings) = (window.Secrets(), window.Preferences());
+        secrets["account"] = "mia";
+        settings.SetText("gear", "mia");
+        settings.Save();
+        Assert.Equal(("mia", "mia", false), (secrets["account"], settings.GetText("gear"), window.IsBesideAnother));
+        Assert.NotNull(secrets.SaveError);
+        File.Delete(folder);
+        secrets.Save();
+        Assert.Null(secrets.SaveError);
+        Assert.Equal("mia", window.Secrets()["account"]);
+        Directory.Delete(folder, recursive: true);
+    }
+
+    [Fact]
+    public void Account_keys_survive_a_damaged_or_locked_file()
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        string file = Path.Combine(folder.FullName, "secrets.json");
+        new Secrets(file)["account"] = "key";
+        foreach (string damaged in (string[])[file, file + ".copy"])
+        {
+            File.WriteAllText(damaged, "{\"account\":\"k");
+            Assert.Equal("key", new Secrets(file)["account"]);
+        }
+        using (File.Open(file, FileMode.Open, FileAccess.ReadWrite, FileShare.None))
+            Assert.Equal("key", new Secrets(file)["account"]);
+        File.Delete(file + ".copy");
+        var secrets = new Secrets(file);
+        using (File.Open(file, FileMode.Open, FileAccess.ReadWrite, FileShare.None))
+            Assert.Throws<IOException>(() => secrets["account"]);                       // mustn't look like a new device
+        Assert.Equal("key", secrets["account"]);
+        folder.Delete(true);
+    }
 }

@@ -42,6 +42,34 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
+    public async Task Esc_closes_a_question_without_an_answer()
+    {
+        foreach (var dialog in (PopUpUI[])[PopUpUI.AddTo<PopUpUI>(test.Scene), PopUpUI.AddTo<PopUpUIText>(test.Scene)])
+        {
+            int answers = 0, closed = 0;
+            foreach (string no in (string[])["", "no"])
+            {
+                dialog.ShowPopUp("", "?", "yes", no, () => answers++, () => answers++, () => closed++);
+                Escape();
+            }
+            dialog.ShowRaw("", "?", "yes", "", () => answers++);
+            Escape();
+            Assert.Equal((0, 2, false), (answers, closed, dialog.IsShown));
+            var answer = dialog.Ask("", "Pay?", "yes", "no");
+            Escape();
+            Assert.False(await answer);
+        }
+
+        void Escape()
+        {
+            test.Run(.3f);
+            test.App.Keys.Down(Key.Escape);
+            test.Run(.1f);
+            test.App.Keys.Up(Key.Escape);
+        }
+    }
+
+    [Fact]
     public async Task Question_that_is_replaced_by_another_one_is_denied()
     {
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
