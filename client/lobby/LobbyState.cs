@@ -249,7 +249,7 @@ public abstract record LobbyState
     /// Returns the state after an event. Events that don't fit the current state, such as a second tap or a late
     /// response, change nothing.
     /// </summary>
-    public LobbyState GetNext(LobbyEvent happened, string me) => (this, happened) switch
+    public LobbyState GetNext(LobbyEvent happened, string accountId) => (this, happened) switch
     {
         (Home, PlaceChosen(var where)) => where,
         (List, PlaceChosen(CustomRoom room)) => room,
@@ -262,7 +262,7 @@ public abstract record LobbyState
         (Search, WentBack or SearchStopped) => new Home(),
 
         (Team team, SearchStarted(var party, var number)) =>
-            party.All.Contains(me) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
+            party.All.Contains(accountId) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
         (Search search, SearchStarted(var party, var number)) => new Search(search.Mode, party, number),
 
         (Match or CustomRoom { HasSeen: true }, MatchStarted) => this,

@@ -103,9 +103,9 @@ sealed partial class RoomHost
                 players.Add(new(player,
                     await searchers.Read(player, mode, team.Name, friends, team.Find(player)!.IpAddress)));
             }
-            catch (CloudException refusal) when (refusal.Code == (int)JoinFailure.InvalidOperation)
+            catch (CloudException exception) when (exception.Code == (int)JoinFailure.InvalidOperation)
             {
-                team.EndSearch(player, refusal.Message);
+                team.EndSearch(player, exception.Message);
                 return null;
             }
         return [.. players];

@@ -31,13 +31,13 @@ sealed class TestTeam
         var team = new TestTeam(players[0]);
         foreach (var player in players)
         {
-            await player.Request(new ComeIn());
-            await player.Request(new SeekRoom(Guest(player), TestMatchRoom.Next(), JoinMethod.JoinOrCreate, team.Room,
+            await player.Request(new LoadPlayer());
+            await player.Request(new JoinRoom(Guest(player), TestMatchRoom.Next(), JoinMethod.JoinOrCreate, team.Room,
                 Options: Options(mode)));
             _ = team.KeepPolling(player);
             if (player == players[0])
                 await team.Write(player, new() { { RoomProperties.Invited,
-                    [.. players.Select(static one => one.SignedIn!.User.Id)] } });
+                    [.. players.Select(static connection => connection.SignedIn!.User.Id)] } });
         }
         return team;
     }
@@ -56,10 +56,10 @@ sealed class TestTeam
             try
             {
                 await Task.Delay(idleInterval);                 // clock: players who send nothing count as absent
-                await player.Request(new HearRooms(Guest(player), Room));
+                await player.Request(new PollRooms(Guest(player), Room));
             }
-            catch (CloudException refusal) when (refusal.IsTransient) { }
-            catch (Exception end) when (end is CloudException or OperationCanceledException) { return; }
+            catch (CloudException exception) when (exception.IsTransient) { }
+            catch (Exception exception) when (exception is CloudException or OperationCanceledException) { return; }
     }
 
     public Task StartSearch() => Write(leader, new() { { RoomProperties.IsSearching, true } });
@@ -68,7 +68,7 @@ sealed class TestTeam
         player.Request(new UpdateRoom(Guest(player), Room, [new(TestMatchRoom.Next(), changes)]));
 
     /// <summary>Returns the room's current state.</summary>
-    public async Task<RoomState> Poll() => (await leader.Request(new HearRooms(Guest(leader), Room))).Room!;
+    public async Task<RoomState> Poll() => (await leader.Request(new PollRooms(Guest(leader), Room))).Room!;
 
     /// <summary>Waits until the search has ended.</summary>
     /// <returns>the match, or null if there is none</returns>

@@ -21,8 +21,8 @@ public sealed class HeroSelectionTests : IDisposable
     [Fact]
     public void Hero_selection_closes_its_text_fields_when_play_begins()
     {
-        UserManager.Instance.Gear.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
-        UserManager.Instance.Gear.infos.Add(new() { id = 7, level = 1 });
+        UserManager.Instance.Heirlooms.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
+        UserManager.Instance.Heirlooms.infos.Add(new() { id = 7, level = 1 });
         var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
         test.App.Scenes.Load(match);
         while (Status != GamePlayStatus.Lobby) test.Run(.1f, .1f);
@@ -71,7 +71,8 @@ public sealed class HeroSelectionTests : IDisposable
         RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), seed: slot),
             GameData.Content.NewMatch, slot);
         var other = Client(1);
-        other.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3, TeamID = otherTeam });
+        other.SendRecord(1, new RuntimePlayer { Nickname = "mate", UserId = "mate", HeroIndex = 3,
+            TeamID = otherTeam });
         var match = new GameScene(Client(0));
         test.App.Scenes.Load(match);
         while (Player(1) is not { HeroIndex: 3 } || Player(0) == null) Run();
@@ -107,7 +108,8 @@ public sealed class HeroSelectionTests : IDisposable
     {
         var (match, other, run) = Choose(team);
         using var _ = other;
-        other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message, Content = "hi" });
+        other.SendCommand(1, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Message,
+            Content = "hi" });
         for (int i = 0; i < 30; i++) run();
         Assert.Equal(isShown, match.Root.FindAll<Widget>("chatMessagesPopup").Exists(static popup =>
             popup is { IsShown: true, Text: "hi" }));
