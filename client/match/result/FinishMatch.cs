@@ -51,8 +51,8 @@ public sealed partial class FinishView
     }
 
     /// <summary>
-    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted, because most
-    /// players take it.
+    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted and means Esc,
+    /// because most players take it. It never parts friends.
     /// </summary>
     void Arrange(params Widget[] shown)
     {
@@ -61,6 +61,7 @@ public sealed partial class FinishView
             button.Visible = shown.Contains(button);
         for (int i = 0; i < shown.Length; i++) shown[i].Position.X = step * (i - (shown.Length - 1) / 2f);
         (shown[^1].Look, shown[^1].Style) = (continueBtn.Look, continueBtn.Style);
+        CloseButton = shown[^1];
     }
 
     static ResultSheet SheetOf(MatchEnd end)
@@ -91,7 +92,6 @@ public sealed partial class FinishView
         var scores = Begin(end);
         ShowHead(SheetOf(end));
         continueBtn.Clicked += next;
-        continueBtn.Attach(new KeyShortcut());
         Arrange(continueBtn);
         cashview.Visible = true;
         foreach (var other in (Node[])[finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn,
