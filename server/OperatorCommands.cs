@@ -1,3 +1,4 @@
+using System.Data.Common;
 using System.Globalization;
 
 namespace Velmora.Server;
@@ -43,6 +44,9 @@ sealed class OperatorCommands
         PLAYER is a name, or the ID in the player's settings. The commands use the same database as the server.
         """;
 
+    /// <summary>Maximum attempts of a command on a busy machine, where the database may end a transaction.</summary>
+    const int MaxAttempts = 5;
+
     readonly RowStore store;
     readonly IdGenerator ids = new(TimeProvider.System);
     readonly UnitOfWork work;
@@ -59,8 +63,14 @@ sealed class OperatorCommands
         if (!address.Contains('=') && !File.Exists(address))
             throw new FileNotFoundException("there is no database " + address);
         await using var database = Database.Create(address);
-        return await database.RunOrExplain(() =>
-            database.RunTransaction(work => new OperatorCommands(database, work).Execute(words)));
+        return await database.RunOrExplain(() => Retry.Run(
+            () => database.RunTransaction(work => new OperatorCommands(database, work).Execute(words)),
+            MaxAttempts, mayPass: IsUndone));
+
+        // With an error code, the database has undone the command. Without one, the command may have been stored, and a
+        // reward would be given twice.
+        bool IsUndone(Exception exception) =>
+            exception is DbException { SqlState: not null } && database.IsTransient(exception);
     }
 
     Task<string> Execute(string[] words) => words switch

@@ -79,7 +79,7 @@ sealed class PostgresDatabase : Database
     string? LacksToSignIn(Exception exception)
     {
         if (exception.Message.StartsWith("No password", StringComparison.Ordinal))
-            return $"it wants {user}'s password: add Password=… to where it stands";
+            return $"the password of {user} is missing. Add Password=… to the connection string";
         if (exception.Message.Contains("SSL"))
             return $"there is no encrypted connection to it. {exception.GetBaseException().Message}";
         return null;

@@ -41,7 +41,7 @@ public sealed class DatabaseTests
 
     /// <param name="response">the first bytes that the database sends</param>
     [Theory]
-    [InlineData("Disable", new byte[] { (byte)'R', 0, 0, 0, 8, 0, 0, 0, 3 }, "it wants cats's password")]
+    [InlineData("Disable", new byte[] { (byte)'R', 0, 0, 0, 8, 0, 0, 0, 3 }, "the password of cats is missing")]
     [InlineData("Require", new[] { (byte)'N' }, "there is no encrypted connection to it. SSL connection requested")]
     public async Task Operator_learns_why_PostgreSQL_refuses_the_connection(string encryption, byte[] response,
         string message)
